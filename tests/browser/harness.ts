@@ -1,0 +1,120 @@
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { test as base, inject } from 'vitest';
+import { phoneScript } from '../fakes/phone-script.ts';
+import { type Client, startTestServer, type TestServer } from '../server/harness.ts';
+
+/**
+ * A test of what a person does, with a business of its own on a server of its own:
+ *
+ * ```ts
+ * test('a sale waits for the connection', async ({ shop }) => {
+ *   const till = await shop.open({ width: 360, theme: 'dark' });
+ *   await till.context().setOffline(true);
+ *   …
+ *   const office = await shop.open(); // another device of the same person
+ *   const secondTab = await office.context().newPage();
+ *   const phone = await shop.open({ phone: true });
+ *   const sales = await shop.owner.get('/sales'); // what the server holds
+ * });
+ * ```
+ *
+ * Whatever a page reports as an error fails the test, unless `shop.expectError(/…/)` announced it. Everything is
+ * released at the end, also of a test that fails.
+ */
+export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) => {
+  const { shop, close } = await openShop();
+  onCleanup(close);
+  return shop;
+});
+
+export interface Shop {
+  readonly server: TestServer;
+  /** The owner's own line to the server, to prepare a business or to see what it holds. */
+  readonly owner: Client;
+  /** A page on a new device, with the owner signed in. */
+  open(view?: View): Promise<Page>;
+  /** Lets pages report errors that hold this. */
+  expectError(pattern: RegExp): void;
+}
+
+export interface View {
+  path?: string;
+  signedIn?: boolean;
+  width?: 360 | 1280;
+  theme?: 'light' | 'dark';
+  /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
+  phone?: boolean;
+}
+
+async function openShop() {
+  const server = await startTestServer({ webRoot: inject('webRoot'), now: Date.now });
+  const owner = await server.signUp();
+  const devices: BrowserContext[] = [];
+  const errors: string[] = [];
+  // Only a test cuts the connection, and then it knows.
+  const expected = [/net::ERR_INTERNET_DISCONNECTED/];
+
+  const shop: Shop = {
+    server,
+    owner,
+    async open({ phone = false, path = phone ? '/index.html' : '/app.html', signedIn = true, ...look } = {}) {
+      const device = await (await browser()).newContext({ baseURL: server.url, ...screen(phone, look) });
+      devices.push(device);
+      watch(device, errors);
+      if (phone) {
+        await device.addInitScript({ content: await phoneScript() });
+        await nameServer(device, server.url);
+      }
+      if (signedIn) await signIn(device, owner);
+      const page = await device.newPage();
+      await page.goto(path);
+      return page;
+    },
+    expectError: (pattern) => void expected.push(pattern),
+  };
+
+  async function close() {
+    await Promise.all(devices.map((device) => device.close()));
+    await server.close();
+    const unexpected = errors.filter((error) => !expected.some((pattern) => pattern.test(error)));
+    if (unexpected.length > 0) throw new Error(`The pages reported errors:\n${unexpected.join('\n')}`);
+  }
+
+  return { shop, close };
+}
+
+/** The phone's page comes with the application, whose build names the server; that of a test has its port only now. */
+async function nameServer(device: BrowserContext, url: string) {
+  await device.route('**/index.html', async (route) => {
+    const response = await route.fetch();
+    const page = await response.text();
+    const body = page.replace('name="zarlen-api-base-url" content=""', `name="zarlen-api-base-url" content="${url}"`);
+    await route.fulfill({ response, body });
+  });
+}
+
+function screen(phone: boolean, { width = phone ? 360 : 1280, theme = 'light' }: View): BrowserContextOptions {
+  const viewport = { width, height: width === 360 ? 740 : 800 };
+  // Without motion nothing has to be waited for, and pages at rest leave the machine to the other tests.
+  return { viewport, colorScheme: theme, reducedMotion: 'reduce', isMobile: phone, hasTouch: phone };
+}
+
+function watch(device: BrowserContext, errors: string[]) {
+  device.on('weberror', (event) => errors.push(String(event.error().stack)));
+  device.on('console', (message) => {
+    if (message.type() === 'error') errors.push(`${message.text()} (${message.location().url})`);
+  });
+}
+
+async function signIn(device: BrowserContext, { email, password }: Client) {
+  const answer = await device.request.post('/api/auth/login', { data: { email, password } });
+  if (!answer.ok()) throw new Error(`The owner could not sign in: ${await answer.text()}`);
+}
+
+let connection: Promise<Browser> | undefined;
+
+/** The Chromium of this run, one connection for each test file. */
+function browser() {
+  connection ??= chromium.connect(inject('chromium'));
+  return connection;
+}

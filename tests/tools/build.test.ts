@@ -1,0 +1,45 @@
+import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { list } from '../../tools/build/files.ts';
+import { build } from '../../tools/build.ts';
+
+let outDir: string;
+let release: string;
+const read = (path: string) => readFile(join(outDir, 'public', path), 'utf8');
+
+beforeAll(async () => {
+  outDir = await mkdtemp(join(tmpdir(), 'zarlen-build-'));
+  ({ release } = await build({ outDir }));
+});
+afterAll(() => rm(outDir, { recursive: true }));
+
+test('the same sources are the same release', async () => {
+  expect(release).toMatch(/^[\w.-]{1,80}$/);
+  expect(await build({ outDir })).toMatchObject({ release, serverChanged: false });
+});
+
+test('pages name only code that was built, each with the release', async () => {
+  const files = await list(join(outDir, 'public'));
+  const pages = await Promise.all(files.filter((path) => path.endsWith('.html')).map(read));
+  const addresses = [...pages.join('').matchAll(/(?:src|href)="\/([^"]+\.(?:js|css)[^"]*)"/g)].map(
+    ([, address]) => address,
+  );
+  expect(addresses.length).toBeGreaterThan(20);
+  const built = new Set(files.map((path) => `${path}?v=${release}`));
+  expect(addresses.filter((address) => !built.has(`${address}`))).toEqual([]);
+});
+
+test('the phone has the same page but for its delivery and its server', async () => {
+  const [browser, phone] = await Promise.all([read('app.html'), read('index.html')]);
+  const differing = phone.split('\n').filter((line, index) => line !== browser.split('\n')[index]);
+  expect(differing.map((line) => line.trim())).toEqual(['<meta name="zarlen-ui-delivery" content="apk" />']);
+});
+
+test('a release fits into the space that a device keeps for it', async () => {
+  const files = await list(join(outDir, 'public'));
+  const sizes = await Promise.all(files.map((path) => stat(join(outDir, 'public', path))));
+  expect(files.length).toBeLessThan(2048);
+  expect(sizes.reduce((total, { size }) => total + size, 0)).toBeLessThan(24 * 1024 * 1024);
+});

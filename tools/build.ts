@@ -1,0 +1,140 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join, relative, resolve, sep } from 'node:path';
+import * as esbuild from 'esbuild';
+import { version } from '../package.json';
+import { digest, type Files, list, writeTree } from './build/files.ts';
+import { type Pages, readPages, scriptsOf, stamp } from './build/pages.ts';
+
+export interface BuildOptions {
+  /** Gets `public/` (the web root), `server/` and `release.json`. */
+  outDir?: string;
+  /** The name of the release; without it, one derived from the content. */
+  release?: string;
+  /** Readable code, pages that reload on a change, and no offline copy in the way. */
+  dev?: boolean;
+}
+
+/** Files of packages that pages fetch by their address. */
+const vendored = {
+  'vendor/sql-wasm-browser.wasm': 'node_modules/sql.js/dist/sql-wasm-browser.wasm',
+};
+
+/** Modules that belong to every release although no page loads them. */
+const unloaded = ['services/app-bootstrap.ts'];
+
+/** A language pack is loaded when somebody chooses its language. */
+const languagePack = /^services\/i18n\/[a-z]{2}\.ts$/;
+
+/** Served, but no part of what a device keeps for offline use. */
+const notKept = /^downloads\//;
+
+/**
+ * Builds what the server serves, and the server. A script is built because a page loads it: `/boot/x.js` comes from
+ * `public/boot/x.ts`, whole in one file, or with `type="module"` in chunks that all modules share. The pages name
+ * their scripts and styles with the release (`?v=`); chunks carry a digest of their content in their name instead, so
+ * that a device fetches only those that changed.
+ */
+export async function build({ outDir = 'dist', release, dev = false }: BuildOptions = {}) {
+  const pages = await readPages();
+  const scripts = scriptsOf(pages);
+  const packs = await list('public', languagePack);
+  const sheets = await list('public', /\.css$/);
+  const routes = await list('server', /^routes\/[^/]+\.ts$/);
+  const readable = { minify: !dev };
+  const [modules, classics, styles, server] = await Promise.all([
+    bundle('public', [...scripts.modules, ...unloaded], { ...readable, format: 'esm', splitting: true }),
+    bundle('public', [...scripts.classics, ...packs], { ...readable, format: 'iife' }),
+    bundle('public', sheets, { ...readable, external: ['/assets/*'] }),
+    bundle('server', ['main.ts', ...routes], {
+      format: 'esm',
+      splitting: true,
+      packages: 'external',
+      platform: 'node',
+    }),
+  ]);
+  refuseSecondAddress(modules.outputs);
+
+  const files: Files = new Map([...modules.files, ...classics.files, ...styles.files]);
+  for (const path of await list('public', /(?<!\.ts|\.css|\.html)$/)) {
+    if (!modules.inputs[`public/${path}`]) files.set(path, await readFile(`public/${path}`));
+  }
+  for (const [path, source] of Object.entries(vendored)) files.set(path, await readFile(source));
+  release ??= `${version}-${digest([...files, ...pages])}`;
+  const kept = [...files.keys(), ...pages.keys(), ...(dev ? ['dev/reload.js'] : [])];
+  for (const [path, content] of await buildWorker(kept)) files.set(path, content);
+  if (dev) await addDevelopment(files, pages, release);
+  for (const [path, html] of pages) files.set(path, Buffer.from(stamp(html, release)));
+  const serverChanged = await writeTree(join(outDir, 'server'), server.files);
+  await writeTree(join(outDir, 'public'), files);
+  // Last: a running server takes up the new release when this file changes.
+  await writeFile(join(outDir, 'release.json'), `${JSON.stringify({ release })}\n`);
+  return { release, outDir, serverChanged };
+}
+
+export default async function main() {
+  const started = performance.now();
+  const { release, outDir } = await build();
+  console.log(`Release ${release} stands in ${outDir}/ (${Math.round(performance.now() - started)} ms).`);
+  await esbuild.stop();
+}
+
+async function bundle(folder: string, entryPoints: string[], options: esbuild.BuildOptions) {
+  const { outputFiles, metafile } = await esbuild.build({
+    entryPoints: entryPoints.map((path) => `${folder}/${path}`),
+    outbase: folder,
+    outdir: 'out',
+    chunkNames: 'chunks/[name]-[hash]',
+    bundle: true,
+    write: false,
+    metafile: true,
+    target: 'es2022',
+    // Half the size of escapes for Urdu and its neighbours. Everything is served as UTF-8.
+    charset: 'utf8',
+    logLevel: 'warning',
+    ...options,
+  });
+  const webPath = (path: string) => relative(resolve('out'), path).replaceAll(sep, '/');
+  const files: Files = new Map(outputFiles?.map(({ path, contents }) => [webPath(path), contents]));
+  return { files, inputs: metafile?.inputs ?? {}, outputs: metafile?.outputs ?? {} };
+}
+
+/** A page asks for its modules with the release, a chunk would ask without: the module would run twice. */
+function refuseSecondAddress(outputs: esbuild.Metafile['outputs']) {
+  for (const [path, { imports }] of Object.entries(outputs)) {
+    const twice = imports.find((imported) => imported.path in outputs && !imported.path.includes('/chunks/'));
+    if (twice)
+      throw new Error(`${path} imports ${twice.path}, which a page loads: move what both need to a third file`);
+  }
+}
+
+/**
+ * The worker of the offline copy. It finds the addresses that a device keeps in the constant `OFFLINE_SALES_ASSETS`. The
+ * same list is served, for a worker that is older than the release: chunks have other names in each.
+ */
+async function buildWorker(paths: string[]): Promise<Files> {
+  const assets = paths.filter((path) => !notKept.test(path)).map((path) => `/${path}`);
+  const list = JSON.stringify(assets.sort());
+  const { files } = await bundle('public', ['sw.ts'], {
+    format: 'iife',
+    minify: true,
+    define: { OFFLINE_SALES_ASSETS: list },
+  });
+  return files.set('sw-assets.json', Buffer.from(list));
+}
+
+/** While developing, pages reload by themselves, and the worker steps aside so that they always get the new files. */
+async function addDevelopment(files: Files, pages: Pages, release: string) {
+  const development = await bundle('tools/dev', ['reload.ts', 'sw.ts'], { format: 'iife' });
+  files.set('dev/release.txt', Buffer.from(release));
+  files.set('dev/reload.js', required(development.files, 'reload.js'));
+  files.set('sw.js', required(development.files, 'sw.js'));
+  for (const [path, html] of pages) {
+    pages.set(path, html.replace('</head>', '<script src="/dev/reload.js"></script></head>'));
+  }
+}
+
+function required(files: Files, path: string) {
+  const content = files.get(path);
+  if (!content) throw new Error(`${path} was not built`);
+  return content;
+}
