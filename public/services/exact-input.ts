@@ -1,0 +1,64 @@
+import { CodedError } from '../../packages/shared/coded-error.ts';
+
+interface MoneyFieldRules {
+  /** The business's own currency when absent. */
+  currency?: string | undefined;
+  positive?: boolean;
+}
+
+const DECIMAL = /^-?\d+(?:\.\d+)?$/;
+const POSITIVE_DECIMAL = /^(?=.*[1-9])\d+(?:\.\d+)?$/;
+const TYPED_AMOUNT = /^(\d+)(?:\.(\d*))?$/;
+
+/** The text of a decimal field as the person typed it, for the request that carries it on. */
+export function decimalString(value: unknown, fallback = '0'): string {
+  const text = typedText(value);
+  if (text === '') return fallback;
+  if (!DECIMAL.test(text)) throw new CodedError('INVALID_DECIMAL', `Invalid exact decimal: ${text}`);
+  return text;
+}
+
+/** As `decimalString`; a line without a quantity is a line for one. */
+export function quantityString(value: unknown, fallback = '1'): string {
+  return decimalString(value, fallback);
+}
+
+export function isPositiveDecimal(value: unknown): boolean {
+  return POSITIVE_DECIMAL.test(typedText(value));
+}
+
+/** The text of an amount field as typed, refused where it has more decimals than its currency. */
+export function moneyString(value: unknown, { currency, positive = false }: MoneyFieldRules = {}): string {
+  const money = globalThis.Money;
+  const code = currency ?? money?.functionalCurrency();
+  if (!money || !code) {
+    throw new CodedError('OFFLINE_FUNCTIONAL_CURRENCY_MISSING', 'The business currency is unavailable');
+  }
+  const exponent = money.currencyExponent(code);
+  const [text, whole, decimals] = TYPED_AMOUNT.exec(typedText(value)) ?? [];
+  if (text === undefined || whole === undefined) {
+    throw new CodedError('INVALID_DECIMAL', `Enter an amount such as ${amountExample(exponent)}`);
+  }
+  if (decimals && decimals.length > exponent) {
+    throw new CodedError('INVALID_PRECISION', currencyDecimals(code, exponent));
+  }
+  const amount = decimals ? text : whole;
+  if (positive && !isPositiveDecimal(amount)) {
+    throw new CodedError('INVALID_DECIMAL', 'Enter an amount greater than zero');
+  }
+  return amount;
+}
+
+/** An amount as a person would type it in a currency with so many decimals. */
+export function amountExample(exponent: number): string {
+  return exponent === 0 ? '1250' : `1250.${'0'.repeat(exponent)}`;
+}
+
+/** The sentence for an amount with too many decimals. */
+export function currencyDecimals(currency: string, exponent: number): string {
+  return `${currency} has ${exponent || 'no'} decimal place${exponent === 1 ? '' : 's'}`;
+}
+
+function typedText(value: unknown): string {
+  return String(value ?? '').trim();
+}

@@ -1,0 +1,26 @@
+/** Today for the business: the date in its own time zone, or in UTC where the device doesn't know the zone. */
+export function fiscalToday(
+  now: Date | number = Date.now(),
+  timeZone: string = globalThis.__ZARLEN_ME__?.timezone || 'UTC',
+): string {
+  const instant = new Date(now);
+  try {
+    const parts = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
+      .formatToParts(instant)
+      .map(({ type, value }) => [type, value] as const);
+    const { year, month, day } = Object.fromEntries(parts);
+    return `${year}-${month}-${day}`;
+  } catch {
+    return utcDay(instant);
+  }
+}
+
+/** Moves a day by whole days, over the ends of months and years. */
+export function addCalendarDays(isoDate: string, days = 0): string {
+  const [year = 0, month = 1, day = 1] = isoDate.split('-').map(Number);
+  return utcDay(new Date(Date.UTC(year, month - 1, day + days)));
+}
+
+function utcDay(date: Date): string {
+  return date.toISOString().slice(0, 10);
+}
