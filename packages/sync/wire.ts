@@ -1,0 +1,85 @@
+import type { OperationType } from '../database/open-book.ts';
+
+/** The most operations that the server takes in one push, and the most changes that it gives in one page. */
+export const MAX_PUSH_OPERATIONS = 200;
+export const MAX_PULL_CHANGES = 500;
+
+/** One queued change on its way to the server, which knows a repeat by its `op_id`. */
+export interface SyncOperation {
+  op_id: string;
+  entity_type: string;
+  entity_id: string;
+  operation_type: OperationType;
+  payload: Record<string, unknown>;
+  hlc: string;
+  schema_version?: number;
+  client_created_at?: string;
+}
+
+/** Body of `POST /api/sync/push`. */
+export interface PushRequest {
+  device_id: string;
+  data_epoch: number;
+  operations: SyncOperation[];
+}
+
+export const SYNC_RESULT_STATUSES = ['applied', 'duplicate', 'rejected', 'error', 'failed'] as const;
+export type SyncResultStatus = (typeof SYNC_RESULT_STATUSES)[number];
+
+/** What the server did with one operation. Only `applied` and `duplicate` prove that it holds the change. */
+export interface SyncResult {
+  op_id: string;
+  status: SyncResultStatus;
+  /** May be the server's own name for the record. */
+  entity_id?: string | null;
+  reason?: string | null;
+}
+
+export interface PushReply {
+  results: SyncResult[];
+  /** The server's change sequence after the push. */
+  server_seq?: number | null;
+}
+
+export interface SummaryEntry {
+  op_id: string;
+  entity_id: string | null;
+  reason: string | null;
+}
+
+/** The outcome of an upload in batches, each operation in exactly one list. */
+export interface UploadSummary {
+  applied: SummaryEntry[];
+  duplicate: SummaryEntry[];
+  rejected: SummaryEntry[];
+  failed: SummaryEntry[];
+  serverSeq: number | null;
+  /** The server ended the session; whoever uploads asks for a new sign-in. */
+  authLost?: true;
+}
+
+/** One change of the server's feed. */
+export interface SyncChange {
+  server_seq: number;
+  /** The kind and what happened to it, such as `sale:CREATE`. */
+  op_type: `${string}:${OperationType}`;
+  tenant_id: string;
+  hlc: string;
+  /** The record as the server keeps it, or its JSON text. */
+  payload: Record<string, unknown> | string;
+  op_id?: string;
+  entity_type?: string;
+  entity_id?: string;
+  received_at?: string;
+}
+
+/** Answer of `GET /api/sync/pull`: the changes after a cursor. */
+export interface SyncPullPage {
+  changes: SyncChange[];
+  /** Where this page leads to; it may lie beyond its last change. */
+  cursor: number;
+  /** The server's latest sequence. */
+  head: number;
+  /** True exactly while the cursor is below the head. */
+  has_more: boolean;
+}

@@ -1,0 +1,54 @@
+export interface ApiErrorDetails {
+  /** HTTP status; 0 when no answer arrived. */
+  status?: number | undefined;
+  code?: string | undefined;
+  /** The server's whole answer, for a screen that shows what was wrong row by row. */
+  body?: unknown;
+  /** The server doesn't know this screen yet. */
+  notImplemented?: boolean;
+  /** The outcome is known and nothing is left to send, so forms drop what they kept and offer no retry. */
+  settled?: boolean;
+  /** Set when the server holds the request for a manager. */
+  approvalId?: string | null;
+  cause?: unknown;
+}
+
+/** The failure of a server call: a sentence for the person, with the status and a code for the program. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError';
+  readonly status: number | undefined;
+  readonly code: string | undefined;
+  readonly body: unknown;
+  readonly notImplemented: boolean;
+  readonly settled: boolean;
+  readonly approvalId: string | null;
+
+  constructor(message: string, details: ApiErrorDetails = {}) {
+    super(message, 'cause' in details ? { cause: details.cause } : undefined);
+    this.status = details.status;
+    this.code = details.code;
+    this.body = details.body;
+    this.notImplemented = details.notImplemented ?? false;
+    this.settled = details.settled ?? false;
+    this.approvalId = details.approvalId ?? null;
+  }
+}
+
+/** Statuses and codes that leave the outcome open. */
+const NOT_REFUSED: ReadonlySet<unknown> = new Set([
+  408,
+  429,
+  'IDEMPOTENCY_IN_FLIGHT',
+  'IDEMPOTENCY_COMMITTED_NO_RESPONSE',
+]);
+
+/**
+ * True when a failed write proves that the server posted nothing, also when it holds the request for a manager
+ * (`settled`). After any other failure the write may have happened: keep the request and send the very same one again.
+ */
+export function definiteRefusal(error: unknown): boolean {
+  if (!(error instanceof Object) || !('status' in error)) return false;
+  const status = Number(error.status);
+  const code = 'code' in error ? error.code : undefined;
+  return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
+}

@@ -1,0 +1,61 @@
+import type { BookAdapter, DeviceIdentity, LocalBook } from '../../packages/database/open-book.ts';
+import type { SyncStatus } from './events.ts';
+
+/**
+ * The page's handle on the device book. It stays for the life of the page; what belongs to one business hangs on it
+ * while that business is signed in and is null otherwise.
+ */
+export interface DeviceBook {
+  db: BookAdapter | null;
+  /** The book lies in the phone's own files. */
+  onDevice: boolean;
+  encrypted: boolean;
+  /** Why the last opening failed. */
+  bootError: string | null;
+  sync: BookSync | null;
+  pull: BookDownload | null;
+  push: BookTransfer | null;
+  /** Opens the book of the signed-in business. */
+  boot(): Promise<BookAdapter>;
+  healthCheck(): { ok: boolean; reason: string };
+  /** The whole book as an SQLite file; empty when none is open. */
+  exportBytes(): Uint8Array;
+}
+
+export interface BookSync {
+  readonly pullManager: BookDownload;
+  /** Uploads, then downloads. A call during a sync joins it and asks for one more pass. */
+  triggerManualSync(): Promise<void>;
+  getStatus(): SyncStatus;
+  destroy(): void;
+}
+
+export interface BookTransfer {
+  /** While true, the transfer stops before its next page or batch. */
+  offline: boolean;
+}
+
+export interface BookDownload extends BookTransfer {
+  readonly status: 'idle' | 'pulling' | 'error';
+  /** Downloads all that the server has and this book lacks, or joins the download under way. */
+  startPull(): Promise<void>;
+}
+
+/** How the last opening of the device book went. */
+export interface BookBoot {
+  state: 'initializing' | 'skipped' | 'booted' | 'failed' | 'signed-out' | 'rebuilding';
+  reason: string | null;
+  /** Milliseconds since 1970. */
+  at?: number;
+}
+
+declare global {
+  var ZarlenDB: DeviceBook | undefined;
+  /** The engine's side of the open book. */
+  var __ZARLEN_V6_LOCAL__: LocalBook | null | undefined;
+  /** Who writes the open book. */
+  var __ZARLEN_DEVICE_IDENTITY: DeviceIdentity | null | undefined;
+  /** True while server calls are answered from the device book. */
+  var __ZARLEN_LOCAL__: boolean | undefined;
+  var __ZARLEN_CANONICAL_BOOT__: BookBoot | undefined;
+}

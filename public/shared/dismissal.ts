@@ -1,0 +1,40 @@
+/** What the owner of a layer (a dialog, sheet or drawer) or of a page tells the one who decides when it is left. */
+export interface DismissalOwner {
+  close(): void;
+  /** A write of the owner is on its way. */
+  busy?(): boolean;
+  /** The owner holds a submission whose result is still open. */
+  uncertain?(): boolean;
+  /** Keeps the draft on its screen for this session. */
+  retainDraft?(): unknown;
+  /** Stores the draft for good. */
+  saveDraft?(): unknown;
+  /** False when the draft must not be thrown away. */
+  canDiscard?(): boolean;
+  discard?(): unknown;
+}
+
+/** Decides what Escape, Back, a tap outside and the ways of navigating do, and asks before typed work is lost. */
+export interface Dismissal {
+  /** Closes the layer, by default the top one. False when there was nothing to close. */
+  dismiss(element?: Element): boolean;
+  back(): boolean;
+  traverseBack(): boolean;
+  /** True when the navigation waits for an answer: don't navigate now, `run` is called later if the person leaves. */
+  guardRoute(run: () => void): boolean;
+  refresh(): void;
+  /** Leaving asks first while the write runs. */
+  trackWrite<Result>(run: () => Promise<Result>): Promise<Result>;
+  markDirty(element: Element, form?: HTMLFormElement): void;
+  /** Belongs after a confirmed save: nothing is left to ask about. */
+  markClean(element: Element): void;
+  handoff<Result>(run: () => Result): Result;
+  /** Gives back what undoes it. */
+  register(element: Element, owner: DismissalOwner): () => void;
+  /** The handler answers true when it went back itself. */
+  setRouteBack(handler: () => unknown): void;
+}
+
+declare global {
+  var ZarlenDismissal: Dismissal | undefined;
+}

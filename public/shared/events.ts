@@ -1,0 +1,238 @@
+import type { TenantIdentity } from './tenant-identity.ts';
+
+/** Where page events travel. The browser's own `window` is one. */
+export interface PageTargets {
+  readonly window: EventTarget;
+  readonly document: EventTarget & { readonly visibilityState: 'visible' | 'hidden' };
+}
+
+/**
+ * Every event that units of the page send each other, with what it carries. The names are public and stay as they are.
+ * Listeners run before `send` returns.
+ */
+export interface PageEvents {
+  // Sign-in and the business
+  /** The business was let go; nobody is signed in to one at this moment. */
+  'zarlen:tenant-reset': undefined;
+  'zarlen:tenant-active': Readonly<TenantIdentity>;
+  'zarlen:session-cleared': undefined;
+  'zarlen:online-auth-expired': undefined;
+  'zarlen:online-session-ready': undefined;
+  'zarlen:passphrase-changed': undefined;
+  'zarlen:business-time-zone': { timezone: string; today: string };
+  'zarlen:modules-changed': undefined;
+  'zarlen:capabilities-changed': undefined;
+  'zarlen:capability-policy-saved': undefined;
+  /** Sent on the document: the role's rights have been painted onto what is drawn. */
+  'zarlen:access-painted': undefined;
+
+  // The device book
+  /** Sent on every change of the lock, also when the book was unlocked. */
+  'zarlen:book-lock': BookLockStatus;
+  'zarlen:book-ready': undefined;
+  'zarlen:book-error': undefined;
+  'zarlen:persistence-error': { message: string };
+  'zarlen:offline-sales-ready': undefined;
+  'zarlen:offline-sale-saved': { id: string; tenantId: string };
+  'zarlen:counter-sale-saved': CounterSaleReview;
+  'zarlen:stock-drafts-changed': undefined;
+
+  // Server calls
+  /** Sent before and after every write; see `sendServerWrite`. */
+  'zarlen:server-write': undefined;
+  'zarlen:remote-change': undefined;
+  'zarlen:server-answer': undefined;
+  'zarlen:server-warnings': readonly ServerWarning[];
+  'zarlen:command-result': CommandResult;
+  'zarlen:recovery-changed': undefined;
+
+  // Sync
+  'zarlen:sync:started': { cursor: number; head: number; outboxCount: number };
+  'zarlen:sync:progress': SyncStatus;
+  'zarlen:sync:complete': SyncStatus;
+  /** From a sync that the person asked for: its message. From one that ran by itself: the failure. */
+  'zarlen:sync:error': { status?: 'error'; error: unknown };
+  'zarlen:sync:offline': SyncStatus;
+  'zarlen:sync:online': SyncStatus;
+  'zarlen:sync:integrity-error': IntegrityRecord;
+  /** A page of server changes stands in the device book. */
+  'sync:applied': { cursor: number; head: number; rows: number };
+  'sync:infrastructure-ready': { sync: object; pull: object };
+  'zarlen:sync-presented': SyncPresentation;
+  /** The server's books were restored or reset: this device needs a rebuild. */
+  'zarlen:sync-epoch-changed': undefined;
+  'zarlen:sync-epoch-restored': undefined;
+  'zarlen:device-copy-ready': undefined;
+  'zarlen:device-rebuild-result': RebuildReport;
+
+  // Offline copies and queued work
+  'zarlen:offline-copy': { path: string; saved_at: string };
+  'zarlen:offline-commands': undefined;
+  'zarlen:offline-commands-replayed': ReplayCounts;
+  'zarlen:offline-download': { running: boolean; progress: DownloadProgress | null };
+  'zarlen:restaurant-queue': ReplayCounts;
+
+  // Screens
+  'zarlen:route-change': undefined;
+  'zarlen:workspace-ready': undefined;
+  'zarlen:attention-counts': { lowstock: number | null; alerts: number | null };
+  'zarlen:sale-customers-ready': undefined;
+  'zarlen:voice-open': undefined;
+  'zarlen:undo-changed': { undo: string | null; redo: string | null };
+  'zarlen:settings-save': SettingsSaveNotice;
+  'zarlen:tax-location-changed': undefined;
+  'zarlen:tax-rule-reviewed': undefined;
+  'zarlen:language-change': undefined;
+  'zarlen:interface-mode-change': { mode: 'simple' | 'professional' };
+  'zarlen:developer-tools-changed': undefined;
+  'zarlen:permissions-changed': undefined;
+}
+
+export type PageEventName = keyof PageEvents;
+
+/** The browser's own events that units listen to beside the list above. The last two reach the document. */
+type BrowserEventName =
+  | 'load'
+  | 'focus'
+  | 'online'
+  | 'offline'
+  | 'hashchange'
+  | 'popstate'
+  | 'pagehide'
+  | 'pageshow'
+  | 'visibilitychange'
+  | 'freeze';
+
+type Detail<Name> = Name extends PageEventName ? PageEvents[Name] : undefined;
+
+const ON_DOCUMENT: ReadonlySet<string> = new Set<PageEventName | BrowserEventName>([
+  'zarlen:access-painted',
+  'visibilitychange',
+  'freeze',
+]);
+
+const targetOf = (page: PageTargets, name: string) => (ON_DOCUMENT.has(name) ? page.document : page.window);
+
+export function send<Name extends PageEventName>(
+  page: PageTargets,
+  name: Name,
+  ...[detail]: PageEvents[Name] extends undefined ? [] : [detail: PageEvents[Name]]
+): void {
+  targetOf(page, name).dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+/** Calls the handler on every such event until the returned function is called or the signal aborts. */
+export function listen<Name extends PageEventName | BrowserEventName>(
+  page: PageTargets,
+  name: Name,
+  handler: (detail: Detail<Name>, event: Event) => void,
+  options: { signal?: AbortSignal; once?: boolean } = {},
+): () => void {
+  const target = targetOf(page, name);
+  const hear = (event: Event) => handler((event as CustomEvent<Detail<Name>>).detail, event);
+  target.addEventListener(name, hear, options);
+  return () => target.removeEventListener(name, hear);
+}
+
+/** Tells that a write goes to the server or came back. The uploader marks its own, which change no screen but reports. */
+export function sendServerWrite(page: PageTargets, source?: 'uploader'): void {
+  const event = new CustomEvent('zarlen:server-write');
+  page.window.dispatchEvent(source ? Object.assign(event, { dodevaVource: source }) : event);
+}
+
+export function isUploaderNotice(event: Event): boolean {
+  return 'dodevaVource' in event && event.dodevaVource === 'uploader';
+}
+
+export interface BookLockStatus {
+  /** The business whose book is selected. */
+  scope: string | null;
+  mode: 'none' | 'pin' | 'device';
+  locked: boolean;
+  /** No PIN is tried before this time, in milliseconds since 1970. */
+  retryAt: number | null;
+  failures: number;
+  atRest: 'readable' | 'sealed';
+}
+
+/** A sale whose copy on this device is confirmed. The till adds what its receipt needs where it builds the record. */
+export interface CounterSaleReview {
+  no: string;
+  id: string;
+}
+
+/** Advice about a write that the server has accepted. */
+export interface ServerWarning {
+  message?: string;
+  code?: string;
+  matches?: readonly { kind?: string; number?: string; id?: string; date?: string }[];
+}
+
+export interface CommandResult {
+  reviewId: string;
+  path: string;
+  recordId: string | null;
+  status: string | null;
+}
+
+export interface SyncStatus {
+  status: 'syncing' | 'idle';
+  /** When a waiting retry is due, in milliseconds since 1970. */
+  retryAt: number | null;
+  offline: boolean;
+  cursor: number;
+  head: number;
+  percent: number;
+  pagesFetched: number;
+  rowsApplied: number;
+  outboxCount: number;
+  operationsPushed: number;
+  operationsFailed: number;
+  lastSync: string | null;
+  error: string | null;
+  integrity: IntegrityRecord;
+}
+
+export interface IntegrityRecord {
+  ok: boolean;
+  checkedAt?: string;
+  issueCount: number;
+  issues: readonly { code: string; table?: string; count?: number; message?: string }[];
+}
+
+export interface SyncPresentation {
+  label: string;
+  online: boolean;
+  /** Null when the queue can't be read. */
+  pending: number | null;
+  held: number | null;
+  active: boolean;
+  stale: boolean;
+}
+
+export interface RebuildReport {
+  id: string;
+  outcome: 'succeeded' | 'failed';
+  phase: 'epoch' | 'preserve' | 'download' | 'verify' | 'promote' | 'complete';
+  duration_ms: number;
+}
+
+/** What became of queued changes in one pass. */
+export interface ReplayCounts {
+  done: number;
+  review: number;
+  waiting: number;
+}
+
+export interface DownloadProgress {
+  done: number;
+  total: number;
+  page: string | null;
+  background: boolean;
+}
+
+export interface SettingsSaveNotice {
+  phase: 'saving' | 'saved' | 'failed' | 'reverted';
+  fields: readonly string[];
+  id: string;
+}

@@ -1,0 +1,27 @@
+import { listen, type PageTargets } from './events.ts';
+
+const IDENTITY = ['zarlen:tenant-reset', 'zarlen:tenant-active', 'zarlen:session-cleared', 'zarlen:book-lock'] as const;
+const DOCUMENT = [...IDENTITY, 'pagehide'] as const;
+const DIALOG = [...DOCUMENT, 'zarlen:route-change'] as const;
+const SCREEN = [...DIALOG, 'hashchange'] as const;
+
+/**
+ * What ends with which events. `identity`: caches that belong to the signed-in person and business. `document`: leases
+ * and exports, which outlive a change of screen. `dialog`: plain dialogs. `screen`: pages, and dialogs that belong to one.
+ */
+const RELEASED_BY = { identity: IDENTITY, document: DOCUMENT, dialog: DIALOG, screen: SCREEN };
+
+export type ReleaseEvent = (typeof SCREEN)[number];
+
+/** Calls back on each event that ends such a thing, until the returned function is called or the signal aborts. */
+export function onRelease(
+  page: PageTargets,
+  what: keyof typeof RELEASED_BY,
+  callback: (event: ReleaseEvent) => void,
+  options: { signal?: AbortSignal } = {},
+): () => void {
+  const stops = RELEASED_BY[what].map((event) => listen(page, event, () => callback(event), options));
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,132 @@
+import type { TenantIdentity } from './tenant-identity.ts';
+
+type Person = Pick<TenantIdentity, 'tenantId' | 'userId'>;
+
+/**
+ * Every key under which the pages keep something in the browser's storage. The names are public: stored data of earlier
+ * releases lies under them. The value is text, or JSON text where the line says so.
+ */
+
+/** Local storage, one value for the device, whoever signs in. */
+export const localKeys = {
+  // How the pages look and speak
+  /** "light", "dark" or "system"; read before the first paint. */
+  theme: 'vq-theme',
+  /** "light" or "dark": the choice made on the settings page. */
+  themePreference: 'theme_preference',
+  language: 'dodevav.language',
+  briefingLanguage: 'zarlen.briefingLanguage',
+  /** "true" or "false": fewer animations and no sync by itself. */
+  ecoMode: 'eco_mode',
+  /** JSON: user id to "simple" or "professional". */
+  interfaceModes: 'dodevav_interface_mode_v1',
+  /** "on", or no key. */
+  developerTools: 'zarlen:developer-tools',
+  /** JSON: menu group to whether it is open. */
+  openMenuGroups: 'korvel.nav.openGroups',
+  menuScroll: 'korvel.nav.scrollTop',
+  /** JSON: item ids in the person's order. */
+  quickCreateOrder: 'qc_item_order',
+  sitePrivacy: 'zarlen-site-privacy',
+  persistenceAsked: 'dodevav_persist_asked',
+  storageAdviceDismissed: 'dodevav_storage_advice_dismissed',
+  /** JSON: error texts of the last start. */
+  bootErrors: 'boot_errors',
+
+  // Sign-in
+  /** JSON: who may open the device book without a connection. Holds no credential. */
+  offlineIdentity: 'zarlen_cached_auth',
+  /** JSON: the server's last answer about the person. */
+  cachedUser: 'zarlen_cached_user',
+  /** "1" until the server has confirmed a sign-out. */
+  logoutPending: 'zarlen_logout_pending',
+  lastEmail: 'dodevav_lastEmail',
+  lastBusinessName: 'dodevav_lastTenant',
+  signUpCurrency: 'dodevav_currency',
+  /** JSON: what was entered at sign-up. */
+  signUpProfile: 'dodevav_profile',
+
+  // Who this device is: three ids for three readers, never to be exchanged
+  /** The id under which the first person of this install uploads. */
+  uploadDevice: 'dodevav_device_id',
+  /** JSON: user id to upload device id. */
+  uploadDevices: 'dodevav_device_ids_v2',
+  registeredDevice: 'dodevav_deviceId',
+  /** "true" after the server took the registration. */
+  deviceRegistered: 'dodevav_deviceRegistered',
+  syncClientDevice: 'device_id',
+
+  // Till, documents, sync
+  /** JSON: the policy of the business whose settings were read last. */
+  counterPolicy: 'dodevav.counterPolicy',
+  /** JSON: paths of shared files that are still to be deleted from the phone's cache. */
+  stagedFiles: 'dodevav_staged_pdfs_v1',
+  olderSyncCursor: 'sync_cursor',
+  olderPendingOperations: 'sync_pending_operations',
+
+  // Left by earlier releases: read once or removed, never written
+  olderDeviceIdentity: '__zarlen_device_id',
+  olderSession: 'dodevav_session_v1',
+  olderToken: 'zarlen_auth_token',
+  oldestToken: 'auth_token',
+  olderSealingKey: '__zarlen_encryption_key',
+} as const;
+
+/** Session storage: ends with the tab. */
+export const sessionKeys = {
+  /** JSON: the `TenantIdentity` of the tab, so that a reload finds its business. */
+  identity: 'zarlen_auth_context',
+  syncDevice: 'device_id',
+  /** JSON. */
+  auditFilters: ({ tenantId, userId }: Person) => `zarlen.audit.filters:${tenantId}:${userId}`,
+  olderToken: 'zarlen_auth_token',
+  oldestToken: 'auth_token',
+} as const;
+
+/**
+ * Local storage, one value for each business. These are the first halves: `ZarlenTenantSession.key` makes the key of
+ * the business that is signed in, `businessKey` that of a given one.
+ */
+export const businessKeys = {
+  /** JSON: the shell's book, as the vault keeps it. */
+  book: 'dodevav_book_v1',
+  /** "1" while the owner has emptied the book on purpose. */
+  cleared: 'dodevav_cleared_v1',
+  pullCursor: 'dodevav_pull_cursor_v1',
+  dataEpoch: 'dodevav_data_epoch_v1',
+  /** "1": the book waits for a rebuild. "rebuilding": it is under way. */
+  recoveryRequired: 'dodevav_recovery_required_v1',
+  /** JSON. */
+  rebuild: 'dodevav_rebuild_v1',
+  /** JSON: list of the kept records. */
+  quarantineIndex: 'dodevav_quarantine_index_v1',
+  /** Vault key of a kept record; a colon and the time of keeping follow. */
+  quarantine: 'dodevav_quarantine_v1',
+  /** JSON. */
+  letterhead: 'dodevav.letterhead',
+  /** JSON: the `DeviceIdentity` that writes this business's book. */
+  deviceIdentity: '__zarlen_device_id',
+} as const;
+
+export function businessKey(base: string, tenantId: string): string {
+  return `${base}:${encodeURIComponent(tenantId)}`;
+}
+
+/** Local storage, one value for each business, person or record, with the ids written as they are. */
+export const ownedKeys = {
+  /** The server id of the location from which this till sells. */
+  tillLocation: (tenantId: string) => `dodevav.tillLocation:${tenantId}`,
+  /** Days, as text. */
+  bankWindow: (tenantId: string) => `zarlen.bank.window:${tenantId}`,
+  /** JSON: module id to what the server says of it. */
+  moduleInfo: (tenantId: string) => `zarlen-module-info|${tenantId}`,
+  /** JSON. */
+  reportsRange: ({ tenantId, userId }: Person) => `zarlen.reports.range:${tenantId}:${userId}`,
+  /** JSON. */
+  offlineDownload: ({ tenantId, userId }: Person) => `zarlen-offline-download|${tenantId}|${userId}`,
+  /** JSON: the rights of the role, as the server confirmed them. */
+  featurePolicy: ({ tenantId, userId, role }: Person & { role: string }) =>
+    `zarlen_feature_policy_v1:${tenantId}:${userId}:${role}`,
+  /** JSON: a record of the older offline storage. */
+  olderRecord: (kind: 'transaction' | 'product' | 'customer', id: string) => `${kind}_${id}`,
+} as const;
