@@ -1,0 +1,143 @@
+import { controlTables } from './migrations/controls.ts';
+import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
+import {
+  accountCurrency,
+  ageingContext,
+  allocationHistory,
+  cashFlowPurpose,
+  documentAllocations,
+  lineDiscountAndTax,
+  linesByDocument,
+  linesByParty,
+  serviceLines,
+} from './migrations/evidence.ts';
+import {
+  baseVersions,
+  exactLineQuantities,
+  exactQuantities,
+  taxRatesInPartsPerMillion,
+} from './migrations/exact-quantities.ts';
+import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
+import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
+import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
+import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
+import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
+import { completeTenantGuards, tenantRelationships } from './migrations/tenant-guards.ts';
+import newBook from './new-book.json';
+import type { MigrationReport } from './open-book.ts';
+import type { SqliteLike, SqlStatements } from './sqlite-like.ts';
+
+export interface Migration {
+  version: number;
+  name: string;
+  sql: string;
+  /** Runs after the script, in the same transaction. */
+  after?: (db: SqlStatements) => void;
+}
+
+/** The schema version that this release reads and writes. */
+export const LOCAL_SCHEMA_VERSION = 25;
+
+/** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
+export const LOCAL_MIGRATIONS: readonly Migration[] = [
+  { version: 1, name: 'initial_local_schema', sql: coreTables },
+  { version: 2, name: 'outbox_operation_format', sql: outboxOperationFormat },
+  { version: 3, name: 'add_tenant_id_for_multi_device_sync', sql: tenantColumns },
+  { version: 4, name: 'accounting_excellence_controls', sql: controlTables },
+  { version: 5, name: 'manufacturing_mrp_and_payroll', sql: manufacturingTables + payrollTables },
+  { version: 6, name: 'manufacturing_payroll_hardening', sql: planningTables + payrollPaymentTables },
+  { version: 7, name: 'enterprise_manufacturing_payroll', sql: routingTables + payrollTaxTables },
+  { version: 8, name: 'tax_rate_parts_per_million', sql: taxRatesInPartsPerMillion },
+  { version: 9, name: 'base_version_for_optimistic_concurrency', sql: baseVersions },
+  { version: 10, name: 'quantities_are_scaled_integers', sql: exactLineQuantities },
+  { version: 11, name: 'mirrored_quantities_are_scaled_integers', sql: exactQuantities },
+  { version: 12, name: 'posted_ledger_is_append_only', sql: appendOnlyLedger },
+  { version: 13, name: 'a_posted_entry_cannot_be_altered_or_unbalanced', sql: balancedPostedEntries },
+  { version: 14, name: 'a_final_line_is_immutable_in_every_column', sql: immutablePostedLines },
+  { version: 15, name: 'accounting_relationships_are_tenant_consistent', sql: tenantRelationships },
+  { version: 16, name: 'restore_complete_tenant_relationship_guards', sql: completeTenantGuards },
+  { version: 17, name: 'lines_and_allocations_found_by_their_document', sql: linesByDocument },
+  { version: 18, name: 'lines_found_by_their_party', sql: linesByParty },
+  { version: 19, name: 'server_managed_document_allocations', sql: documentAllocations },
+  { version: 20, name: 'ledger_ageing_context', sql: ageingContext },
+  { version: 21, name: 'allocation_history', sql: allocationHistory },
+  { version: 22, name: 'local_cash_flow_purpose', sql: cashFlowPurpose },
+  { version: 23, name: 'account_currency_for_offline_settlement', sql: accountCurrency },
+  { version: 24, name: 'service_sale_details_and_reviewed_headers', sql: serviceLines },
+  {
+    version: 25,
+    name: 'sale_line_discount_and_tax_evidence',
+    sql: lineDiscountAndTax,
+    after: allowServiceSaleWarehouse,
+  },
+];
+
+const VERSION_TABLE = `
+CREATE TABLE IF NOT EXISTS local_schema_version (
+  version INTEGER PRIMARY KEY,
+  name TEXT NOT NULL,
+  applied_at TEXT NOT NULL
+)`;
+
+/** The tables whose rows may have no tenant before their relationships are guarded. */
+const TENANT_TABLES = [
+  ...TABLES_WITHOUT_TENANT,
+  ...[controlTables, manufacturingTables, payrollTables, planningTables, payrollPaymentTables]
+    .concat(routingTables, payrollTaxTables)
+    .flatMap((script) => Array.from(script.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g), ([, table = '']) => table))
+    .filter((table) => table !== 'cash_flow_categories'),
+];
+
+/** Brings a book up to date; in a database that holds nothing of a book yet, it starts one. */
+export function migrateBook(db: SqliteLike, tenantId: string): MigrationReport {
+  const started = startNewBook(db);
+  const { from, to, applied } = applyMigrations(db, tenantId, LOCAL_MIGRATIONS);
+  return { from: started.length ? 0 : from, to, applied: [...started, ...applied] };
+}
+
+/** Gives a new book at once what the steps leave together: one by one they keep a browser busy for a second or two. */
+function startNewBook(db: SqliteLike): number[] {
+  const isBook = db.all('SELECT name FROM sqlite_schema').some(({ name }) => String(name) in newBook.schema);
+  if (isBook) return [];
+  const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= newBook.version);
+  db.transaction(() => {
+    db.exec(Object.values(newBook.schema).join(';\n'));
+    for (const migration of taken) record(db, migration);
+  });
+  return taken.map(({ version }) => version);
+}
+
+/** Each step and its record are committed together, so a failed one is tried again. */
+export function applyMigrations(db: SqliteLike, tenantId: string, migrations: readonly Migration[]): MigrationReport {
+  db.exec(VERSION_TABLE);
+  db.exec(SYNC_SCHEMA);
+  const from = schemaVersion(db);
+  const due = migrations.filter(({ version }) => version > from);
+  for (const migration of due) {
+    const { version, sql, after } = migration;
+    db.transaction(() => {
+      if (version === 15) adoptRowsWithoutTenant(db, TENANT_TABLES, tenantId);
+      db.exec(sql);
+      after?.(db);
+      if (version === 3) adoptRowsWithoutTenant(db, TABLES_WITHOUT_TENANT, tenantId);
+      record(db, migration);
+    });
+  }
+  return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
+}
+
+function record(db: SqlStatements, { version, name }: Migration): void {
+  db.run('INSERT INTO local_schema_version (version, name, applied_at) VALUES (?, ?, ?)', [
+    version,
+    name,
+    new Date().toISOString(),
+  ]);
+}
+
+export function schemaVersion(db: SqlStatements): number {
+  return Number(db.get('SELECT COALESCE(MAX(version), 0) AS version FROM local_schema_version')?.version ?? 0);
+}
+
+function adoptRowsWithoutTenant(db: SqlStatements, tables: readonly string[], tenantId: string): void {
+  for (const table of tables) db.run(`UPDATE ${table} SET tenant_id = ? WHERE tenant_id = ''`, [tenantId]);
+}

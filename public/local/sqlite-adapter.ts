@@ -1,0 +1,79 @@
+import type { BindParams, Database } from 'sql.js';
+import type { SqliteLike, SqlRow, SqlStatements, SqlValue } from '../../packages/database/sqlite-like.ts';
+
+/** The SQL handle of a book in memory. It saves nothing; when the image is stored is decided above it. */
+export interface SqliteHandle extends SqlStatements {
+  /** Gives a function that runs the body in one transaction each time it is called; inside another, as a savepoint. */
+  transaction<Args extends unknown[], T>(body: (...args: Args) => T): (...args: Args) => T;
+  /** The database beneath, for its whole image. */
+  getDb(): Database;
+}
+
+export function createSqliteAdapter(database: Database): SqliteHandle {
+  const inTransaction = transactionLevels((sql) => void database.run(sql));
+
+  return {
+    exec(sql) {
+      if (sql) database.run(sql);
+    },
+    run: (sql, params) => void query(database, sql, params, 1),
+    all: (sql, params) => query(database, sql, params),
+    get: (sql, params) => query(database, sql, params, 1)[0],
+    transaction:
+      (body) =>
+      (...args) =>
+        inTransaction(() => body(...args)),
+    close: () => database.close(),
+    getDb: () => database,
+  };
+}
+
+/** The same handle with transactions that run inside the call, as the engine's book needs them. */
+export function wrapSqliteLikeImmediate(handle: SqliteHandle): SqliteLike & Pick<SqliteHandle, 'getDb'> {
+  return { ...handle, transaction: (body) => handle.transaction(body)() };
+}
+
+function query(database: Database, sql: string, params: readonly SqlValue[] = [], limit = Infinity): SqlRow[] {
+  if (!sql) return [];
+  const statement = database.prepare(sql);
+  try {
+    if (params.length > 0) statement.bind(params.map(bound) as BindParams);
+    const rows: SqlRow[] = [];
+    const names = statement.getColumnNames();
+    while (rows.length < limit && statement.step()) {
+      const values = statement.get();
+      rows.push(Object.fromEntries(names.map((name, at) => [name, values[at] ?? null])));
+    }
+    return rows;
+  } finally {
+    statement.free();
+  }
+}
+
+/** sql.js binds a whole number beyond 32 bits as a real, which a text column would keep as "5000000000.0". */
+const bound = (value: SqlValue) => (Number.isSafeInteger(value) ? BigInt(value as number) : value);
+
+/** Each level undoes what it began and nothing else: a transaction that someone else opened stays theirs. */
+function transactionLevels(exec: (sql: string) => void): <T>(body: () => T) => T {
+  let depth = 0;
+
+  return (body) => {
+    const savepoint = depth === 0 ? null : `sp_${depth + 1}`;
+    exec(savepoint ? `SAVEPOINT ${savepoint}` : 'BEGIN TRANSACTION');
+    depth += 1;
+    try {
+      const result = body();
+      exec(savepoint ? `RELEASE SAVEPOINT ${savepoint}` : 'COMMIT');
+      return result;
+    } catch (error) {
+      try {
+        exec(savepoint ? `ROLLBACK TO SAVEPOINT ${savepoint}` : 'ROLLBACK');
+      } catch {
+        // SQLite has ended the transaction by itself; the first error is the one to report.
+      }
+      throw error;
+    } finally {
+      depth -= 1;
+    }
+  };
+}

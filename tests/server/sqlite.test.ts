@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import type { SqlValue } from '../../packages/database/sqlite-like.ts';
+import { openSqlite } from '../../server/sqlite.ts';
+
+const db = openSqlite(':memory:');
+
+test('values come back as they went in, with the types that they have in the page', () => {
+  const values = [null, -2.5, 9_007_199_254_740_991, 'x', new Uint8Array([1, 2])];
+  const row = Object.fromEntries(values.map((value, at) => ['abcde'[at], value]));
+  expect(db.all('SELECT ? AS a, ? AS b, ? AS c, ? AS d, ? AS e', values)).toEqual([row]);
+
+  const [whole, half, careless] = [5, 1.5, true as unknown as SqlValue];
+  expect(db.get('SELECT typeof(?) AS whole, typeof(?) AS half, ? AS careless', [whole, half, careless])).toEqual({
+    whole: 'integer',
+    half: 'real',
+    careless: 1,
+  });
+});
+
+test('a failed level undoes its own statements and leaves those around it', () => {
+  db.exec('CREATE TABLE note (text TEXT UNIQUE)');
+  const write = (text: string) => db.run('INSERT INTO note VALUES (?)', [text]);
+  db.transaction(() => {
+    write('kept');
+    const twice = () => {
+      write('gone');
+      write('kept');
+    };
+    expect(() => db.transaction(twice)).toThrow(/UNIQUE/);
+  });
+  expect(db.all('SELECT * FROM note')).toEqual([{ text: 'kept' }]);
+});
