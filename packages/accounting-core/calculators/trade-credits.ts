@@ -1,0 +1,80 @@
+import { CodedError } from '../../shared/coded-error.ts';
+import { sum } from '../../shared/decimal.ts';
+
+export interface BalanceSheetHead {
+  id: string;
+  code: string;
+  type: string;
+  parentId?: string | null | undefined;
+}
+
+export interface BalanceSheetLine {
+  accountId: string;
+  code: string;
+  name: string;
+  amountMinor: bigint;
+}
+
+/** By account, what each of its parties owes (positive) or is owed (negative). */
+export type PartyPositions = ReadonlyMap<string, readonly bigint[]>;
+
+/**
+ * Shows on its own side of the balance sheet what customers have paid too much and what suppliers owe back, instead of
+ * netting it against what the others owe or are owed. Changes the two lists in place, or neither when it refuses.
+ */
+export function reclassifyTradeCredits(
+  accounts: readonly BalanceSheetHead[],
+  assets: BalanceSheetLine[],
+  liabilities: BalanceSheetLine[],
+  positions: PartyPositions,
+): void {
+  const families = [
+    { root: '1100', type: 'Asset', own: assets, other: liabilities, sign: 1n, name: 'Customer credits / advances' },
+    {
+      root: '2000',
+      type: 'Liability',
+      own: liabilities,
+      other: assets,
+      sign: -1n,
+      name: 'Supplier prepayments / debit balances',
+    },
+  ];
+  const heads = new Map(accounts.map((account) => [account.id, account]));
+
+  const changes = accounts.flatMap((account) => {
+    const family = families.find(({ type, root }) => account.type === type && isUnder(account, root, heads));
+    const line = family?.own.find(({ accountId }) => accountId === account.id);
+    if (!family || !line) return [];
+    const amount = oppositeAmount(line.amountMinor, family.sign, positions.get(account.id) ?? []);
+    return amount === 0n ? [] : [{ ...family, account, line, amount }];
+  });
+
+  for (const { account, line, other, name, amount } of changes) {
+    line.amountMinor += amount;
+    other.push({ accountId: account.id, code: account.code, name, amountMinor: amount });
+  }
+}
+
+/** The balances of those parties that stand on the other side than their account. */
+function oppositeAmount(presented: bigint, sign: bigint, parties: readonly bigint[]): bigint {
+  const balances = parties.length > 0 ? parties.map((balance) => balance * sign) : [presented];
+  if (sum(balances) !== presented) {
+    throw new CodedError(
+      'PARTY_CONTROL_BALANCE_MISMATCH',
+      'Trade party balances do not reconcile with the control account',
+    );
+  }
+  return -sum(balances.filter((balance) => balance < 0n));
+}
+
+/** True for the account of that code and for all below it. */
+function isUnder(account: BalanceSheetHead, code: string, heads: ReadonlyMap<string, BalanceSheetHead>): boolean {
+  const seen = new Set<BalanceSheetHead>();
+  let head: BalanceSheetHead | undefined = account;
+  while (head && !seen.has(head)) {
+    if (head.code === code) return true;
+    seen.add(head);
+    head = head.parentId ? heads.get(head.parentId) : undefined;
+  }
+  return false;
+}

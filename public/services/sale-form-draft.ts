@@ -1,0 +1,100 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { fullBookAllowed } from '../shared/offline-access.ts';
+import { isDocumentId } from './document-identity.ts';
+import type { TenderMethod } from './pos-cart-values.ts';
+
+/** The fields of the new-sale form whose text is kept, by their element ids. */
+export const saleDraftFields = Object.freeze([
+  'saleCustomer',
+  'saleLocation',
+  'saleDate',
+  'saleDueDate',
+  'saleDiscount',
+  'saleTax',
+  'saleTreatment',
+  'saleReceived',
+  'saleNotes',
+] as const);
+
+/** The new-sale form as it is being filled in. */
+export interface SaleFormSnapshot {
+  version: 1;
+  /** The id under which the sale will be saved. */
+  id: string;
+  currency: string;
+  cart: readonly unknown[];
+  method: TenderMethod;
+  receipts: unknown;
+  fields: Record<(typeof saleDraftFields)[number], string>;
+}
+
+/** The person's encrypted store of unfinished work. */
+export interface DraftStore {
+  saveCommandState(id: 'sale-form-draft', value: unknown, documentId: string): Promise<unknown>;
+  loadCommandState(id: 'sale-form-draft'): Promise<unknown>;
+  discardCommandState(id: 'sale-form-draft', documentId: string): Promise<unknown>;
+}
+
+/** Keeps what an owner or accountant types into the new-sale form through a crash or reload. Nothing here posts. */
+export interface SaleFormDraft {
+  /** Nothing when none is kept, and for other roles. */
+  loadSaleFormDraft(): Promise<SaleFormSnapshot | undefined>;
+  /** Refused while the draft of another sale is kept. */
+  saveSaleFormDraft(snapshot: SaleFormSnapshot): Promise<void>;
+  /** After the server refused a sale its form goes on under a new id: the draft moves there at once. */
+  moveSaleFormDraft(refusedId: string, snapshot: SaleFormSnapshot): Promise<void>;
+  clearSaleFormDraft(id: string): Promise<void>;
+}
+
+const DRAFT = 'sale-form-draft';
+const MAX_CART_LINES = 200;
+const METHODS: readonly unknown[] = ['Cash', 'Bank', 'Credit'] satisfies TenderMethod[];
+
+export function createSaleFormDraft(store: DraftStore): SaleFormDraft {
+  async function saveSaleFormDraft(snapshot: SaleFormSnapshot): Promise<void> {
+    const { id } = checkSnapshot(snapshot);
+    await store.saveCommandState(DRAFT, snapshot, id);
+  }
+
+  async function clearSaleFormDraft(id: string): Promise<void> {
+    if (!isDocumentId(id)) throw new Error('The original editable sale identity is required.');
+    await store.discardCommandState(DRAFT, id);
+  }
+
+  return {
+    async loadSaleFormDraft() {
+      if (!fullBookAllowed(activeBusiness()?.role)) return undefined;
+      const kept = await store.loadCommandState(DRAFT);
+      return kept === undefined || kept === null ? undefined : checkSnapshot(kept);
+    },
+    saveSaleFormDraft,
+    async moveSaleFormDraft(refusedId, snapshot) {
+      checkSnapshot(snapshot);
+      await clearSaleFormDraft(refusedId);
+      await saveSaleFormDraft(snapshot);
+    },
+    clearSaleFormDraft,
+  };
+}
+
+function checkSnapshot(snapshot: unknown): SaleFormSnapshot {
+  const business = activeBusiness();
+  if (!business || !fullBookAllowed(business.role)) {
+    throw new Error('This role requires online recovery of its draft.');
+  }
+  if (!isSnapshot(snapshot) || snapshot.currency !== business.currency) {
+    throw new Error('The saved editable sale needs review in its original business and currency. Nothing was posted.');
+  }
+  return snapshot;
+}
+
+function isSnapshot(value: unknown): value is SaleFormSnapshot {
+  if (!isRecord(value) || value.version !== 1 || !isDocumentId(value.id)) return false;
+  const { cart, fields } = value;
+  if (!Array.isArray(cart) || cart.length > MAX_CART_LINES || !METHODS.includes(value.method)) return false;
+  return isRecord(fields) && saleDraftFields.every((field) => typeof fields[field] === 'string');
+}
+
+function activeBusiness() {
+  return globalThis.ZarlenTenantSession?.context();
+}
