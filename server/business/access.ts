@@ -1,0 +1,136 @@
+import { BY_ID, CORE } from '../../packages/accounting-core/modules.ts';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import {
+  BUSINESS_FEATURES,
+  type CapabilityPolicy,
+  capabilityRefusal,
+  EMPTY_CAPABILITY_POLICY,
+  featureOfKey,
+  requestCapabilityKeys,
+} from '../../public/shared/business-capabilities.ts';
+import { Misfit } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Tenant } from '../store/businesses.ts';
+import type { Migration } from '../store/migrations.ts';
+import { enabledModules } from './modules.ts';
+import { CATALOGUE_KEYS, KNOWN_KEYS, roleHolds, routePermission } from './rights.ts';
+import { needPermission, ROLES } from './roles.ts';
+
+/** What the business switched off and denied to its roles. */
+export function policyOf({ book }: { book: SqliteLike }): CapabilityPolicy {
+  const row = book.get('SELECT policy FROM server_policy');
+  return row ? (JSON.parse(String(row.policy)) as CapabilityPolicy) : EMPTY_CAPABILITY_POLICY;
+}
+
+/** Refuses a request that the role, the business's policy or its choice of modules doesn't allow. */
+export function checkAccess(tenant: Tenant, role: string, method: string, path: string, body: unknown): void {
+  const keys = requestCapabilityKeys(method, path, body);
+  checkKeys(tenant, role, keys);
+  const permission = routePermission(method, path);
+  if (permission) needPermission(role, permission);
+  const modules = enabledModules(tenant.book);
+  const shut = keys.find((key) => !moduleOpens(modules, key, path));
+  if (shut) refuseOff(`The ${BY_ID.get(moduleOf(shut))?.name} module is not enabled for this business.`);
+}
+
+/** Refuses keys that the role doesn't hold or the policy withholds. */
+export function checkKeys(tenant: Tenant, role: string, keys: readonly string[]): void {
+  if (!keys.every((key) => roleHolds(role, key))) refuse(403, 'FORBIDDEN', 'Your role may not do this.');
+  const policy = policyOf(tenant);
+  // To the owner nothing is denied: what the policy refuses even them is switched off.
+  const off = capabilityRefusal(policy, 'owner', keys);
+  if (off) refuseOff(off);
+  const denied = capabilityRefusal(policy, role, keys);
+  if (denied) refuse(403, 'FORBIDDEN', denied);
+}
+
+/**
+ * The answer for what the business doesn't use. Not a 403: the device takes that for a lost right and ends its offline
+ * work. The screens know by this code that they can go on without.
+ */
+function refuseOff(sentence: string): never {
+  refuse(409, 'MODULE_NOT_ENABLED', sentence);
+}
+
+/** Every capability key that the role may use. Modules don't count: a page asks before it offers to switch one on. */
+export function allowedKeys(tenant: Tenant, role: string): string[] {
+  const policy = policyOf(tenant);
+  return KNOWN_KEYS.filter((key) => roleHolds(role, key) && !capabilityRefusal(policy, role, [key]));
+}
+
+/** Keeps a new policy. What rests on a feature that is off is off too. */
+export function savePolicy(tenant: Tenant, wanted: CapabilityPolicy): CapabilityPolicy {
+  const { revision } = policyOf(tenant);
+  if (wanted.revision !== revision) {
+    refuse(409, 'POLICY_REVISION_CONFLICT', 'Somebody else changed these selections meanwhile.');
+  }
+  const off = new Set(wanted.disabled);
+  for (const { id, label, mandatory, requires } of BUSINESS_FEATURES) {
+    if (mandatory && off.has(id)) refuse(422, 'FEATURE_REQUIRED', `${label} can't be turned off.`);
+    if (requires.some((one) => wanted.disabled.includes(one))) off.add(id);
+  }
+  const policy: CapabilityPolicy = {
+    version: 1,
+    revision: revision + 1,
+    disabled: BUSINESS_FEATURES.map(({ id }) => id).filter((id) => off.has(id)),
+    role_denied: Object.fromEntries(
+      ROLES.filter((role) => role !== 'owner').flatMap((role) => {
+        const denied = CATALOGUE_KEYS.filter((key) => wanted.role_denied[role]?.includes(key));
+        return denied.length > 0 ? [[role, denied]] : [];
+      }),
+    ),
+  };
+  tenant.book.run('INSERT INTO server_policy VALUES (1, ?) ON CONFLICT DO UPDATE SET policy = excluded.policy', [
+    JSON.stringify(policy),
+  ]);
+  return policy;
+}
+
+/** Reads a policy that a screen sends back. */
+export function readPolicy(value: unknown): CapabilityPolicy {
+  if (typeof value !== 'object' || value === null) throw new Misfit('must be a policy');
+  const { revision, disabled, role_denied: denied } = value as Record<string, unknown>;
+  if (!Number.isSafeInteger(revision)) throw new Misfit('must be a whole number', ['revision']);
+  if (!isTexts(disabled)) throw new Misfit('must be a list of features', ['disabled']);
+  if (typeof denied !== 'object' || denied === null || !Object.values(denied).every(isTexts)) {
+    throw new Misfit('must be lists of rights by role', ['role_denied']);
+  }
+  return { version: 1, revision: Number(revision), disabled, role_denied: denied as CapabilityPolicy['role_denied'] };
+}
+
+const isTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+
+/** The modules behind the requests that no feature of the catalogue covers. */
+const TOOL_MODULES: Readonly<Record<string, string>> = {
+  'tools.boms': 'manufacturing',
+  'tools.budget-plans': 'advanced-accounting',
+  'tools.calendar': 'appointments',
+  'tools.delivery-notes': 'purchasing',
+  'tools.production-completions': 'manufacturing',
+  'tools.reorder': 'inventory',
+  'tools.work-centers': 'manufacturing',
+};
+
+const MODULE_OF = new Map([
+  ...BUSINESS_FEATURES.map(({ id, module }) => [id, module] as const),
+  ...Object.entries(TOOL_MODULES),
+]);
+const moduleOf = (key: string) => MODULE_OF.get(featureOfKey(key)) ?? CORE.id;
+
+/** Requests that another module opens as well. */
+const SIDE_DOORS: readonly { module: string; key: RegExp; path?: RegExp }[] = [
+  // Every document form reads these, also where no stock is kept.
+  { module: 'core', key: /^(catalog\.(products|categories|units)|inventory\.visibility)\.view$/ },
+  { module: 'core', key: /^purchases\./, path: /^\/((recurring-)?bills|suppliers)(\/|$)/ },
+  { module: 'services', key: /^operations\.workshop\./, path: /^\/jobs(\/|$)/ },
+];
+
+const moduleOpens = (modules: readonly string[], key: string, path: string) =>
+  modules.includes(moduleOf(key)) ||
+  SIDE_DOORS.some((door) => modules.includes(door.module) && door.key.test(key) && (door.path?.test(path) ?? true));
+
+export const policyMigration: Migration = {
+  id: '2026-12-26 policy',
+  sql: 'CREATE TABLE server_policy (only_row INTEGER PRIMARY KEY CHECK (only_row = 1), policy TEXT NOT NULL)',
+};

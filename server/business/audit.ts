@@ -1,0 +1,59 @@
+import type { Call } from '../http/route.ts';
+import type { Migration } from '../store/migrations.ts';
+
+/** A record's fields before and after a change. */
+export type AuditFields = Readonly<Record<string, string | number | boolean | null>>;
+
+export interface AuditEntry {
+  /** The kind of record: `setting`, `module`, `product`. */
+  readonly entity: string;
+  readonly id: string;
+  readonly action: 'create' | 'update' | 'post' | 'reverse' | 'approve' | 'erase';
+  readonly reference?: string;
+  /** Only the fields that changed. */
+  readonly before?: AuditFields;
+  readonly after?: AuditFields;
+}
+
+/** What stands in the trail for a personal detail: that it changed, not its value. */
+export const HIDDEN = 'hidden';
+
+/** Adds a change to the business's trail, in the transaction of the call that makes it. */
+export function recordChange({ book, now, session, headers }: Call, entry: AuditEntry): void {
+  book.run(
+    `INSERT INTO server_audit
+       (created_at, entity_type, entity_id, action, reference, user_id, user_email, ip_address, before_state, after_state)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      now.toISOString(),
+      entry.entity,
+      entry.id,
+      entry.action,
+      entry.reference ?? null,
+      session.personId,
+      session.email,
+      headers.address,
+      entry.before ? JSON.stringify(entry.before) : null,
+      entry.after ? JSON.stringify(entry.after) : null,
+    ],
+  );
+}
+
+export const auditMigration: Migration = {
+  id: '2026-12-26 audit',
+  sql: `
+    CREATE TABLE server_audit (
+      seq INTEGER PRIMARY KEY,
+      created_at TEXT NOT NULL,
+      entity_type TEXT NOT NULL,
+      entity_id TEXT NOT NULL,
+      action TEXT NOT NULL,
+      reference TEXT,
+      user_id TEXT NOT NULL,
+      user_email TEXT NOT NULL,
+      ip_address TEXT NOT NULL,
+      before_state TEXT,
+      after_state TEXT
+    );
+    CREATE INDEX audit_of_record ON server_audit (entity_type, entity_id);`,
+};

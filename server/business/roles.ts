@@ -1,0 +1,112 @@
+import { MODULES } from '../../packages/accounting-core/modules.ts';
+import { refuse } from '../http/refusal.ts';
+
+/** What a person can be in a business. What a role may do stands here; no business can give it more. */
+export const ROLES = ['owner', 'admin', 'manager', 'accountant', 'cashier', 'clerk', 'employee', 'viewer'] as const;
+
+const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
+const allBut = (...withheld: string[]) => ALL_PERMISSIONS.filter((permission) => !withheld.includes(permission));
+
+/** Sells and takes payment. */
+const COUNTER = [
+  'invoice.create',
+  'invoice.view',
+  'payment.create',
+  'payment.view',
+  'customer.view',
+  'inventory.view',
+  'service.view',
+  'pos.use',
+  'pos.refund',
+  'pos.session.manage',
+  'table.view',
+  'menu.view',
+  'order.view',
+  'order.create',
+  'kitchen.view',
+  'kitchen.update',
+];
+
+const PERMISSIONS: Readonly<Record<string, readonly string[]>> = {
+  owner: ALL_PERMISSIONS,
+  admin: allBut('tenant.reset'),
+  manager: allBut('tenant.reset', 'ledger.restore', 'period.reopen', 'settings.manage', 'user.manage'),
+  accountant: [
+    'invoice.create',
+    'invoice.view',
+    'invoice.edit',
+    'invoice.delete',
+    'bill.create',
+    'bill.view',
+    'bill.edit',
+    'bill.delete',
+    'expense.create',
+    'expense.view',
+    'expense.edit',
+    'payment.create',
+    'payment.view',
+    'customer.view',
+    'customer.edit',
+    'supplier.view',
+    'supplier.edit',
+    'purchase.view',
+    'purchase.create',
+    'service.view',
+    'job.view',
+    'jobcard.view',
+    'appointment.view',
+    'project.view',
+    'rental.view',
+    'report.view',
+    'account.manage',
+    'costcentre.manage',
+    'asset.depreciate',
+    'ledger.restore',
+  ],
+  cashier: COUNTER,
+  clerk: COUNTER,
+  employee: [
+    'inventory.view',
+    'service.view',
+    'customer.view',
+    'job.create',
+    'job.view',
+    'jobcard.create',
+    'jobcard.view',
+    'appointment.view',
+    'project.view',
+    'time.log',
+    'table.view',
+    'menu.view',
+    'order.view',
+    'order.create',
+    'kitchen.view',
+    'kitchen.update',
+  ],
+  viewer: [
+    'invoice.view',
+    'customer.view',
+    'inventory.view',
+    'report.view',
+    'service.view',
+    'job.view',
+    'jobcard.view',
+    'appointment.view',
+    'project.view',
+    'rental.view',
+    'table.view',
+    'menu.view',
+    'order.view',
+    'kitchen.view',
+    'expiry.view',
+  ],
+};
+
+/** The permissions of a role; none for a role that isn't known. */
+export const permissionsOf = (role: string): readonly string[] =>
+  Object.hasOwn(PERMISSIONS, role) ? (PERMISSIONS[role] ?? []) : [];
+
+/** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
+export function needPermission(role: string, permission: string, sentence = 'Your role may not do this.'): void {
+  if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', sentence);
+}

@@ -1,0 +1,126 @@
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { Misfit } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { saveProfile, type Tenant } from '../store/businesses.ts';
+import type { Migration } from '../store/migrations.ts';
+import { HIDDEN, recordChange } from './audit.ts';
+import { permissionsOf } from './roles.ts';
+import { labelOf, SAME_SETTING, SETTING_FIELDS } from './settings-fields.ts';
+
+/** The settings of a business as the screens know them: one flat record of texts, a switch being "1" or "0". */
+export type Settings = Readonly<Record<string, string>>;
+
+/** Settled elsewhere. The screens send them along, which is fine as long as they say what holds already. */
+const SETTLED = ['currency', 'functional_currency', 'base_currency', 'timezone'];
+
+/** Sent at sign-up and worth nothing: what a person may do comes from the membership alone. */
+const IGNORED = ['role'];
+
+/** What the trail only says of these is that they changed: personal details, and a picture. */
+const UNTOLD = ['owner_name', 'phone', 'address', 'business_email', 'logo'];
+
+/** One stored setting. */
+export function storedSetting(book: SqliteLike, name: string): string | undefined {
+  const row = book.get('SELECT value FROM server_settings WHERE name = ?', [name]);
+  return row && String(row.value);
+}
+
+/** The whole record. */
+export function readSettings({ book, name, currency, timezone, countryCode }: Tenant): Settings {
+  const stored = Object.fromEntries(
+    book.all('SELECT name, value FROM server_settings').map((row) => [String(row.name), String(row.value)]),
+  );
+  const settings: Record<string, string> = {
+    currency_symbol: symbolOf(currency),
+    // Nobody has chosen yet: the screens place the symbol as fits it.
+    currency_format: 'symbol_first',
+    language: 'en',
+    dark_mode: '0',
+    // In Pakistan the tax number given at sign-up is the one that documents carry.
+    ...(countryCode === 'PK' && stored.tax_id ? { ntn: stored.tax_id } : {}),
+    ...stored,
+    business_name: name,
+    currency,
+    functional_currency: currency,
+    timezone,
+  };
+  for (const [other, main] of Object.entries(SAME_SETTING)) {
+    if (settings[main] !== undefined) settings[other] = settings[main];
+  }
+  return settings;
+}
+
+/** Reads what a screen wants changed: known names with fitting values, or a refusal that says what to mend. */
+export function readChanges(body: unknown): Settings {
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) throw new Misfit('must be a record');
+  const changes: Record<string, string> = {};
+  for (const [given, value] of Object.entries(body)) {
+    if (IGNORED.includes(given) || value === undefined) continue;
+    const name = (Object.hasOwn(SAME_SETTING, given) && SAME_SETTING[given]) || given;
+    if (name !== given && Object.hasOwn(body, name)) continue;
+    changes[name] = SETTLED.includes(name) ? String(value) : readSetting(name, value);
+  }
+  return changes;
+}
+
+function readSetting(name: string, value: unknown): string {
+  const reader = Object.hasOwn(SETTING_FIELDS, name) ? SETTING_FIELDS[name] : undefined;
+  if (!reader) refuse(422, 'SETTING_UNKNOWN', `There is no setting named "${name}".`, { field: name });
+  try {
+    return reader(value);
+  } catch (error) {
+    if (!(error instanceof Misfit)) throw error;
+    refuse(422, 'INVALID_FIELD', `The ${labelOf(name)} ${error.message}.`, { field: name });
+  }
+}
+
+/** Saves what differs and gives the whole record. */
+export function saveSettings(call: Call, changes: Settings): Settings {
+  const { book, role, tenant } = call;
+  const present = readSettings(tenant);
+  const changed = Object.entries(changes).filter(([name, value]) => {
+    if (!SETTLED.includes(name)) return value !== present[name];
+    const settled = name === 'timezone' ? tenant.timezone : tenant.currency;
+    if (value !== settled) refuse(422, 'SETTING_FIXED', `The ${labelOf(name)} of this business can't be changed here.`);
+    return false;
+  });
+
+  if (!changed.every(([name]) => mayChange(role, name))) {
+    refuse(403, 'FORBIDDEN', 'Only the owner or an administrator can change the settings of the business.');
+  }
+  for (const [name, value] of changed) keep(book, name, value);
+  if (changed.length > 0) {
+    const before = Object.fromEntries(changed.map(([name]) => [name, toldOf(name, present[name])]));
+    const after = Object.fromEntries(changed.map(([name, value]) => [name, toldOf(name, value)]));
+    recordChange(call, { entity: 'setting', id: tenant.id, action: 'update', before, after });
+  }
+  return readSettings({ ...tenant, name: changes.business_name ?? tenant.name });
+}
+
+function keep(book: SqliteLike, name: string, value: string): void {
+  if (name === 'business_name') {
+    saveProfile(book, { name: value });
+    return;
+  }
+  const sql = 'INSERT INTO server_settings VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value';
+  book.run(sql, [name, value]);
+}
+
+const toldOf = (name: string, value: string | undefined) => (UNTOLD.includes(name) ? HIDDEN : (value ?? null));
+
+/** Whoever leads the business sets what the director's view is measured against; the rest is the owner's. */
+function mayChange(role: string, name: string): boolean {
+  const held = permissionsOf(role);
+  return held.includes('settings.manage') || (name.startsWith('director_') && held.includes('correction.approve'));
+}
+
+const symbolOf = (currency: string) =>
+  new Intl.NumberFormat('en', { style: 'currency', currency, currencyDisplay: 'narrowSymbol' })
+    .formatToParts(0)
+    .find(({ type }) => type === 'currency')?.value ?? currency;
+
+export const settingsMigration: Migration = {
+  id: '2026-12-26 settings',
+  sql: 'CREATE TABLE server_settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID',
+};

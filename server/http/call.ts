@@ -1,0 +1,125 @@
+import type { FastifyRequest } from 'fastify';
+import { checkAccess } from '../business/access.ts';
+import type { Businesses } from '../store/businesses.ts';
+import type { People } from '../store/people.ts';
+import type { Session } from '../store/sessions.ts';
+import { businessDay } from './business-day.ts';
+import { readBody } from './read.ts';
+import { refuse } from './refusal.ts';
+import { type Call, type CallHeaders, type OpenCall, Reply, type Route } from './route.ts';
+import { acceptedAnswer, bindAnswer, oneAtATime, type Submission } from './submissions.ts';
+
+export interface Services {
+  readonly people: People;
+  readonly businesses: Businesses;
+  readonly now: () => number;
+  /** Origins of the phone application's pages. */
+  readonly phoneOrigins: readonly string[];
+}
+
+/** How long a proved password opens the doors that ask for one. */
+const PROOF_HOLDS_MS = 10 * 60_000;
+
+/** One call of a route, from the checks to the answer. */
+export async function perform(route: Route, request: FastifyRequest, services: Services): Promise<Reply> {
+  const open: OpenCall = {
+    now: new Date(services.now()),
+    headers: headersOf(request),
+    people: services.people,
+    businesses: services.businesses,
+    session: request.session,
+  };
+  const { session } = request;
+  const handle = route.handle as (call: object) => unknown;
+  if (route.who === 'anyone' || !session) {
+    return replyOf(await handle({ ...open, ...contentOf(route, request) }));
+  }
+
+  const tenant = services.businesses.openBusiness(session.tenantId);
+  const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
+  // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
+  const known = submission && acceptedAnswer(tenant.book, submission);
+  if (known) return new Reply(known.answer, { status: known.status });
+
+  let answer: Reply | undefined;
+  const write = <T>(work: () => T) =>
+    tenant.book.transaction(() => {
+      const value = work();
+      answer = replyOf(value);
+      const { status, body } = answer;
+      if (submission) bindAnswer(tenant.book, submission, { status, answer: String(body) }, open.now);
+      return value;
+    });
+  return oneAtATime(tenant.id, submission, async () => {
+    if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
+    if (route.stepUp) checkProof(session, open.now);
+    const call: Call = {
+      ...open,
+      ...contentOf(route, request),
+      session,
+      tenant,
+      role: session.role,
+      book: tenant.book,
+      today: businessDay(open.now, tenant.timezone),
+      write,
+    };
+    const holdsItself = route.method === 'GET' || route.ownWrites;
+    const value = holdsItself ? await handle(call) : write(() => handle(call));
+    return answer ?? replyOf(value);
+  });
+}
+
+function checkProof(session: Session, now: Date): void {
+  // A proof from the future was given while the clock ran ahead, and proves nothing for years.
+  if (Math.abs(now.getTime() - session.provedAt.getTime()) <= PROOF_HOLDS_MS) return;
+  refuse(403, 'STEP_UP_REQUIRED', 'Confirm your password to continue.');
+}
+
+/** What the handler sees of the request itself: only what the route reads. */
+const contentOf = ({ body, query }: Route, request: FastifyRequest) => ({
+  params: request.params,
+  query: query && readBody(query, textsOf(request.query as Record<string, string | string[]>)),
+  body: body && readBody(body, request.body),
+});
+
+/** An empty value of a query is none: forms write the names of all their fields. */
+const textsOf = (query: Record<string, string | string[]>) =>
+  Object.fromEntries(
+    Object.entries(query)
+      .map(([name, value]) => [name, Array.isArray(value) ? value[0] : value])
+      .filter(([, value]) => value !== ''),
+  );
+
+/** The path as the screens write it, built from the matched route, so that no spelling of an address changes a right. */
+const pathOf = ({ path }: Route, { params }: FastifyRequest) =>
+  path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent((params as Record<string, string>)[name] ?? ''));
+
+function submissionOf(route: Route, request: FastifyRequest, session: Session, key: string | undefined) {
+  if (key === undefined || route.method === 'GET') return undefined;
+  const path = request.url.replace(/^\/api/, '');
+  return { personId: session.personId, key, method: route.method, path, body: request.body } satisfies Submission;
+}
+
+/** JSON, unless the handler says that it is something else. */
+function replyOf(value: unknown): Reply {
+  const reply = value instanceof Reply ? value : new Reply(value);
+  if (reply.headers['content-type']) return reply;
+  return new Reply(JSON.stringify(reply.body ?? {}), reply);
+}
+
+function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
+  const text = (name: string) => {
+    const value = headers[name];
+    if (typeof value !== 'string' || value === '') return undefined;
+    if (value.length > 200) refuse(400, 'INVALID_HEADER', `The header ${name} is too long.`);
+    return value;
+  };
+  return {
+    requestId: text('x-request-id'),
+    idempotencyKey: text('idempotency-key'),
+    commandReviewId: text('x-command-review-id'),
+    confirmedDate: text('x-confirm-future-date'),
+    platform: text('x-client-platform'),
+    address: ip,
+  };
+}

@@ -1,0 +1,19 @@
+const NAME = 'zarlen_session';
+
+/** The longest that browsers keep a cookie; the server ends an unused session much earlier. */
+const KEPT_SECONDS = 400 * 86_400;
+
+/** No script reads it, no other site sends it, and it goes to the API alone. */
+const KIND = 'Path=/api; HttpOnly; SameSite=Strict';
+
+export const sessionCookie = (token: string): string => `${NAME}=${token}; Max-Age=${KEPT_SECONDS}; ${KIND}`;
+
+export const endedCookie = `${NAME}=; Max-Age=0; ${KIND}`;
+
+export function readCookie(header: string | undefined): string | undefined {
+  for (const pair of header?.split(';') ?? []) {
+    const [name, value] = pair.trim().split('=', 2);
+    if (name === NAME && value) return value;
+  }
+  return undefined;
+}

@@ -1,0 +1,29 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { Refusal } from './refusal.ts';
+
+/** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
+export function answerError(error: unknown, request: FastifyRequest, answer: FastifyReply): void {
+  const refusal = refusalOf(error);
+  if (refusal.status >= 500) console.error(`${request.method} ${request.url.split('?')[0]} failed:`, error);
+  const wait = refusal.details.retry_after;
+  if (wait !== undefined) answer.header('retry-after', String(wait));
+  answer.code(refusal.status).send({ ...refusal.details, error: refusal.message, code: refusal.code });
+}
+
+/** What the web framework and SQLite say by code, in our words. */
+const KNOWN: Readonly<Record<string, Refusal>> = {
+  FST_ERR_CTP_BODY_TOO_LARGE: new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.'),
+  FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
+  SQLITE_FULL: new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Nothing was saved."),
+};
+
+function refusalOf(error: unknown): Refusal {
+  if (error instanceof Refusal) return error;
+  const { code, statusCode } = error as { code?: string; statusCode?: number };
+  const known = code === undefined ? undefined : KNOWN[code];
+  if (known) return known;
+  if (statusCode !== undefined && statusCode >= 400 && statusCode < 500) {
+    return new Refusal(statusCode, 'UNREADABLE_REQUEST', 'The server could not read this request.');
+  }
+  return new Refusal(500, 'SERVER_ERROR', 'The server could not complete the request.');
+}

@@ -1,0 +1,17 @@
+import { refuse } from './refusal.ts';
+
+const SHORTEST = 15;
+
+/** Refuses a new passphrase that is easily guessed. Length is what counts; no kind of character is asked for. */
+export function checkPassphrase(passphrase: string, ...known: readonly string[]): void {
+  const plain = (text: string) => text.toLowerCase().replace(/\s/g, '');
+  if ([...passphrase].length < SHORTEST) {
+    refuse(422, 'WEAK_PASSWORD', `Choose a passphrase of at least ${SHORTEST} characters.`);
+  }
+  if (new Set(plain(passphrase)).size < 5) {
+    refuse(422, 'WEAK_PASSWORD', 'Choose a passphrase with more different characters.');
+  }
+  if (known.some((text) => plain(text) === plain(passphrase))) {
+    refuse(422, 'WEAK_PASSWORD', 'Choose a passphrase that is not your email address or the name of your business.');
+  }
+}

@@ -1,0 +1,30 @@
+import { Misfit, text } from './read.ts';
+import type { Reader } from './route.ts';
+
+const CURRENCIES = new Set(Intl.supportedValuesOf('currency'));
+const COUNTRIES = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' });
+
+/** A currency that is in use somewhere, by its three letters. */
+export const currency: Reader<string> = (value) => {
+  const code = text(3)(value).toUpperCase();
+  if (!CURRENCIES.has(code)) throw new Misfit('must be the code of a currency, like PKR');
+  return code;
+};
+
+/** A country by its two letters. */
+export const country: Reader<string> = (value) => {
+  const code = text(2)(value).toUpperCase();
+  if (!/^[A-Z]{2}$/.test(code) || code === 'ZZ' || !COUNTRIES.of(code)) {
+    throw new Misfit('must be the code of a country, like PK');
+  }
+  return code;
+};
+
+/** A time zone by its place. An offset is none: it doesn't know about summer time. */
+export const timeZone: Reader<string> = (value) => {
+  const name = text(64)(value);
+  try {
+    if (/^[A-Za-z]/.test(name)) return new Intl.DateTimeFormat('en', { timeZone: name }) && name;
+  } catch {}
+  throw new Misfit('must be a time zone, like Asia/Karachi');
+};

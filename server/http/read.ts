@@ -1,0 +1,112 @@
+import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
+import { isUuid } from '../../packages/shared/uuid.ts';
+import { refuse } from './refusal.ts';
+import type { Reader } from './route.ts';
+
+/**
+ * Readers for bodies and queries: `record({ name: text(120), phone: optional(text(40)) })`. Members beyond the named
+ * ones are dropped; one that is missing, of another type or out of range is refused by its name.
+ */
+export function record<Shape extends Record<string, Reader<unknown>>>(
+  shape: Shape,
+): Reader<{ [Name in keyof Shape]: ReturnType<Shape[Name]> }> {
+  const members = Object.entries(shape);
+  return (value) => {
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Misfit('must be a record');
+    const given = new Map<string, unknown>(Object.entries(value));
+    const read = members.map(([name, reader]) => [name, at(name, () => reader(given.get(name)))]);
+    return Object.fromEntries(read) as { [Name in keyof Shape]: ReturnType<Shape[Name]> };
+  };
+}
+
+/** A member that may be left out, or be null. */
+export const optional =
+  <T>(reader: Reader<T>): Reader<T | undefined> =>
+  (value) =>
+    value === undefined || value === null ? undefined : reader(value);
+
+export const list =
+  <T>(reader: Reader<T>, { min = 0, max }: { min?: number; max: number }): Reader<T[]> =>
+  (value) => {
+    if (!Array.isArray(value)) throw new Misfit('must be a list');
+    if (value.length < min || value.length > max) throw new Misfit(`must have ${min} to ${max} entries`);
+    return value.map((entry, index) => at(String(index + 1), () => reader(entry)));
+  };
+
+/** Text of at most so many characters. */
+export const text =
+  (max: number, { min = 0 } = {}): Reader<string> =>
+  (value) => {
+    if (typeof value !== 'string') throw new Misfit('must be text');
+    if (value.length > max) throw new Misfit(`must have at most ${max} characters`);
+    if (value.trim().length < min) throw new Misfit('must not be empty');
+    return value;
+  };
+
+export const whole =
+  ({ min = 0, max = Number.MAX_SAFE_INTEGER } = {}): Reader<number> =>
+  (value) => {
+    if (typeof value !== 'number' || !Number.isSafeInteger(value)) throw new Misfit('must be a whole number');
+    if (value < min || value > max) throw new Misfit(`must lie between ${min} and ${max}`);
+    return value;
+  };
+
+/** A whole number as a query carries it. */
+export const digits =
+  (range: { min?: number; max?: number } = {}): Reader<number> =>
+  (value) =>
+    whole(range)(/^\d{1,16}$/.test(String(value)) ? Number(value) : value);
+
+/** The id that a device gave to a document or record. */
+export const id: Reader<string> = (value) => {
+  if (!isUuid(value)) throw new Misfit('must be an id');
+  return value;
+};
+
+export const day: Reader<string> = (value) => {
+  if (!isCalendarDay(value)) throw new Misfit('must be a day, like 2026-03-31');
+  return value;
+};
+
+export const flag: Reader<boolean> = (value) => {
+  if (typeof value !== 'boolean') throw new Misfit('must be true or false');
+  return value;
+};
+
+export const oneOf =
+  <T extends string>(...choices: readonly T[]): Reader<T> =>
+  (value) => {
+    const choice = choices.find((known) => known === value);
+    if (choice === undefined) throw new Misfit(`must be one of: ${choices.join(', ')}`);
+    return choice;
+  };
+
+/** What a reader throws that meets a value it can't take; write own readers with it. */
+export class Misfit extends Error {
+  readonly path: readonly string[];
+
+  constructor(message: string, path: readonly string[] = []) {
+    super(message);
+    this.path = path;
+  }
+}
+
+/** Reads a whole body, or refuses the request. */
+export function readBody<T>(reader: Reader<T>, body: unknown): T {
+  try {
+    return reader(body);
+  } catch (error) {
+    if (!(error instanceof Misfit)) throw error;
+    const field = error.path.join('.');
+    if (!field) refuse(400, 'INVALID_BODY', `The content of this request ${error.message}.`);
+    refuse(422, 'INVALID_FIELD', `The value of "${field}" ${error.message}.`, { field });
+  }
+}
+
+function at<T>(name: string, read: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    throw error instanceof Misfit ? new Misfit(error.message, [name, ...error.path]) : error;
+  }
+}

@@ -1,0 +1,156 @@
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { Businesses, Tenant } from '../store/businesses.ts';
+import type { Migration } from '../store/migrations.ts';
+import type { People } from '../store/people.ts';
+import type { Session } from '../store/sessions.ts';
+
+/**
+ * How a family of routes is written. A file in `server/routes/` is a family; being there registers it, under `/api`:
+ *
+ * ```ts
+ * export const migrations = [{ id: '2026-12-26 customers', sql: 'CREATE TABLE …' }];
+ *
+ * export default defineRoutes(
+ *   get('/customers', { query: record({ limit: optional(digits({ max: 500 })) }) }, ({ book, query }) => …),
+ *   post('/customers', { body: record({ name: text(120) }) }, ({ book, body, now }) => …),
+ *   post('/tenant/reset', { stepUp: true, body: … }, (call) => …),
+ * );
+ * ```
+ *
+ * What the handler returns is the answer. `refuse(status, code, sentence)` declines. A write runs in one transaction of
+ * the business's book: a refusal leaves nothing behind, and a repeat under the same `Idempotency-Key` gets the first
+ * answer again.
+ */
+export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
+
+/** Turns outside data into a value of the type it promises, or refuses it. */
+export type Reader<T> = (value: unknown) => T;
+
+export interface RouteOptions {
+  /**
+   * Who may call. Without it: whoever has the rights that the shared table of `business-capabilities` asks for this
+   * method, path and body. `session`: everybody who is signed in. `anyone`: no session needed.
+   */
+  who?: 'anyone' | 'session';
+  /** Reads the body; without it the handler sees none. */
+  body?: Reader<unknown>;
+  /** Reads what stands behind the question mark, as a record of texts; without it the handler sees none. */
+  query?: Reader<unknown>;
+  /** Wants the password to have been proved in the last minutes. */
+  stepUp?: true;
+  /**
+   * The handler is not run in a transaction of the book, because it waits for something (a hash, another server) or
+   * writes elsewhere. What it does write to the book it writes in one `call.write(() => …)`, whose value is the answer.
+   */
+  ownWrites?: true;
+  /** The largest body in bytes, where 8 MB are too few; strangers may send 64 KB. */
+  bodyLimit?: number;
+}
+
+/** What every handler is given. */
+export interface OpenCall {
+  /** The moment of the call; the same for everything it writes. */
+  readonly now: Date;
+  readonly headers: CallHeaders;
+  readonly people: People;
+  readonly businesses: Businesses;
+  /** Who is signed in, if anybody. */
+  readonly session: Session | undefined;
+}
+
+/** What the handler of a signed-in call is given. */
+export interface Call extends OpenCall {
+  readonly session: Session;
+  readonly tenant: Tenant;
+  readonly role: Session['role'];
+  /** The business's file. */
+  readonly book: SqliteLike;
+  /** The business day: the date of `now` in the business's time zone. */
+  readonly today: string;
+  /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */
+  write<T extends Finished>(work: () => T): T;
+}
+
+export interface CallHeaders {
+  readonly requestId: string | undefined;
+  readonly idempotencyKey: string | undefined;
+  readonly commandReviewId: string | undefined;
+  /** The far-future date that the person confirmed, YYYY-MM-DD. */
+  readonly confirmedDate: string | undefined;
+  /** The phone application's platform; absent in a browser. */
+  readonly platform: string | undefined;
+  /** Where the call came from, for limits on tries. */
+  readonly address: string;
+}
+
+/** An answer that is more than JSON with status 200. */
+export class Reply {
+  readonly body: unknown;
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+
+  /** The body becomes JSON, unless it is text, bytes or a stream and `content-type` among the headers says which. */
+  constructor(
+    body: unknown,
+    { status = 200, headers = {} }: { status?: number; headers?: Record<string, string> } = {},
+  ) {
+    this.body = body;
+    this.status = status;
+    this.headers = headers;
+  }
+}
+
+export interface Route extends RouteOptions {
+  readonly method: Method;
+  readonly path: string;
+  readonly handle: (call: never) => unknown;
+}
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+/** A family as its file exports it. */
+export interface Family {
+  readonly default: readonly Route[];
+  /** What the family needs in every business's file. */
+  readonly migrations?: readonly Migration[];
+}
+
+export const get = verb('GET');
+export const post = verb('POST');
+export const put = verb('PUT');
+export const patch = verb('PATCH');
+export const del = verb('DELETE');
+
+interface Verb {
+  <Path extends string>(path: Path, handle: Handler<Path, object>): Route;
+  <Path extends string, Options extends RouteOptions>(
+    path: Path,
+    options: Options,
+    handle: Handler<Path, Options>,
+  ): Route;
+}
+
+type Handler<Path extends string, Options> = (
+  call: (Options extends { who: 'anyone' } ? OpenCall : Call) & {
+    readonly params: Params<Path>;
+    readonly body: Options extends { body: Reader<infer Body> } ? Body : undefined;
+    readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;
+  },
+) => Options extends { ownWrites: true } ? unknown : Finished;
+
+/** Anything but a promise: what runs in a transaction has finished when it returns. */
+// biome-ignore lint/suspicious/noConfusingVoidType: a handler may return nothing
+type Finished = string | number | boolean | null | undefined | void | (object & { then?: never });
+
+type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
+  ? { readonly [K in Name]: string } & Params<`/${Rest}`>
+  : Path extends `${string}:${infer Name}`
+    ? { readonly [K in Name]: string }
+    : object;
+
+function verb(method: Method): Verb {
+  return (path: string, ...rest: [Route['handle']] | [RouteOptions, Route['handle']]): Route => {
+    const [options, handle] = rest.length === 1 ? [{}, rest[0]] : rest;
+    return { ...options, method, path, handle };
+  };
+}

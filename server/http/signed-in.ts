@@ -1,0 +1,45 @@
+import type { Person } from '../store/people.ts';
+import type { Session } from '../store/sessions.ts';
+import { sessionCookie } from './cookie.ts';
+import { refuse } from './refusal.ts';
+import { type OpenCall, Reply } from './route.ts';
+
+/**
+ * Signs a person in to the business that was open last, and answers with the session. Somebody who is signed in here
+ * already and proves it again keeps session and business: other requests of the page are under way with them.
+ */
+export function signIn(
+  call: OpenCall,
+  person: Person,
+  { step, ...more }: { step?: number | undefined; [member: string]: unknown } = {},
+): Reply {
+  const { people, now, headers } = call;
+  // Asked again: it may have ended while the password was being checked.
+  const present = call.session && people.sessions.find(call.session.token, now);
+  const sameCarrier = present?.carrier === (headers.platform === undefined ? 'cookie' : 'bearer');
+  if (present?.personId === person.id && sameCarrier) {
+    people.sessions.proved(present, now, step);
+    return sessionAnswer(call, present, more);
+  }
+
+  const [last] = people.memberships(person.id);
+  // Not a 403: the page takes that for a wrong password.
+  if (!last) refuse(409, 'NO_BUSINESS', 'You no longer belong to a business on this server.');
+  const session = people.transaction(() => {
+    // The browser's old cookie is replaced, so nobody could use that session again.
+    if (present) people.sessions.end(present);
+    people.entered(person.id, last.tenantId, now);
+    const { platform } = headers;
+    return people.sessions.start({ personId: person.id, tenantId: last.tenantId, platform, provedStep: step }, now);
+  });
+  return sessionAnswer(call, session, more);
+}
+
+/** Who is signed in where. A browser gets its token as a cookie; only the phone application reads it. */
+export function sessionAnswer({ businesses }: OpenCall, session: Session, more: Record<string, unknown> = {}): Reply {
+  const { personId, tenantId, role, token, carrier } = session;
+  const user = { id: personId, tenant_id: tenantId, shop_name: businesses.openBusiness(tenantId).name, role };
+  return carrier === 'bearer'
+    ? new Reply({ user, token, ...more })
+    : new Reply({ user, ...more }, { headers: { 'set-cookie': sessionCookie(token) } });
+}

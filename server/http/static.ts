@@ -1,0 +1,185 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { extname, join, relative, sep } from 'node:path';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
+import type { FastifyInstance } from 'fastify';
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.webmanifest': 'application/manifest+json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.md': 'text/plain; charset=utf-8',
+  '.xml': 'application/xml; charset=utf-8',
+  '.svg': 'image/svg+xml; charset=utf-8',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.apk': 'application/vnd.android.package-archive',
+};
+
+const SHRINKS = /^text|json|xml|wasm|ttf/;
+
+/** The root page leads into the application. It is a page and no redirection, so that devices can keep it like others. */
+const ROOT_PAGE = signpost('Zarlen', '<meta http-equiv="refresh" content="0; url=/app.html">');
+
+const MISSING_PAGE = signpost('There is no such page — Zarlen', '', '<h1>There is no such page</h1>');
+
+interface Release {
+  readonly name: string;
+  /** Changes when a build has ended. */
+  readonly builtAt: number;
+  readonly files: ReadonlyMap<string, SiteFile>;
+}
+
+interface SiteFile {
+  readonly type: string;
+  /** What a page loads, as a header. */
+  readonly link?: string;
+  readonly plain: Content;
+  /** Made when first asked for. */
+  gzip?: Promise<Content>;
+}
+
+interface Content {
+  readonly bytes: Buffer;
+  /** Names exactly these bytes, so a device can ask whether its copy is still good. */
+  readonly tag: string;
+}
+
+/**
+ * Serves the built pages and names their release on every answer. A release is read whole: a build that runs meanwhile
+ * mixes nothing, and what lies outside the web root has no address.
+ */
+export function registerStatic(app: FastifyInstance, webRoot: string): void {
+  let current = readRelease(webRoot);
+  let previous = current;
+
+  app.get<{ Params: { '*': string }; Querystring: { v?: string } }>(
+    '/*',
+    async ({ params, query, headers }, answer) => {
+      const newer = newest(current, webRoot);
+      if (newer.name !== current.name) previous = current;
+      current = newer;
+      const path = `/${params['*']}`;
+      const release = releaseFor(path, query.v, current, previous);
+      answer.headers({ 'x-zarlen-asset-version': release.name, 'x-content-type-options': 'nosniff' });
+      const file = release.files.get(path);
+      if (!file) {
+        answer.code(404).headers({ 'cache-control': 'no-cache', 'content-type': TYPES['.html'] });
+        return answer.send(MISSING_PAGE);
+      }
+
+      const { bytes, tag, encoding } = await contentFor(file, headers['accept-encoding']);
+      const fixed = isChunk(path) || (query.v === release.name && !isPage(file));
+      answer.headers({
+        etag: tag,
+        // A stamped address means one content for ever; a page has the same address in every release.
+        'cache-control': fixed ? 'public, max-age=31536000, immutable' : 'no-cache',
+        ...(SHRINKS.test(file.type) && { vary: 'Accept-Encoding' }),
+        // The rest of the policy stands in the pages; this rule works in a header only.
+        ...(isPage(file) && { 'content-security-policy': "frame-ancestors 'self'" }),
+        ...(file.link && { link: file.link }),
+      });
+      if (holds(headers['if-none-match'], tag)) return answer.code(304).send();
+      if (encoding) answer.header('content-encoding', encoding);
+      return answer.header('content-type', file.type).send(bytes);
+    },
+  );
+}
+
+/** A page that was loaded before an update goes on with the files of its own release. */
+function releaseFor(path: string, stamp: string | undefined, current: Release, previous: Release): Release {
+  const older = previous.files.get(path);
+  const asked = stamp === previous.name || (isChunk(path) && !current.files.has(path));
+  return older && asked && !isPage(older) ? previous : current;
+}
+
+const isPage = ({ type }: SiteFile) => type === TYPES['.html'];
+
+/** These have a digest of their content in their name. */
+const isChunk = (path: string) => path.startsWith('/chunks/');
+
+function newest(known: Release, webRoot: string): Release {
+  try {
+    return builtAt(webRoot) === known.builtAt ? known : readRelease(webRoot);
+  } catch {
+    // A build is being written; the next request looks again.
+    return known;
+  }
+}
+
+function readRelease(webRoot: string): Release {
+  const built = builtAt(webRoot);
+  const { release } = JSON.parse(readFileSync(releaseFile(webRoot), 'utf8'));
+  const files = new Map([['/', siteFile('.html', Buffer.from(ROOT_PAGE))]]);
+  for (const entry of readdirSync(webRoot, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(entry.parentPath, entry.name);
+    files.set(`/${relative(webRoot, path).replaceAll(sep, '/')}`, siteFile(extname(path), readFileSync(path)));
+  }
+  return { name: String(release), builtAt: built, files };
+}
+
+/** The build writes it last. */
+const releaseFile = (webRoot: string) => join(webRoot, '..', 'release.json');
+
+const builtAt = (webRoot: string) => statSync(releaseFile(webRoot)).mtimeMs;
+
+const siteFile = (ending: string, bytes: Buffer): SiteFile => ({
+  type: TYPES[ending] ?? 'application/octet-stream',
+  ...(ending === '.html' && { link: preloads(bytes.toString()) }),
+  plain: contentOf(bytes),
+});
+
+/**
+ * Lets the browser ask for all scripts and styles of a page at once. The policy inside our pages keeps it from looking
+ * ahead by itself, and on a slow line it would wait for them one after another.
+ */
+function preloads(page: string) {
+  const tags = page.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="(\/[^"]+\.(js|css)\?[^"]*)"[^>]*>/g);
+  return Array.from(tags, ([tag, address, ending]) => {
+    if (tag.includes('type="module"')) return `<${address}>; rel=modulepreload`;
+    return `<${address}>; rel=preload; as=${ending === 'css' ? 'style' : 'script'}`;
+  }).join(', ');
+}
+
+const contentOf = (bytes: Buffer): Content => ({
+  bytes,
+  tag: `"${createHash('sha256').update(bytes).digest('base64url')}"`,
+});
+
+async function contentFor(file: SiteFile, accepted: string | string[] = ''): Promise<Content & { encoding?: 'gzip' }> {
+  const takesGzip = /\bgzip\b(?!\s*;\s*q=0(?:\.0*)?\s*(?:,|$))/.test(String(accepted));
+  if (!takesGzip || !SHRINKS.test(file.type)) return file.plain;
+  file.gzip ??= promisify(gzip)(file.plain.bytes).then(contentOf);
+  return { ...(await file.gzip), encoding: 'gzip' };
+}
+
+const holds = (condition: string | undefined, tag: string) =>
+  condition === '*' || !!condition?.split(',').some((known) => known.trim().replace(/^W\//, '') === tag);
+
+/** A page that shows the way to the application. */
+function signpost(title: string, head: string, text = '') {
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta name="color-scheme" content="light dark">
+${head}
+<title>${title}</title>
+</head>
+<body>${text}<a href="/app.html">Open Zarlen</a></body>
+</html>
+`;
+}

@@ -1,0 +1,87 @@
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { digestOf } from '../store/secrets.ts';
+import { refuse } from './refusal.ts';
+
+/** A write as it is known by its `Idempotency-Key`. */
+export interface Submission {
+  readonly personId: string;
+  readonly key: string;
+  readonly method: string;
+  /** As the screens write it: without `/api`. */
+  readonly path: string;
+  readonly body: unknown;
+}
+
+export interface AcceptedAnswer {
+  readonly status: number;
+  /** JSON text. */
+  readonly answer: string;
+}
+
+/**
+ * The answer of a write that was accepted under this key. A key is bound to an accepted write and to nothing else: a
+ * refused one may come again under its key with a corrected body. Another body than the accepted one is refused.
+ */
+export function acceptedAnswer(book: SqliteLike, submission: Submission): AcceptedAnswer | undefined {
+  const { personId, key, method, path, body } = submission;
+  const row = book.get('SELECT * FROM server_submissions WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
+    personId,
+    key,
+    method,
+    path,
+  ]);
+  if (!row) return undefined;
+  if (row.body_digest !== bodyDigest(body)) {
+    refuse(
+      409,
+      'IDEMPOTENCY_CONFLICT',
+      'This request was accepted before with other content. Nothing was posted again.',
+    );
+  }
+  return { status: Number(row.status), answer: String(row.answer) };
+}
+
+/** Binds the key; call it in the transaction of the write. */
+export function bindAnswer(book: SqliteLike, submission: Submission, accepted: AcceptedAnswer, now: Date): void {
+  const { personId, key, method, path, body } = submission;
+  book.run('INSERT INTO server_submissions VALUES (?, ?, ?, ?, ?, ?, ?, ?)', [
+    personId,
+    key,
+    method,
+    path,
+    bodyDigest(body),
+    accepted.status,
+    accepted.answer,
+    now.toISOString(),
+  ]);
+}
+
+const inWork = new Set<string>();
+
+/** Refuses a repeat that comes while the first is still being worked on. */
+export async function oneAtATime<T>(
+  tenantId: string,
+  submission: Submission | undefined,
+  work: () => Promise<T>,
+): Promise<T> {
+  if (!submission) return work();
+  const { personId, key, method, path } = submission;
+  const mark = JSON.stringify([tenantId, personId, key, method, path]);
+  if (inWork.has(mark)) {
+    refuse(409, 'IDEMPOTENCY_IN_FLIGHT', 'This request is still being worked on. Wait for its answer.');
+  }
+  inWork.add(mark);
+  try {
+    return await work();
+  } finally {
+    inWork.delete(mark);
+  }
+}
+
+/** The same for the same content, in whatever order its members come. */
+const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(body, sorted) ?? '');
+
+const sorted = (_name: string, value: unknown): unknown =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+    : value;

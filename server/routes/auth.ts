@@ -1,0 +1,141 @@
+import { randomUUID } from 'node:crypto';
+import { enabledModules } from '../business/modules.ts';
+import { endedCookie } from '../http/cookie.ts';
+import { checkPassphrase } from '../http/passphrase.ts';
+import { Misfit, oneOf, optional, record, text } from '../http/read.ts';
+import { country, currency, timeZone } from '../http/read-place.ts';
+import { refuse } from '../http/refusal.ts';
+import { defineRoutes, get, post, Reply } from '../http/route.ts';
+import { sessionAnswer, signIn } from '../http/signed-in.ts';
+import { normalEmail } from '../store/people.ts';
+
+/** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
+
+const email = (value: unknown) => {
+  const address = text(254)(value).trim();
+  if (!/^[^\s@]+@[^\s@]+$/.test(address)) throw new Misfit('must be an email address');
+  return address;
+};
+const password = text(1000);
+const code = text(100);
+/** An empty choice of a form is none. */
+const blank = <T>(reader: (value: unknown) => T) => optional((value) => (value === '' ? undefined : reader(value)));
+
+const newBusiness = record({
+  email,
+  password,
+  shop_name: text(200, { min: 1 }),
+  country_code: blank(country),
+  subdivision: blank(text(100)),
+  registration_status: blank(oneOf('unconfigured', 'not_registered', 'registered')),
+  currency: blank(currency),
+  timezone: blank(timeZone),
+});
+
+export default defineRoutes(
+  post(
+    '/auth/login',
+    { who: 'anyone', body: record({ email: text(254), password }), ownWrites: true },
+    async (call) => {
+      const { people, body, headers, now } = call;
+      const right = people.tries.begin('login', normalEmail(body.email), headers.address, now);
+      const person = await people.prove({ email: body.email }, body.password);
+      if (!person) refuse(401, 'LOGIN_REFUSED', 'That email and password were not accepted.');
+      right();
+      if (!people.secondStep.enabledAt(person.id)) return signIn(call, person);
+      return { mfa_required: true, mfa_token: people.secondStep.ask(person.id, now) };
+    },
+  ),
+
+  post('/auth/mfa/verify', { who: 'anyone', body: record({ mfa_token: text(100), code }) }, (call) => {
+    const { people, body, headers, now } = call;
+    const id = people.secondStep.asked(body.mfa_token, now);
+    const person = id === undefined ? undefined : people.find({ id });
+    if (!person) refuse(409, 'MFA_EXPIRED', 'This sign-in took too long. Enter your password again.');
+    const right = people.tries.begin('code', person.id, headers.address, now);
+    const proof = people.secondStep.judge(person.id, body.code, now);
+    if (!proof) refuse(422, 'MFA_CODE_REJECTED', 'That code was not accepted. Enter the code that is showing now.');
+    right();
+    people.secondStep.answered(body.mfa_token);
+    return signIn(call, person, { step: proof.step, recovery_codes_remaining: proof.recoveryCodesLeft });
+  }),
+
+  post('/auth/signup', { who: 'anyone', body: newBusiness, ownWrites: true }, async (call) => {
+    const { people, businesses, body } = call;
+    checkPassphrase(body.password, body.email, body.shop_name);
+    const hash = await people.passwords.hash(body.password);
+    if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
+    const tenantId = randomUUID();
+    businesses.createBusiness(tenantId, {
+      name: body.shop_name.trim(),
+      currency: body.currency ?? 'PKR',
+      timezone: body.timezone ?? ((body.country_code ?? 'PK') === 'PK' ? 'Asia/Karachi' : 'UTC'),
+      countryCode: body.country_code ?? null,
+      subdivision: body.subdivision ?? null,
+      registrationStatus: body.registration_status ?? null,
+    });
+    return people.transaction(() => {
+      const person = people.add(body.email, hash);
+      people.join(person.id, tenantId, 'owner');
+      return signIn(call, person, { recovery_codes: people.secondStep.newRecoveryCodes(person.id) });
+    });
+  }),
+
+  post(
+    '/auth/recover',
+    { who: 'anyone', body: record({ email: text(254), code, new_password: password }), ownWrites: true },
+    async (call) => {
+      const { people, body, headers, now } = call;
+      checkPassphrase(body.new_password, body.email);
+      const right = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
+      const hash = await people.passwords.hash(body.new_password);
+      return people.transaction(() => {
+        const person = people.find(body);
+        const left = person && people.secondStep.spendRecoveryCode(person.id, body.code);
+        if (!person || left === undefined) {
+          refuse(401, 'RECOVERY_REFUSED', 'That email and recovery code were not accepted.');
+        }
+        right();
+        people.changePassword(person.id, hash);
+        // Whoever else knew the old password is out.
+        people.sessions.endAll(person.id);
+        return signIn(call, person, { recovery_codes_remaining: left });
+      });
+    },
+  ),
+
+  post('/auth/logout', { who: 'anyone' }, ({ people, session }) => {
+    if (session) people.sessions.end(session);
+    return new Reply({ ended: session !== undefined }, { headers: { 'set-cookie': endedCookie } });
+  }),
+
+  get('/auth/me', { who: 'session' }, ({ session, tenant }) => ({
+    id: session.personId,
+    tenant_id: tenant.id,
+    email: session.email,
+    shop_name: tenant.name,
+    role: session.role,
+    currency: tenant.currency,
+    timezone: tenant.timezone,
+    modules: enabledModules(tenant.book),
+  })),
+
+  get('/auth/shops', { who: 'session' }, ({ session, people, businesses }) => ({
+    shops: people.memberships(session.personId).map(({ tenantId }) => ({
+      tenant_id: tenantId,
+      shop_name: businesses.openBusiness(tenantId).name,
+      current: tenantId === session.tenantId,
+    })),
+  })),
+
+  post('/auth/switch-shop', { who: 'session', body: record({ tenant_id: text(36) }), ownWrites: true }, (call) => {
+    const { people, session, body, now } = call;
+    const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
+    if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
+    people.transaction(() => {
+      people.sessions.moveTo(session, member.tenantId);
+      people.entered(session.personId, member.tenantId, now);
+    });
+    return sessionAnswer(call, { ...session, ...member });
+  }),
+);

@@ -1,0 +1,30 @@
+import { auditMigration, recordChange } from '../business/audit.ts';
+import { readChanges, readSettings, saveSettings, settingsMigration } from '../business/settings.ts';
+import { businessDay } from '../http/business-day.ts';
+import { record } from '../http/read.ts';
+import { timeZone } from '../http/read-place.ts';
+import { defineRoutes, get, post, put } from '../http/route.ts';
+import { saveProfile } from '../store/businesses.ts';
+
+export const migrations = [settingsMigration, auditMigration];
+
+export default defineRoutes(
+  get('/settings', ({ tenant }) => readSettings(tenant)),
+  put('/settings', { body: readChanges }, (call) => saveSettings(call, call.body)),
+  post('/settings', { body: readChanges }, (call) => saveSettings(call, call.body)),
+
+  put('/settings/timezone', { body: record({ timezone: timeZone }) }, (call) => {
+    const { book, tenant, now, body } = call;
+    if (body.timezone !== tenant.timezone) {
+      saveProfile(book, { timezone: body.timezone });
+      recordChange(call, {
+        entity: 'setting',
+        id: tenant.id,
+        action: 'update',
+        before: { timezone: tenant.timezone },
+        after: { timezone: body.timezone },
+      });
+    }
+    return { timezone: body.timezone, today: businessDay(now, body.timezone) };
+  }),
+);

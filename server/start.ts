@@ -1,0 +1,77 @@
+import { readdir } from 'node:fs/promises';
+import fastify from 'fastify';
+import { answerError } from './http/errors.ts';
+import { registerRoutes } from './http/frame.ts';
+import { phoneAccess } from './http/origin.ts';
+import type { Family } from './http/route.ts';
+import { registerStatic } from './http/static.ts';
+import { createBusinesses } from './store/businesses.ts';
+import { openDataFolder, StartError } from './store/data-folder.ts';
+import type { PASSWORD_COST } from './store/passwords.ts';
+import { createPeople } from './store/people.ts';
+
+export interface ServerOptions {
+  /** Holds people, sessions and every business's book. One server at a time. */
+  dataDir: string;
+  /** The built pages; without it the server answers `/api` alone. */
+  webRoot?: string;
+  /** 0 takes a free one. */
+  port?: number;
+  host?: string;
+  now?: () => number;
+  /** Origins of the phone application's pages, which call from outside with a token of their own. */
+  phoneOrigins?: readonly string[];
+  /** Routes beside those in the folder, for tests. */
+  families?: readonly Family[];
+  /** Cheaper hashes, for tests. */
+  passwordCost?: typeof PASSWORD_COST;
+}
+
+export interface RunningServer {
+  url: string;
+  close(): Promise<void>;
+}
+
+/**
+ * Starts the book server. What a person can mend fails with a `StartError`: its message is one plain sentence, its code
+ * says which.
+ */
+export async function startServer(options: ServerOptions): Promise<RunningServer> {
+  const { dataDir, webRoot, port = 0, host = '127.0.0.1', now = Date.now, phoneOrigins = [], passwordCost } = options;
+  const families = [...(await readFamilies()), ...(options.families ?? [])];
+  const folder = openDataFolder(dataDir);
+  const businesses = createBusinesses(
+    folder.businesses,
+    families.flatMap(({ migrations = [] }) => migrations),
+  );
+  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError });
+  const close = async () => {
+    await app.close();
+    businesses.close();
+    folder.close();
+  };
+  try {
+    const people = createPeople(folder.people, folder.secrets, passwordCost);
+    const routes = families.flatMap((family) => family.default);
+    app.addHook('onRequest', async (request, answer) => {
+      answer.headers(phoneAccess(request.headers, phoneOrigins));
+    });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins });
+    app.get('/healthz', async () => ({ status: 'ok' }));
+    if (webRoot) registerStatic(app, webRoot);
+    return { url: await app.listen({ port, host }), close };
+  } catch (error) {
+    await close();
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (code === 'EADDRINUSE') throw new StartError('PORT_TAKEN', `Port ${port} is taken by another program.`, error);
+    if (!['EACCES', 'ERR_SOCKET_BAD_PORT'].includes(code)) throw error;
+    throw new StartError('PORT_UNUSABLE', `Port ${port} can't be used; choose one between 1024 and 65535.`, error);
+  }
+}
+
+/** Every file in `routes`, beside this one, is a family; the built server has the same folder. */
+export async function readFamilies(): Promise<Family[]> {
+  const folder = new URL('./routes/', import.meta.url);
+  const files = (await readdir(folder)).filter((name) => /(?<!\.d)\.[jt]s$/.test(name)).sort();
+  return Promise.all(files.map((name) => import(/* @vite-ignore */ new URL(name, folder).href) as Promise<Family>));
+}

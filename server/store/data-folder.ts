@@ -1,0 +1,66 @@
+import { accessSync, constants, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'libsql';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { openSqlite } from '../sqlite.ts';
+import { openSecrets, type Secrets } from './secrets.ts';
+
+export type StartErrorCode =
+  'PORT_TAKEN' | 'PORT_UNUSABLE' | 'DATA_FOLDER_UNWRITABLE' | 'DATA_FOLDER_IN_USE' | 'DATA_FOLDER_UNREADABLE';
+
+/** Why the server can't start, when a person can mend it: the message is the sentence to print. */
+export class StartError extends Error {
+  readonly code: StartErrorCode;
+
+  constructor(code: StartErrorCode, message: string, cause?: unknown) {
+    super(message, { cause });
+    this.name = 'StartError';
+    this.code = code;
+  }
+}
+
+export interface DataFolder {
+  /** The file of people and sessions. */
+  readonly people: SqliteLike;
+  /** The folder of the businesses' books. */
+  readonly businesses: string;
+  readonly secrets: Secrets;
+  close(): void;
+}
+
+/** Takes the data folder for this server alone, and makes it where there is none. */
+export function openDataFolder(path: string): DataFolder {
+  const businesses = join(path, 'businesses');
+  try {
+    mkdirSync(businesses, { recursive: true, mode: 0o700 });
+    for (const folder of [path, businesses]) accessSync(folder, constants.W_OK);
+  } catch (error) {
+    throw new StartError('DATA_FOLDER_UNWRITABLE', `The data folder ${path} can't be written to.`, error);
+  }
+  const release = lock(path);
+  try {
+    const secrets = openSecrets(join(path, 'server.key'));
+    const people = openSqlite(join(path, 'people.sqlite'));
+    const close = () => {
+      people.close();
+      release();
+    };
+    return { people, businesses, secrets, close };
+  } catch (error) {
+    release();
+    const reason = error instanceof Error ? error.message : error;
+    throw new StartError('DATA_FOLDER_UNREADABLE', `The data folder ${path} can't be read: ${reason}.`, error);
+  }
+}
+
+/** A lock that the system itself gives up when the server dies, however it dies. */
+function lock(path: string): () => void {
+  const file = new Database(join(path, 'server.lock'));
+  try {
+    file.exec('BEGIN EXCLUSIVE');
+  } catch (error) {
+    file.close();
+    throw new StartError('DATA_FOLDER_IN_USE', `Another book server is using the data folder ${path}.`, error);
+  }
+  return () => file.close();
+}

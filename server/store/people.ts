@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
+import { type Migration, migrate } from './migrations.ts';
+import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords.ts';
+import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
+import type { Secrets } from './secrets.ts';
+import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
+import { createTries, type Tries, triesMigration } from './tries.ts';
+
+export interface Person {
+  readonly id: string;
+  readonly email: string;
+  readonly passwordHash: string;
+}
+
+export type PersonKey = { id: string } | { email: string };
+
+export interface Membership {
+  readonly tenantId: string;
+  readonly role: string;
+}
+
+/** Everybody who has an account on this server, the businesses they belong to, and how they prove who they are. */
+export interface People {
+  readonly passwords: Passwords;
+  readonly sessions: Sessions;
+  readonly secondStep: SecondStep;
+  readonly tries: Tries;
+  /** Several changes that hold together or not at all. */
+  transaction<T>(work: () => T): T;
+  add(email: string, passwordHash: string): Person;
+  find(by: PersonKey): Person | undefined;
+  /** The person, if this is the password; nobody when it was changed while it was being checked. */
+  prove(by: PersonKey, password: string): Promise<Person | undefined>;
+  changePassword(personId: string, passwordHash: string): void;
+  /** The businesses of a person, the one last entered first. */
+  memberships(personId: string): Membership[];
+  /** Puts a person into a business, or changes the role there. */
+  join(personId: string, tenantId: string, role: string): void;
+  entered(personId: string, tenantId: string, now: Date): void;
+}
+
+export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: typeof PASSWORD_COST): People {
+  migrate(file, [peopleMigration, sessionsMigration, secondStepMigration, triesMigration]);
+  const passwords = createPasswords(passwordCost);
+  const find = (by: PersonKey) =>
+    personOf(
+      'id' in by
+        ? file.get('SELECT * FROM people WHERE id = ?', [by.id])
+        : file.get('SELECT * FROM people WHERE email = ?', [normalEmail(by.email)]),
+    );
+
+  return {
+    passwords,
+    find,
+    sessions: createSessions(file),
+    secondStep: createSecondStep(file, secrets),
+    tries: createTries(file),
+    transaction: (work) => file.transaction(work),
+    add(email, passwordHash) {
+      const person = { id: randomUUID(), email: normalEmail(email), passwordHash };
+      file.run('INSERT INTO people (id, email, password_hash) VALUES (?, ?, ?)', [
+        person.id,
+        person.email,
+        passwordHash,
+      ]);
+      return person;
+    },
+    async prove(by, password) {
+      const hash = find(by)?.passwordHash;
+      if (!(await passwords.matches(password, hash))) return undefined;
+      const person = find(by);
+      return person?.passwordHash === hash ? person : undefined;
+    },
+    changePassword: (personId, hash) => file.run('UPDATE people SET password_hash = ? WHERE id = ?', [hash, personId]),
+    memberships: (personId) =>
+      file
+        .all('SELECT * FROM memberships WHERE person_id = ? ORDER BY entered_at DESC, tenant_id', [personId])
+        .map((row) => ({ tenantId: String(row.tenant_id), role: String(row.role) })),
+    join: (personId, tenantId, role) =>
+      file.run(
+        `INSERT INTO memberships (person_id, tenant_id, role) VALUES (?, ?, ?)
+         ON CONFLICT DO UPDATE SET role = excluded.role`,
+        [personId, tenantId, role],
+      ),
+    entered: (personId, tenantId, now) =>
+      file.run('UPDATE memberships SET entered_at = ? WHERE person_id = ? AND tenant_id = ?', [
+        now.getTime(),
+        personId,
+        tenantId,
+      ]),
+  };
+}
+
+/** One person has one address, however it is typed. */
+export const normalEmail = (email: string): string => email.trim().normalize('NFC').toLowerCase();
+
+const personOf = (row: SqlRow | undefined): Person | undefined =>
+  row && { id: String(row.id), email: String(row.email), passwordHash: String(row.password_hash) };
+
+const peopleMigration: Migration = {
+  id: '2026-12-26 people',
+  sql: `
+    CREATE TABLE people (
+      id TEXT PRIMARY KEY,
+      email TEXT NOT NULL UNIQUE,
+      password_hash TEXT NOT NULL
+    ) WITHOUT ROWID;
+    CREATE TABLE memberships (
+      person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+      tenant_id TEXT NOT NULL,
+      role TEXT NOT NULL,
+      entered_at INTEGER NOT NULL DEFAULT 0,
+      PRIMARY KEY (person_id, tenant_id)
+    ) WITHOUT ROWID;
+    CREATE INDEX members_of_business ON memberships (tenant_id);`,
+};

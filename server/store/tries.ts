@@ -1,0 +1,71 @@
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Migration } from './migrations.ts';
+
+interface Limit {
+  readonly account: number;
+  readonly address: number;
+  /** Needs no password first: every address counts for itself, so that no stranger locks the owner out. */
+  readonly open?: true;
+}
+
+/** What can be guessed, with the wrong guesses that are allowed in a quarter of an hour. */
+const LIMITS = {
+  login: { account: 10, address: 60, open: true },
+  recovery: { account: 5, address: 20, open: true },
+  proof: { account: 10, address: 60 },
+  code: { account: 10, address: 60 },
+} satisfies Record<string, Limit>;
+
+const WINDOW_MS = 15 * 60_000;
+
+export type Guess = keyof typeof LIMITS;
+
+/** Counts wrong guesses, also over a restart. */
+export interface Tries {
+  /**
+   * Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too
+   * many. The returned function takes it back: call it when the guess was right.
+   */
+  begin(guess: Guess, account: string, address: string, now: Date): () => void;
+}
+
+export const triesMigration: Migration = {
+  id: '2026-12-26 tries',
+  sql: `CREATE TABLE tries (subject TEXT PRIMARY KEY, count INTEGER NOT NULL, ends_at INTEGER NOT NULL) WITHOUT ROWID`,
+};
+
+export function createTries(file: SqliteLike): Tries {
+  return {
+    begin(guess, account, address, now) {
+      const limit: Limit = LIMITS[guess];
+      const mine = `${guess} account ${account}${limit.open ? ` from ${address}` : ''}`;
+      const place = `${guess} address ${address}`;
+      const ends = now.getTime() + WINDOW_MS;
+      const count = (subject: string, allowed: number) => {
+        const row = file.get('SELECT count, ends_at FROM tries WHERE subject = ?', [subject]);
+        if (row && Number(row.count) >= allowed) refuseFor(Number(row.ends_at) - now.getTime());
+        file.run('INSERT INTO tries VALUES (?, 1, ?) ON CONFLICT DO UPDATE SET count = count + 1', [subject, ends]);
+      };
+      file.transaction(() => {
+        // An end beyond the window was written while the clock ran ahead.
+        file.run('DELETE FROM tries WHERE ends_at <= ? OR ends_at > ?', [now.getTime(), ends]);
+        count(mine, limit.account);
+        count(place, limit.address);
+      });
+      return () =>
+        file.transaction(() => {
+          file.run('DELETE FROM tries WHERE subject = ?', [mine]);
+          file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
+        });
+    },
+  };
+}
+
+function refuseFor(milliseconds: number): never {
+  const minutes = Math.ceil(milliseconds / 60_000);
+  const wait = minutes === 1 ? 'a minute' : `${minutes} minutes`;
+  refuse(429, 'TOO_MANY_TRIES', `Too many attempts. Wait ${wait} and try again.`, {
+    retry_after: Math.ceil(milliseconds / 1000),
+  });
+}

@@ -1,0 +1,163 @@
+import { beforeEach, describe, expect, test as plain } from 'vitest';
+import { checkAccess, policyMigration, readPolicy, savePolicy } from '../../../server/business/access.ts';
+import { modulesMigration } from '../../../server/business/modules.ts';
+import { settingsMigration } from '../../../server/business/settings.ts';
+import { openSqlite } from '../../../server/sqlite.ts';
+import type { Tenant } from '../../../server/store/businesses.ts';
+import { migrate } from '../../../server/store/migrations.ts';
+import { test } from '../harness.ts';
+import { actAs } from './act-as.ts';
+
+describe('what a role may ask of the server', () => {
+  let shop: Tenant;
+  beforeEach(() => {
+    const book = openSqlite(':memory:');
+    migrate(book, [settingsMigration, modulesMigration, policyMigration]);
+    const place = { countryCode: 'PK', subdivision: null, registrationStatus: null };
+    shop = { id: 'shop', book, name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', ...place };
+  });
+
+  const outcome = (role: string, method: string, path: string, body?: object) => {
+    try {
+      checkAccess(shop, role, method, path, body);
+      return 'allowed';
+    } catch (error) {
+      return (error as { code: string }).code;
+    }
+  };
+
+  const everybody = ['owner', 'admin', 'manager', 'accountant', 'cashier', 'clerk', 'employee', 'viewer'];
+  const sellers = ['owner', 'admin', 'manager', 'accountant', 'cashier', 'clerk'];
+  const bookkeepers = ['owner', 'admin', 'manager', 'accountant'];
+
+  plain.each<[method: string, path: string, body: object | undefined, allowed: string[]]>([
+    // What a device reads before it works offline: a refusal here would end that.
+    ['GET', '/settings', undefined, everybody],
+    ['GET', '/tax/rates', undefined, everybody],
+    ['GET', '/products', undefined, everybody],
+    ['GET', '/locations', undefined, everybody],
+    ['GET', '/customers', undefined, everybody],
+    ['GET', '/accounts', undefined, [...bookkeepers, 'viewer']],
+    // The dashboard names the bank accounts; their registers are for whoever handles money.
+    ['GET', '/bank-accounts', undefined, [...sellers, 'viewer']],
+    ['GET', '/bank-accounts/5/register', undefined, sellers],
+    // A return is taken from either party list; what is behind a supplier is bookkeeping.
+    ['GET', '/suppliers', undefined, sellers],
+    ['GET', '/suppliers/5/history', undefined, bookkeepers],
+    ['GET', '/bills', undefined, bookkeepers],
+    [
+      'POST',
+      '/pos/checkout',
+      { amount_received: '10', discount: '1' },
+      sellers.filter((role) => role !== 'accountant'),
+    ],
+    ['POST', '/sales', { amount_received: '10' }, sellers],
+    ['POST', '/returns', {}, sellers],
+    ['POST', '/sales/5/reverse', {}, sellers],
+    ['POST', '/payments', { direction: 'receipt' }, sellers],
+    ['POST', '/payments', {}, bookkeepers],
+    ['POST', '/expenses', {}, bookkeepers],
+    ['POST', '/journal', {}, bookkeepers],
+    ['GET', '/ledger/pl', undefined, [...bookkeepers, 'viewer']],
+    ['PUT', '/products/5', {}, ['owner', 'admin', 'manager']],
+    ['POST', '/cashier-sessions', {}, sellers],
+    ['POST', '/cashbook/move', {}, bookkeepers],
+    ['POST', '/tax/rates', {}, ['owner', 'admin']],
+    ['GET', '/compliance/forms', undefined, ['owner', 'admin']],
+    ['PUT', '/settings/costing-method', {}, ['owner', 'admin']],
+    ['GET', '/roles', undefined, everybody],
+    ['GET', '/users', undefined, ['owner', 'admin']],
+    ['POST', '/fiscal-periods/5/close', {}, ['owner', 'admin']],
+    ['POST', '/users', {}, ['owner', 'admin']],
+    ['POST', '/backup/restore', {}, ['owner', 'admin', 'accountant']],
+    ['POST', '/tenant/reset', {}, ['owner']],
+    ['GET', '/something-new', undefined, ['owner']],
+  ])('%s %s %j', (method, path, body, allowed) => {
+    const roles = [...everybody, 'guest', 'constructor'];
+    expect(roles.filter((role) => outcome(role, method, path, body) === 'allowed')).toEqual(allowed);
+  });
+
+  plain('employees log time on a project and manage none; the till sells from the menu and changes none', () => {
+    shop.book.run("INSERT INTO server_modules VALUES ('core'), ('projects'), ('restaurant')");
+    expect(outcome('employee', 'POST', '/projects/5/time')).toBe('allowed');
+    expect(outcome('employee', 'POST', '/projects/5/time/7/review')).toBe('FORBIDDEN');
+    expect(outcome('employee', 'POST', '/projects')).toBe('FORBIDDEN');
+    expect(outcome('cashier', 'POST', '/orders')).toBe('allowed');
+    expect(outcome('cashier', 'POST', '/menu')).toBe('FORBIDDEN');
+  });
+
+  plain('a module that is off shuts its requests without taking a right away', () => {
+    shop.book.run("INSERT INTO server_modules VALUES ('core'), ('services')");
+    for (const [method, path] of [
+      ['GET', '/payroll/settings'],
+      ['GET', '/calendar'],
+      ['POST', '/purchases'],
+      ['POST', '/products'],
+    ] as const) {
+      expect([path, outcome('owner', method, path)]).toEqual([path, 'MODULE_NOT_ENABLED']);
+    }
+    for (const path of ['/products', '/locations', '/bills', '/jobs', '/services']) {
+      expect([path, outcome('owner', 'GET', path)]).toEqual([path, 'allowed']);
+    }
+    expect(outcome('owner', 'POST', '/suppliers/5/refund')).toBe('allowed');
+    // The budgets' screen knows its reason by these words.
+    expect(() => checkAccess(shop, 'owner', 'GET', '/budgets', undefined)).toThrow(
+      'The Advanced Accounting module is not enabled for this business.',
+    );
+  });
+
+  plain('a policy narrows roles and never widens one', () => {
+    savePolicy(
+      shop,
+      readPolicy({
+        revision: 0,
+        disabled: ['sales.invoices', 'gone.feature'],
+        role_denied: { owner: ['sales.quotations.view'], cashier: [], clerk: ['sales.quotations.view', 'gone.view'] },
+      }),
+    );
+    expect(outcome('cashier', 'POST', '/journal')).toBe('FORBIDDEN');
+    expect(outcome('clerk', 'POST', '/quotations')).toBe('FORBIDDEN');
+    expect(outcome('owner', 'POST', '/quotations')).toBe('allowed');
+    expect(outcome('owner', 'POST', '/pos/checkout'), 'the till rests on invoices').toBe('MODULE_NOT_ENABLED');
+  });
+});
+
+test('the page reads its access and an administrator narrows a role', async ({ server }) => {
+  const owner = await server.signUp();
+  const access = await owner.get('/capabilities/access');
+  expect(access).toEqual({
+    allowed: expect.arrayContaining([
+      ...['sales.invoices.create', 'sales.pos.post', 'reports.lowstock.view', 'tools.search.view'],
+      'tools.regulated-stock-access.view',
+    ]),
+    policy: { version: 1, revision: 0, disabled: [], role_denied: {} },
+    permissions: expect.arrayContaining(['invoice.view', 'pos.use']),
+  });
+  expect(access.allowed, 'payroll is switched on from its own page').toContain('payroll.employees.view');
+
+  const { catalogue, policy, role_compatibility, modules } = await owner.get('/capabilities');
+  expect(catalogue).toHaveLength(65);
+  expect(catalogue[0]).toMatchObject({ id: 'catalog.products', module: 'inventory', mandatory: false, requires: [] });
+  expect(modules).toContain('pos');
+  expect(role_compatibility.cashier).toContain('sales.pos.create');
+  expect(role_compatibility.cashier).not.toContain('accounting.journals.create');
+
+  const narrowed = { ...policy, role_denied: { cashier: ['sales.discounts.create'] } };
+  expect(await owner.put('/capabilities', narrowed)).toEqual({ policy: { ...narrowed, revision: 1 } });
+  await expect(owner.put('/capabilities', narrowed)).rejects.toMatchObject({ code: 'POLICY_REVISION_CONFLICT' });
+  await expect(
+    owner.put('/capabilities', { ...narrowed, revision: 1, disabled: ['data.backup'] }),
+  ).rejects.toMatchObject({ status: 422, message: "Backups and recovery can't be turned off." });
+
+  actAs(server, 'cashier');
+  expect((await owner.get('/capabilities/access')).allowed).not.toContain('sales.discounts.create');
+  await owner.get('/capabilities/access?feature=sales.printing&action=print');
+  await expect(owner.get('/capabilities/access?feature=reports.pl&action=export')).rejects.toMatchObject({
+    status: 403,
+    code: 'FORBIDDEN',
+  });
+  await expect(owner.get('/capabilities/access?feature=sales.invoices&action=constructor')).rejects.toMatchObject({
+    status: 422,
+  });
+  await expect(owner.put('/capabilities', { ...narrowed, revision: 1 })).rejects.toMatchObject({ code: 'FORBIDDEN' });
+});

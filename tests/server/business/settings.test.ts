@@ -1,0 +1,118 @@
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import { openSqlite } from '../../../server/sqlite.ts';
+import { test } from '../harness.ts';
+import { actAs } from './act-as.ts';
+
+const PROFILE = {
+  full_name: 'Amna Riaz',
+  phone: '0300 1234567',
+  business_name: 'Bahar Traders',
+  legal_name: '',
+  tax_id: '1234567-8',
+  business_type: 'service',
+  base_currency: 'PKR',
+  gst_rate: 0,
+  fiscal_year_end: '30 June',
+  role: 'owner',
+  tax_percent: '0',
+  dark_mode: '0',
+};
+
+test('what sign-up sends is the first record, and gives no rights', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+  actAs(server, 'admin');
+  await owner.put('/settings', PROFILE);
+  await server.restart();
+
+  expect(await owner.get('/settings')).toMatchObject({
+    business_name: 'Bahar Traders',
+    owner_name: 'Amna Riaz',
+    ntn: '1234567-8',
+    gst_rate: '0',
+    functional_currency: 'PKR',
+    currency_symbol: 'Rs',
+    currency_format: 'symbol_first',
+    fiscal_year_end: '30 June',
+  });
+  expect(await owner.get('/auth/me')).toMatchObject({ role: 'admin', shop_name: 'Bahar Traders', currency: 'PKR' });
+});
+
+test('the two names of the tax rate stay one fact', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.put('/settings', PROFILE);
+  expect(await owner.post('/settings', { tax_percent: '18' })).toMatchObject({ tax_percent: '18', gst_rate: '18' });
+});
+
+test('a wrong value is refused by its name, and nothing of the form is kept', async ({ server }) => {
+  const owner = await server.signUp();
+  const cases: [name: string, value: unknown, code: string][] = [
+    ['business_name', ' ', 'INVALID_FIELD'],
+    ['business_email', 'amna at shop', 'INVALID_FIELD'],
+    ['payment_raast_id', '0300123456', 'INVALID_FIELD'],
+    ['payment_iban', 'PK37SCBL0000001123456702', 'INVALID_FIELD'],
+    ['logo', 'data:image/svg+xml;base64,PHN2Zz4=', 'INVALID_FIELD'],
+    ['tax_percent', '100.01', 'INVALID_FIELD'],
+    ['counter_max_discount_bps', '10001', 'INVALID_FIELD'],
+    ['director_large_entry', '0.00', 'INVALID_FIELD'],
+    ['invoice_prefix', 'INVOICE-1', 'INVALID_FIELD'],
+    ['dark_mode', true, 'INVALID_FIELD'],
+    ['functional_currency', 'USD', 'SETTING_FIXED'],
+    ['base_currency', 'USD', 'SETTING_FIXED'],
+    ['timezone', 'Europe/London', 'SETTING_FIXED'],
+    ['constructor', '1', 'SETTING_UNKNOWN'],
+    ['bussiness_name', 'Shop', 'SETTING_UNKNOWN'],
+  ];
+  for (const [name, value, code] of cases) {
+    const saving = owner.put('/settings', { website: 'kept.example', [name]: value });
+    await expect(saving, name).rejects.toMatchObject({ status: 422, code });
+  }
+  expect(await owner.get('/settings')).not.toHaveProperty('website');
+  expect(
+    await owner.put('/settings', {
+      payment_iban: 'PK36 SCBL 0000 0011 2345 6702',
+      payment_raast_id: '+92 300 1234567',
+    }),
+  ).toMatchObject({ payment_iban: 'PK36 SCBL 0000 0011 2345 6702', payment_raast_id: '+92 300 1234567' });
+});
+
+test('managers set the director targets and nothing else; cashiers read', async ({ server }) => {
+  const person = await server.signUp();
+  actAs(server, 'manager');
+  await person.put('/settings', { director_target_cash_days: '45' });
+  await expect(person.put('/settings', { director_amber_pct: '5', counter_allow_below_cost: 'true' })).rejects.toThrow(
+    'Only the owner or an administrator can change the settings of the business.',
+  );
+  await expect(person.put('/settings/timezone', { timezone: 'Asia/Dubai' })).rejects.toMatchObject({ status: 403 });
+  actAs(server, 'cashier');
+  expect(await person.get('/settings')).toMatchObject({
+    business_name: 'Corner shop',
+    director_target_cash_days: '45',
+  });
+  await expect(person.post('/settings', { dark_mode: '1' })).rejects.toMatchObject({ status: 403 });
+});
+
+test('another time zone moves the business day, and the trail says who did it', async ({ server }) => {
+  const owner = await server.signUp({ timezone: 'UTC' });
+  server.pass({ hours: 14 });
+  expect(await owner.put('/settings/timezone', { timezone: 'Asia/Karachi' })).toEqual({
+    timezone: 'Asia/Karachi',
+    today: '2026-03-11',
+  });
+  expect(await owner.get('/auth/me')).toMatchObject({ timezone: 'Asia/Karachi' });
+  await expect(owner.put('/settings/timezone', { timezone: 'Asia/Lahor' })).rejects.toMatchObject({ status: 422 });
+  await owner.put('/settings', { phone: '0300 1234567' });
+
+  const { tenant_id } = await owner.get('/auth/me');
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const trail = book.all('SELECT user_email, before_state, after_state FROM server_audit ORDER BY seq');
+  book.close();
+  expect(trail).toEqual([
+    {
+      user_email: owner.email,
+      before_state: '{"timezone":"UTC"}',
+      after_state: '{"timezone":"Asia/Karachi"}',
+    },
+    { user_email: owner.email, before_state: '{"phone":"hidden"}', after_state: '{"phone":"hidden"}' },
+  ]);
+});

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
+import { createPeople } from '../../server/store/people.ts';
+
+const plain = { seal: (text: string) => text, open: (text: string) => text };
+const people = createPeople(openSqlite(':memory:'), plain, { log2: 4, parallel: 1 });
+const now = new Date('2026-03-10T07:00:00Z');
+
+test("a stranger's guesses shut the owner out nowhere but at the stranger's own address", () => {
+  for (const guess of ['login', 'recovery'] as const) {
+    const tryFrom = (address: string) => people.tries.begin(guess, 'owner@shop.example', address, now);
+    expect(() => {
+      for (;;) tryFrom('203.0.113.7');
+    }).toThrow('Too many attempts. Wait 15 minutes and try again.');
+    expect(() => tryFrom('198.51.100.1')).not.toThrow();
+  }
+});
+
+test('a password that is changed while it is being checked opens nothing', async () => {
+  const [old, changed] = await Promise.all(['old', 'new'].map(people.passwords.hash));
+  const { id } = people.add('owner@shop.example', String(old));
+  const proof = people.prove({ id }, 'old');
+  people.changePassword(id, String(changed));
+  expect(await people.prove({ id }, 'new')).toMatchObject({ id });
+  expect(await proof).toBeUndefined();
+});
