@@ -1,0 +1,72 @@
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+test.for([
+  { theme: 'light', width: 1280, bar: '#F4F7F2' },
+  { theme: 'dark', width: 360, bar: '#080809' },
+] as const)(
+  'the page starts $theme at $width px before anything is painted',
+  async ({ theme, width, bar }, { shop }) => {
+    const page = await shop.open({ path: 'about:blank', theme, width });
+    await page.addInitScript(markFirstSights);
+    await page.goto('/app.html');
+    await page.waitForFunction(() => performance.getEntriesByName('first-paint').length > 0);
+
+    const sights = await page.evaluate(() => ({
+      overlayHeight: (performance.getEntriesByName('overlay')[0] as PerformanceMark).detail,
+      order: performance.getEntries().flatMap(({ name }) => (['theme', 'first-paint'].includes(name) ? name : [])),
+    }));
+    expect(await page.locator('html').getAttribute('data-theme')).toBe(theme);
+    expect(await page.locator('meta[name=theme-color]').getAttribute('content')).toBe(bar);
+    expect(sights.order).toEqual(['theme', 'first-paint']);
+    expect(sights.overlayHeight).toBe(page.viewportSize()?.height);
+  },
+);
+
+/** Runs in the page before its first script. */
+function markFirstSights() {
+  new MutationObserver((_, observer) => {
+    if (document.documentElement.dataset.theme && !performance.getEntriesByName('theme').length)
+      performance.mark('theme');
+    const overlay = document.getElementById('bootShell');
+    if (!overlay) return;
+    performance.mark('overlay', { detail: overlay.getBoundingClientRect().height });
+    observer.disconnect();
+  }).observe(document, { attributes: true, childList: true, subtree: true });
+}
+
+test('all code of a page is of one release', async ({ shop }) => {
+  const page = await shop.open();
+  const release = (await page.request.head('/app.html')).headers()['x-zarlen-asset-version'];
+  const addresses = await page
+    .locator('script[src], link[rel=stylesheet]')
+    .evaluateAll((elements) => elements.map((element) => element.getAttribute('src') ?? element.getAttribute('href')));
+  expect(addresses.length).toBeGreaterThan(10);
+  expect(addresses.filter((address) => !address?.endsWith(`?v=${release}`))).toEqual([]);
+});
+
+test('a person has several devices, and each can lose its connection', async ({ shop }) => {
+  const till = await shop.open();
+  const phone = await shop.open({ phone: true });
+  const whoAmI = () =>
+    fetch('/api/auth/me').then(
+      (answer) => answer.json(),
+      () => 'nobody answers',
+    );
+
+  await till.context().setOffline(true);
+  expect(await till.evaluate(whoAmI)).toBe('nobody answers');
+  expect(await phone.evaluate(whoAmI)).toMatchObject({ email: shop.owner.email });
+  await till.context().setOffline(false);
+  expect(await till.evaluate(whoAmI)).toMatchObject({ email: shop.owner.email });
+  expect(await phone.evaluate(() => [ZarlenPhone?.isNative, navigator.maxTouchPoints > 0, innerWidth])).toEqual([
+    true,
+    true,
+    360,
+  ]);
+});
+
+test.fails('an error on a page fails the test', async ({ shop }) => {
+  const page = await shop.open();
+  await page.evaluate(() => console.error('the till is stuck'));
+});
