@@ -1,0 +1,24 @@
+import { type DeliveryResult, saveFile } from '../services/save-file.ts';
+
+/** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
+export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {
+  const answer = await fetch(address, { headers: sessionHeaders(address) });
+  if (!answer.ok) throw new Error(`Download failed (HTTP ${answer.status})`);
+  if (/text\/html/i.test(answer.headers.get('content-type') ?? '')) {
+    throw new Error('Download unavailable: server returned a webpage');
+  }
+  const file = await answer.blob();
+  if (file.size === 0) throw new Error('Download unavailable: empty file');
+  return saveFile(file, name);
+}
+
+/** The phone signs in by its bearer, not by a cookie. Nobody but the book server may see it. */
+function sessionHeaders(address: string): Record<string, string> {
+  if (!address.startsWith('/api/')) return {};
+  const bearer: unknown = Reflect.get(globalThis, '__ZARLEN_API_TOKEN');
+  const business = globalThis.ZarlenTenantSession?.context();
+  return {
+    ...(bearer ? { Authorization: `Bearer ${bearer}` } : {}),
+    ...(business && { 'X-Expected-Tenant': business.tenantId }),
+  };
+}

@@ -1,0 +1,153 @@
+import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
+import { esc } from './markup.ts';
+import { state } from './state.ts';
+
+/** An amount as its decimal text. A number is taken by its shortest text. */
+export type Amount = string | number | bigint | null | undefined;
+
+/** Writes values for the eye, in the way of the device's language. Nothing here throws, and money is never rounded. */
+export const fmt = { money, amount, num, qty, date, time, esc };
+
+const UNKNOWN = '—';
+const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
+const CODE = /^[A-Z]{3}$/;
+const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
+
+/**
+ * An amount with its currency: the business's own, or the one given. "—" when it can't be shown exactly at the decimals
+ * that the currency has on the accounting day `asOf`.
+ */
+function money(value: Amount, currency?: string, asOf?: string): string {
+  const exact = exactFigure(value, currency, asOf);
+  if (!exact) return UNKNOWN;
+  const { sign, figure, code, isHome } = exact;
+  const symbol = (isHome && state.settings.currency_symbol) || code;
+  return sign + withSymbol(figure, symbol, code);
+}
+
+/** The figure alone, for a statement that names its currency once. "—" exactly when `money` is. */
+function amount(value: Amount, currency?: string, asOf?: string): string {
+  const exact = exactFigure(value, currency, asOf);
+  return exact ? exact.sign + exact.figure : UNKNOWN;
+}
+
+/** A grouped number with at most three decimals. */
+function num(value: unknown): string {
+  return numbers(0, 3).format(asNumber(value));
+}
+
+/** A quantity as a person would type it. */
+function qty(value: unknown): string {
+  return String(asNumber(value));
+}
+
+/** Day, short month and year. Text that names no date comes back as it is. */
+function date(value: unknown): string {
+  if (!value) return UNKNOWN;
+  const moment = readMoment(value);
+  return moment ? dates(moment.zone).format(moment.at) : String(value);
+}
+
+/** Hour and minute on this device. Empty when the text holds no time. */
+function time(value: unknown): string {
+  const moment = readMoment(value);
+  return moment?.hasTime ? times(moment.zone).format(moment.at) : '';
+}
+
+interface ExactFigure {
+  sign: '-' | '';
+  figure: string;
+  code: string;
+  isHome: boolean;
+}
+
+function exactFigure(value: Amount, currency?: string, asOf?: string): ExactFigure | null {
+  const home = globalThis.Money?.functionalCurrency() || state.settings.functional_currency;
+  const code = currency || home;
+  const decimals = code ? decimalsOf(code, asOf) : undefined;
+  const [, minus, whole, fraction = ''] = AMOUNT.exec(String(value)) ?? [];
+  if (!code || decimals === undefined || !whole || /[1-9]/.test(fraction.slice(decimals))) return null;
+
+  const shown = fraction.slice(0, decimals);
+  const isZero = !/[1-9]/.test(whole + shown);
+  return { sign: minus && !isZero ? '-' : '', figure: grouped(whole, shown, decimals), code, isHome: code === home };
+}
+
+/** Undefined when nobody can say how many decimals the currency has. */
+function decimalsOf(code: string, asOf?: string): number | undefined {
+  try {
+    return globalThis.Money?.currencyExponent(code, asOf);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The whole part goes through a big integer and the decimals alone through a number, so that no digit is lost. */
+function grouped(whole: string, fraction: string, decimals: number): string {
+  const decimalPart = numbers(decimals, decimals)
+    .formatToParts(Number(`0.${fraction || 0}`))
+    .filter(({ type }) => type === 'decimal' || type === 'fraction');
+  return numbers(0, 0).format(BigInt(whole)) + decimalPart.map((part) => part.value).join('');
+}
+
+function withSymbol(figure: string, symbol: string, code: string): string {
+  switch (state.settings.currency_format) {
+    case 'prefix_space':
+      return `${symbol} ${figure}`;
+    case 'prefix_nospace':
+      return symbol + figure;
+    case 'suffix':
+    case 'suffix_space':
+      return `${figure} ${symbol}`;
+    case 'code_suffix':
+      return `${figure} ${code}`;
+    default:
+      // The owner has not chosen: a sign stands close to the figure, a code apart.
+      return CODE.test(symbol) ? `${symbol} ${figure}` : symbol + figure;
+  }
+}
+
+function asNumber(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+interface Moment {
+  at: Date;
+  /** The zone in which `at` reads as the text does; undefined is the device's own. */
+  zone: 'UTC' | undefined;
+  hasTime: boolean;
+}
+
+/** A day or a time without an offset is shown as it is written, wherever the device is. */
+function readMoment(value: unknown): Moment | null {
+  const text = String(value ?? '');
+  const [, day, clock = '', offset] = MOMENT.exec(text.includes('T') ? text : text.replace(' ', 'T')) ?? [];
+  if (!isCalendarDay(day)) return null;
+  const at = new Date(`${day}${clock || 'T00:00'}${offset ?? 'Z'}`);
+  return Number.isNaN(at.getTime()) ? null : { at, zone: offset ? undefined : 'UTC', hasTime: clock !== '' };
+}
+
+// Making a formatter costs far more than using it, and tables use them by the thousand.
+const numbers = kept(
+  (minimumFractionDigits: number, maximumFractionDigits: number) =>
+    new Intl.NumberFormat(undefined, { minimumFractionDigits, maximumFractionDigits }),
+);
+const dates = kept(
+  (timeZone: string | undefined) =>
+    new Intl.DateTimeFormat(undefined, { day: '2-digit', month: 'short', year: 'numeric', timeZone }),
+);
+const times = kept(
+  (timeZone: string | undefined) =>
+    new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', timeZone }),
+);
+
+function kept<Choice extends readonly unknown[], Formatter>(make: (...choice: Choice) => Formatter) {
+  const made = new Map<string, Formatter>();
+  return (...choice: Choice): Formatter => {
+    const key = choice.join();
+    const formatter = made.get(key) ?? make(...choice);
+    made.set(key, formatter);
+    return formatter;
+  };
+}

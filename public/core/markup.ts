@@ -1,0 +1,38 @@
+/** Markup that `html` inserts as it is. Only `safeHtml` makes it: data of no shape can pass for it. */
+class TrustedMarkup {
+  constructor(readonly markup: string) {}
+}
+
+export type { TrustedMarkup };
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+/** The value as text that markup shows and never obeys. A missing value is empty text. */
+export function esc(value: unknown): string {
+  return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character);
+}
+
+/** As `esc`, and safe inside an attribute of any quoting. */
+export function escAttr(value: unknown): string {
+  return esc(value).replaceAll('`', '&#96;');
+}
+
+/** Builds markup. Every inserted value is escaped, unless `safeHtml` vouches for it. */
+export function html(pieces: TemplateStringsArray, ...values: readonly unknown[]): string {
+  return pieces.reduce((markup, piece, at) => markup + insertion(values[at - 1]) + piece);
+}
+
+/** Vouches for markup that was built with `html` or stands in the code. Never for text from outside. */
+export function safeHtml(markup: string | null | undefined): TrustedMarkup {
+  return new TrustedMarkup(String(markup ?? ''));
+}
+
+function insertion(value: unknown): string {
+  return value instanceof TrustedMarkup ? value.markup : esc(value);
+}

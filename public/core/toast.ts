@@ -1,0 +1,22 @@
+import { html } from './markup.ts';
+
+const SHOWN_MS = 3_200;
+const FADE_MS = 300;
+
+/** "success", "error", "warn" and "info" have a colour of their own. */
+export type ToastKind = 'success' | 'error' | 'warn' | 'info' | (string & {});
+
+/** Says something for a moment, above everything else on the page. It blocks nothing and goes by itself. */
+export function toast(message: string, kind: ToastKind = 'success'): void {
+  const element = document.createElement('div');
+  element.className = `toast toast--${kind}`;
+  // What went wrong interrupts a screen reader; the rest waits for its turn.
+  if (kind === 'error' || kind === 'warn') element.setAttribute('role', 'alert');
+  element.innerHTML = html`<span class="toast__bar"></span><span>${message}</span>`;
+  document.getElementById('toasts')?.append(element);
+  requestAnimationFrame(() => element.classList.add('in'));
+  setTimeout(() => {
+    element.classList.remove('in');
+    setTimeout(() => element.remove(), FADE_MS);
+  }, SHOWN_MS);
+}
