@@ -1,0 +1,86 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { publish } from '../shared/publish.ts';
+import { answerOf, element } from './confirmation-dialog.ts';
+
+/** Asks whether a posting date far ahead is meant. Which dates need the question, the server alone decides. */
+export interface FutureDate {
+  /** The day on which the server would post the body: YYYY-MM-DD, or null. */
+  dateOf(body: unknown): string | null;
+  /**
+   * Shows the server's message; true when the person says that the date is right. Never fails. Name the date, so that
+   * a yes to one date never confirms another that the server described in the same words.
+   */
+  confirm(message: string, date?: string): Promise<boolean>;
+}
+
+declare global {
+  var ZarlenFutureDate: FutureDate | undefined;
+}
+
+/** In the order in which the server looks for the date. */
+const POSTING_DATES = [
+  'sale_date',
+  'purchase_date',
+  'entry_date',
+  'payment_date',
+  'return_date',
+  'expense_date',
+  'bill_date',
+  'issue_date',
+  'invoice_date',
+  'adjustment_date',
+  'transfer_date',
+  'movement_date',
+  'completed_date',
+  'date',
+];
+
+export function createFutureDate(): FutureDate {
+  const waiting = new Map<string, Promise<boolean>>();
+  let last: Promise<unknown> = Promise.resolve();
+
+  return {
+    dateOf(body) {
+      if (!isRecord(body)) return null;
+      return POSTING_DATES.map((field) => body[field]).find(isDay) ?? null;
+    },
+    confirm(message, date = '') {
+      const question = `${date} ${message}`;
+      const asked = waiting.get(question);
+      if (asked) return asked;
+      const answer = last.then(() => confirmDate(message)).finally(() => waiting.delete(question));
+      waiting.set(question, answer);
+      last = answer;
+      return answer;
+    },
+  };
+}
+
+export const installFutureDate = () => publish('ZarlenFutureDate', createFutureDate());
+
+async function confirmDate(message: string): Promise<boolean> {
+  const dialog = element(
+    'dialog',
+    {
+      role: 'alertdialog',
+      'data-future-date': '',
+      'aria-labelledby': 'futureDateTitle',
+      'aria-describedby': 'futureDateText',
+    },
+    element(
+      'form',
+      { class: 'dialog', method: 'dialog' },
+      element('h2', { id: 'futureDateTitle' }, 'Check the date'),
+      element('p', { id: 'futureDateText' }, message),
+      element(
+        'div',
+        { class: 'dialog__actions' },
+        element('button', { class: 'btn', value: 'change', autofocus: '' }, 'Change the date'),
+        element('button', { class: 'btn btn--primary', value: 'right' }, 'The date is right'),
+      ),
+    ),
+  );
+  return (await answerOf(dialog)) === 'right';
+}
+
+const isDay = (value: unknown): value is string => typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value);
