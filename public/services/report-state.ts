@@ -1,0 +1,46 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { element } from './confirmation-dialog.ts';
+
+const FAILURES = {
+  unauthorized: ['Session expired', 'Sign in again before loading financial figures.'],
+  restricted: [
+    'Report access restricted',
+    'Your role cannot open these financial figures. Ask a business owner for access.',
+  ],
+  invalid: ['Invalid report response', 'The server returned data that cannot be treated as accounting figures.'],
+  offline: ['Report unavailable offline', 'Reconnect, or open a report that works from the books on this device.'],
+  unavailable: [
+    'Financial figures unavailable',
+    'The report could not be loaded. No zero balances have been substituted.',
+  ],
+} as const;
+
+export type ReportFailureKind = keyof typeof FAILURES;
+
+export function reportFailureKind(error: unknown): ReportFailureKind {
+  const { status, code } = isRecord(error) ? error : {};
+  if (status === 401) return 'unauthorized';
+  if (status === 403) return 'restricted';
+  if (code === 'INVALID_RESPONSE') return 'invalid';
+  return navigator.onLine ? 'unavailable' : 'offline';
+}
+
+/** Puts the reason in the place of a report that didn't load, so that nobody reads an empty page as zero. */
+export function renderReportFailure(target: Element, error: unknown, retry?: (() => unknown) | null): void {
+  const kind = reportFailureKind(error);
+  console.error('[financial-report]', kind, error);
+  const [title, text] = FAILURES[kind];
+  const panel = element(
+    'div',
+    { class: 'empty', role: 'alert', 'data-report-state': kind },
+    element('h3', {}, title),
+    element('p', {}, text),
+  );
+  if (isRecord(error) && error.message) panel.append(element('p', { class: 'muted' }, String(error.message)));
+  if (retry) {
+    const button = element('button', { type: 'button', class: 'btn', 'data-report-retry': '' }, 'Retry');
+    button.addEventListener('click', () => void retry(), { once: true });
+    panel.append(button);
+  }
+  target.replaceChildren(panel);
+}
