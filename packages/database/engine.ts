@@ -8,7 +8,29 @@ import { divRound } from '../shared/decimal.ts';
 import { allocateBigInt, MoneyValue } from '../shared/money.ts';
 import { ENTITY_TABLES, LocalDatabase } from './local-database.ts';
 import { LOCAL_SCHEMA_VERSION } from './migrations.ts';
+import { offlineAttendance } from './offline/attendance.ts';
+import { offlineExpense } from './offline/expense.ts';
+import { adoptDocumentId, replayExistingCreate } from './offline/frame.ts';
+import { localStockOnHand } from './offline/frame-stock.ts';
+import { offlineJournal } from './offline/journal.ts';
+import { offlineArchiveProduct, offlineUpsertParty, offlineUpsertProduct } from './offline/master-records.ts';
+import { offlinePayment } from './offline/payment.ts';
+import { offlinePurchase } from './offline/purchase.ts';
+import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from './offline/purchase-tax-rules.ts';
+import { offlineSale } from './offline/sale.ts';
 import { OutboxError } from './outbox-error.ts';
+import { localPartyAging } from './reads/ageing-party.ts';
+import {
+  localAccountBalance,
+  localAccountBalanceByCode,
+  localAccountBalances,
+  localAccountLedger,
+  localAccountLedgerByCode,
+  localPartyBalance,
+  localPartyStatement,
+  localTrialBalance,
+} from './reads/ledger.ts';
+import { localFinancialReport } from './reads/ledger-report.ts';
 
 /** Every name that the engine may give the page, and no other. */
 type EngineMember =
@@ -69,6 +91,30 @@ export const offlineEngine = {
   orderCommitmentLine,
   reclassifyTradeCredits,
   SaleCalculationError,
+  cachePurchaseTaxRules,
+  cachedPurchaseTaxRule,
+  adoptDocumentId,
+  replayExistingCreate,
+  localStockOnHand,
+  offlineSale,
+  offlinePurchase,
+  offlinePayment,
+  offlineExpense,
+  offlineJournal,
+  offlineAttendance,
+  offlineUpsertParty,
+  offlineUpsertProduct,
+  offlineArchiveProduct,
+  localTrialBalance,
+  localAccountBalance,
+  localAccountBalanceByCode,
+  localAccountBalances,
+  localAccountLedger,
+  localAccountLedgerByCode,
+  localPartyStatement,
+  localPartyBalance,
+  localFinancialReport,
+  localPartyAging,
 } satisfies Partial<Record<EngineMember, unknown>>;
 
 export type OfflineEngine = typeof offlineEngine;

@@ -1,6 +1,7 @@
 import { decodeHlc, encodeHlc, Hlc } from '../shared/hlc.ts';
 import { uuidv7 } from '../shared/uuid.ts';
 import { applyOwnRows, writeAndQueue } from './book-writes.ts';
+import { IS_HELD } from './held-operations.ts';
 import { insert } from './insert.ts';
 import { LOCAL_SCHEMA_VERSION, migrateBook, schemaVersion } from './migrations.ts';
 import type {
@@ -37,8 +38,6 @@ const WITHOUT_SERVER_SEQ = ['attendance'];
 const ENGINE_VERSION = 'phase2b';
 const UPLOAD_BATCH = 200;
 const MAX_ERROR_LENGTH = 500;
-/** What uploaders begin a refusal with: such an operation waits for a person, not for the next try. */
-const REFUSED = 'Refused by the server:';
 
 /** One business's book on this device, and the only way to write business records into it. */
 export class LocalDatabase implements LocalBook {
@@ -98,7 +97,10 @@ export class LocalDatabase implements LocalBook {
   }
 
   pending(limit = UPLOAD_BATCH): SqlRow[] {
-    return this.db.all('SELECT * FROM sync_outbox WHERE tenant_id = ? ORDER BY hlc LIMIT ?', [this.#tenant, limit]);
+    return this.db.all(`SELECT * FROM sync_outbox WHERE tenant_id = ? ORDER BY ${IS_HELD}, hlc LIMIT ?`, [
+      this.#tenant,
+      limit,
+    ]);
   }
 
   pendingCount(): number {
@@ -115,7 +117,7 @@ export class LocalDatabase implements LocalBook {
         [this.#tenant],
       );
       const unverified = 'Could not verify held device operations';
-      const held = readCount(conflicts?.n, unverified) + sum(groups.map(({ refused }) => refused));
+      const held = readCount(conflicts?.n, unverified) + sum(groups.map((group) => group.held));
       if (sum(groups.map(({ n }) => n)) !== pending) throw new OutboxError('QUEUE_UNAVAILABLE', unverified);
       return {
         pending,
@@ -131,7 +133,11 @@ export class LocalDatabase implements LocalBook {
       const operation = this.#queued(opId);
       if (!operation) return;
       this.db.run('DELETE FROM sync_outbox WHERE op_id = ?', [opId]);
-      this.markSynced(String(operation.entity_type), String(operation.entity_id), serverSeq);
+      const { entity_type = null, entity_id = null } = operation;
+      const later = 'SELECT 1 FROM sync_outbox WHERE entity_type = ? AND entity_id = ? AND tenant_id = ?';
+      // A later edit of the record still waits.
+      if (this.db.get(later, [entity_type, entity_id, this.#tenant])) return;
+      this.markSynced(String(entity_type), String(entity_id), serverSeq);
     });
   }
 
@@ -237,8 +243,8 @@ export class LocalDatabase implements LocalBook {
     return this.db
       .all(
         `SELECT entity_type, COUNT(*) AS n,
-           SUM(attempts > 0 AND COALESCE(last_error, '') NOT LIKE '${REFUSED}%') AS retrying,
-           SUM(COALESCE(last_error, '') LIKE '${REFUSED}%') AS refused
+           SUM(attempts > 0 AND NOT ${IS_HELD}) AS retrying,
+           SUM(${IS_HELD}) AS held
          FROM sync_outbox WHERE tenant_id = ? GROUP BY entity_type`,
         [this.#tenant],
       )
@@ -246,7 +252,7 @@ export class LocalDatabase implements LocalBook {
         type: String(row.entity_type),
         n: readCount(row.n, unverified),
         retrying: readCount(row.retrying, unverified),
-        refused: readCount(row.refused, unverified),
+        held: readCount(row.held, unverified),
       }));
   }
 

@@ -50,7 +50,7 @@ export interface MigrationReport {
 export interface QueueSummary {
   pending: number;
   retrying: number;
-  /** Open conflicts and refused uploads: nothing moves them but a person. */
+  /** Open conflicts, and operations that were refused or can't be read: nothing moves them but a person. */
   held: number;
   byType: Record<string, number>;
 }
@@ -73,7 +73,7 @@ export interface LocalBook {
   assertUsable(): void;
   /** The only way to change a business record: its rows and one outbox row, together or not at all. */
   mutate(spec: MutationSpec): OutboxOperation;
-  /** This business's queued operations, oldest first; 200 when no limit is given. */
+  /** This business's queued operations, oldest first, but the held ones last; 200 when no limit is given. */
   pending(limit?: number): SqlRow[];
   pendingCount(): number;
   queueSummary(): QueueSummary;

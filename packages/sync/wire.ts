@@ -33,6 +33,8 @@ export interface SyncResult {
   /** May be the server's own name for the record. */
   entity_id?: string | null;
   reason?: string | null;
+  /** A person decided that this refused change is dropped: the device takes back what it did. */
+  dropped?: boolean;
 }
 
 export interface PushReply {

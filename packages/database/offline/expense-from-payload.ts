@@ -1,0 +1,17 @@
+import type { OfflineExpense } from './expense.ts';
+import { readPayload } from './frame-payload.ts';
+
+/** The terms of an expense that a device pushed. */
+export function expenseFromPayload(payload: unknown): OfflineExpense {
+  const expense = readPayload(payload);
+  return {
+    id: expense.text('id'),
+    expenseDate: expense.day('expense_date'),
+    amountMinor: expense.whole('amount_minor') ?? 0,
+    paymentMethod: expense.text('payment_method'),
+    expenseAccountCode: expense.text('expense_account_code'),
+    category: expense.text('category'),
+    notes: expense.text('notes'),
+    currency: expense.text('currency'),
+  };
+}

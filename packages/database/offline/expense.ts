@@ -1,0 +1,84 @@
+import { uuidv7 } from '../../shared/uuid.ts';
+import { insert } from '../insert.ts';
+import type { LocalBook, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
+import { postEntry } from './frame-entries.ts';
+
+export interface OfflineExpense {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  expenseDate?: string | null | undefined;
+  amountMinor: number;
+  /** "bank" pays from the bank account, anything else from the cash in hand; "cash" when absent. */
+  paymentMethod?: string | null | undefined;
+  /** The code of the expense head; other expenses when absent. */
+  expenseAccountCode?: string | null | undefined;
+  category?: string | null | undefined;
+  notes?: string | null | undefined;
+  currency?: string | null | undefined;
+}
+
+const OTHER_EXPENSES = '6900';
+
+/** Records on this device what was spent from the cash in hand or the bank. */
+export function offlineExpense(local: LocalBook, expense: OfflineExpense): OutboxOperation {
+  return writeOfflineExpense(devicePosting(local), expense);
+}
+
+/** The same in any book. */
+export function writeOfflineExpense(book: Posting, expense: OfflineExpense): OutboxOperation {
+  const { currency, date, id, existing } = beginDocument(book, 'expense', expense, expense.expenseDate);
+  const { amountMinor } = expense;
+  const terms = {
+    amount_minor: amountMinor,
+    currency,
+    payment_method: expense.paymentMethod || 'cash',
+    expense_account_code: expense.expenseAccountCode || null,
+    category: expense.category ?? null,
+    notes: expense.notes ?? null,
+  };
+  if (existing) return repeatOf(existing, { ...terms, ...ifStated({ expense_date: expense.expenseDate }) });
+  if (!(amountMinor > 0)) throw new OutboxError('BAD_AMOUNT', 'Expense amount must be positive');
+
+  const number = book.numberFor('EXP', id);
+  const signed = book.sign();
+  return book.write({
+    entityType: 'expense',
+    entityId: id,
+    operationType: 'CREATE',
+    payload: { id, expense_date: date, ...terms },
+    apply(db) {
+      const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
+      const paidFrom = head(terms.payment_method === 'bank' ? '1010' : '1000');
+      const spentOn = head(terms.expense_account_code ?? OTHER_EXPENSES);
+      insert(db, 'expenses', {
+        id,
+        ...signed,
+        expense_no: number,
+        expense_date: date,
+        expense_account_id: spentOn,
+        paid_from_account_id: paidFrom,
+        amount_minor: amountMinor,
+        currency,
+        category: terms.category,
+        notes: terms.notes,
+        expense_no_provisional: book.provisional,
+        created_at: new Date().toISOString(),
+      });
+      postEntry(book, db, {
+        id: uuidv7(),
+        entryDate: date,
+        reference: number,
+        sourceType: 'expense',
+        sourceId: id,
+        currency,
+        hlc: signed.hlc,
+        lines: [
+          { accountId: spentOn, debitMinor: amountMinor },
+          { accountId: paidFrom, creditMinor: amountMinor },
+        ],
+      });
+    },
+  });
+}

@@ -1,0 +1,43 @@
+import type { SqliteLike } from '../sqlite-like.ts';
+
+/** A head of the chart, as far as writers test it. */
+export interface Account {
+  id: string;
+  code: string;
+  /** The code of the head that it stands under. */
+  parentCode: string | null;
+  /** In lower case: "asset", "income" … */
+  type: string;
+  isActive: boolean;
+  isControl: boolean;
+  currency: string | null;
+}
+
+export function readAccount(
+  db: SqliteLike,
+  tenantId: string,
+  by: { id: string } | { code: string },
+): Account | undefined {
+  const [column, value] = 'id' in by ? ['a.id', by.id] : ['a.code', by.code];
+  const row = db.get(
+    `SELECT a.id, a.code, a.type, a.active, a.is_control, a.currency, p.code AS parent_code
+     FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
+     WHERE ${column} = ? AND a.tenant_id = ?`,
+    [value, tenantId],
+  );
+  return (
+    row && {
+      id: String(row.id),
+      code: String(row.code),
+      parentCode: row.parent_code ? String(row.parent_code) : null,
+      type: String(row.type).toLowerCase(),
+      isActive: row.active === 1,
+      isControl: row.is_control === 1,
+      currency: row.currency ? String(row.currency) : null,
+    }
+  );
+}
+
+/** True for the heads of these codes and for those directly under them. */
+export const isUnder = ({ code, parentCode }: Account, ...heads: string[]) =>
+  heads.includes(code) || (parentCode !== null && heads.includes(parentCode));

@@ -1,0 +1,181 @@
+import { uuidv7 } from '../../shared/uuid.ts';
+import { insert } from '../insert.ts';
+import { OutboxError } from '../outbox-error.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import type { Posting } from './frame.ts';
+import { exactMinorInput } from './frame-amounts.ts';
+
+export interface EntryLine {
+  accountId: string;
+  debitMinor?: number | null | undefined;
+  creditMinor?: number | null | undefined;
+  partyId?: string | null | undefined;
+  memo?: string | null | undefined;
+}
+
+/** A journal entry as a writer hands it over. */
+export interface ProvisionalEntry {
+  id: string;
+  entryDate: string;
+  reference: string;
+  memo?: string | null | undefined;
+  /** Such as `sale`, `sale_cogs` or `manual`. */
+  sourceType: string;
+  /** The source document; a manual journal has none. */
+  sourceId?: string | null | undefined;
+  currency: string;
+  hlc: string;
+  lines: readonly EntryLine[];
+}
+
+/** Posts a document's entry the way the document is posted. Call it on the handle that `apply` receives. */
+export function postEntry(book: Posting, db: SqliteLike, entry: ProvisionalEntry): void {
+  const { tenantId } = book.identity;
+  postProvisional(db, tenantId, entry);
+  if (book.provisional) return;
+  db.run("UPDATE journal_entries SET state = 'final', sync_state = 'synced' WHERE id = ? AND tenant_id = ?", [
+    entry.id,
+    tenantId,
+  ]);
+}
+
+/** Writes a balanced entry that stands until the server's own arrives. */
+export function postProvisional(db: SqliteLike, tenantId: string, entry: ProvisionalEntry): void {
+  const { id, entryDate, reference, memo, sourceType, sourceId, currency, hlc } = entry;
+  const lines = entry.lines.map((line) => ({
+    ...line,
+    debitMinor: exactMinorInput(line.debitMinor, 'A journal debit'),
+    creditMinor: exactMinorInput(line.creditMinor, 'A journal credit'),
+  }));
+  const debits = lines.reduce((total, line) => total + BigInt(line.debitMinor), 0n);
+  const credits = lines.reduce((total, line) => total + BigInt(line.creditMinor), 0n);
+  if (debits !== credits) {
+    throw new OutboxError(
+      'UNBALANCED',
+      `Provisional entry does not balance: debits ${debits} vs credits ${credits} (minor units). Refusing to record it.`,
+    );
+  }
+  if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
+
+  insert(db, 'journal_entries', {
+    id,
+    tenant_id: tenantId,
+    entry_date: entryDate,
+    reference,
+    memo: memo ?? null,
+    source_type: sourceType,
+    source_id: sourceId ?? null,
+    currency,
+    state: 'provisional',
+    hlc,
+    sync_state: 'local',
+    created_at: new Date().toISOString(),
+  });
+  for (const [at, line] of lines.entries()) {
+    insert(db, 'journal_lines', {
+      id: uuidv7(),
+      tenant_id: tenantId,
+      journal_entry_id: id,
+      line_no: at + 1,
+      account_id: line.accountId,
+      party_id: line.partyId ?? null,
+      debit_minor: line.debitMinor,
+      credit_minor: line.creditMinor,
+      currency,
+      memo: line.memo ?? null,
+    });
+  }
+  if (sourceType === 'payment') recordLocalCashFlow(db, tenantId, entry);
+}
+
+/** What a payment was for, fixed when it is posted: reports of cash flow read it while the server's word is missing. */
+export interface LocalCashFlowEvidence {
+  version: 1;
+  currency: string;
+  /** By the code of the control head, "1100" or "2000". */
+  controlAmounts: Record<string, string>;
+  cashAccountCodes: string[];
+  sources: CashFlowSource[];
+}
+
+export interface CashFlowSource {
+  kind: 'sale' | 'purchase';
+  documentId: string;
+  /** The entry of the document; none when the book has none. */
+  entryId: string | null;
+  allocationMinor: string;
+  /** What the document was made of: its revenue or cost, and its tax. */
+  components: { account: { code: string; type: string; name: string }; weightMinor: string }[];
+}
+
+export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: ProvisionalEntry): void {
+  const controlAmounts: Record<string, string> = {};
+  const cashAccountCodes: string[] = [];
+  for (const { accountId, debitMinor, creditMinor } of entry.lines) {
+    const account = db.get('SELECT code FROM accounts WHERE id = ? AND tenant_id = ?', [accountId, tenantId]);
+    if (!account) throw new OutboxError('BAD_PAYMENT_SOURCE', 'Payment account unavailable');
+    const code = String(account.code);
+    if (code === '1100' || code === '2000') controlAmounts[code] = String((debitMinor ?? 0) + (creditMinor ?? 0));
+    else cashAccountCodes.push(code);
+  }
+  const allocations = db.all(
+    `SELECT sale_id, purchase_id, CAST(amount_minor AS TEXT) AS amount FROM payment_allocations
+     WHERE payment_id = ? AND tenant_id = ? ORDER BY rowid`,
+    [entry.sourceId ?? null, tenantId],
+  );
+  const evidence: LocalCashFlowEvidence = {
+    version: 1,
+    currency: entry.currency,
+    controlAmounts,
+    cashAccountCodes,
+    sources: allocations.map(({ sale_id, purchase_id, amount }) => {
+      const kind = sale_id ? 'sale' : 'purchase';
+      const documentId = String(sale_id ?? purchase_id);
+      return {
+        kind,
+        documentId,
+        ...documentEntry(db, tenantId, kind, documentId, entry.currency),
+        allocationMinor: String(amount),
+      };
+    }),
+  };
+  insert(db, 'journal_cash_flow_evidence', {
+    entry_id: entry.id,
+    tenant_id: tenantId,
+    context: JSON.stringify(evidence),
+  });
+}
+
+function documentEntry(
+  db: SqliteLike,
+  tenantId: string,
+  kind: CashFlowSource['kind'],
+  documentId: string,
+  currency: string,
+): Pick<CashFlowSource, 'entryId' | 'components'> {
+  const entry = db.get(
+    `SELECT id, currency FROM journal_entries
+     WHERE tenant_id = ? AND source_id = ? AND source_type IN (?, ?) AND state <> 'superseded'
+     ORDER BY state = 'final' DESC, id LIMIT 1`,
+    [tenantId, documentId, kind, kind === 'sale' ? 'service_sale' : kind],
+  );
+  if (!entry) return { entryId: null, components: [] };
+  if (entry.currency !== currency) return { entryId: String(entry.id), components: [] };
+
+  const weight = kind === 'sale' ? 'l.credit_minor - l.debit_minor' : 'l.debit_minor - l.credit_minor';
+  const lines = db.all(
+    `SELECT a.code, a.type, a.name, CAST(${weight} AS TEXT) AS weight
+     FROM journal_lines l JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
+     WHERE l.journal_entry_id = ? AND l.tenant_id = ?
+       AND a.code NOT IN ('1000', '1010', '1100', '2000') AND l.debit_minor <> l.credit_minor
+     ORDER BY l.rowid`,
+    [entry.id ?? null, tenantId],
+  );
+  return {
+    entryId: String(entry.id),
+    components: lines.map((line) => ({
+      account: { code: String(line.code), type: String(line.type), name: String(line.name) },
+      weightMinor: String(line.weight),
+    })),
+  };
+}

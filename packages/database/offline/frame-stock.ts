@@ -1,0 +1,70 @@
+import { insert } from '../insert.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import { scaledToQty } from './frame-amounts.ts';
+
+/** A movement that comes in or goes out again changes the totals that it belongs to. Deleted ones count for nothing. */
+const count = (sign: '+' | '-', row: 'NEW' | 'OLD') => `
+  UPDATE stock_totals SET on_hand = on_hand ${sign} ${row}.qty_delta_scaled
+  WHERE product_id = ${row}.product_id AND tenant_id IN ('', ${row}.tenant_id)
+    AND warehouse_id IN ('', ${row}.warehouse_id) AND ${row}.sync_state <> 'deleted';`;
+
+/**
+ * What was asked for once, kept right by the connection from then on. Temporary tables and triggers end with the
+ * connection; the book that is stored has nothing of them.
+ */
+const STOCK_TOTALS = `
+CREATE TEMP TABLE stock_totals (
+  product_id TEXT NOT NULL,
+  tenant_id TEXT NOT NULL,
+  warehouse_id TEXT NOT NULL,
+  on_hand INTEGER NOT NULL,
+  PRIMARY KEY (product_id, tenant_id, warehouse_id)
+) WITHOUT ROWID;
+CREATE TEMP TRIGGER stock_movement_added AFTER INSERT ON main.stock_movements
+BEGIN ${count('+', 'NEW')}
+END;
+CREATE TEMP TRIGGER stock_movement_changed
+  AFTER UPDATE OF product_id, tenant_id, warehouse_id, qty_delta_scaled, sync_state ON main.stock_movements
+BEGIN ${count('-', 'OLD')} ${count('+', 'NEW')}
+END;
+CREATE TEMP TRIGGER stock_movement_removed AFTER DELETE ON main.stock_movements
+BEGIN ${count('-', 'OLD')}
+END;`;
+
+/**
+ * What is there of a product, in ten-thousandths: what this device sold a moment ago is gone already. The movements of a
+ * product are added up once while the book is open, so a sale takes no longer when there were many.
+ */
+export function localStockOnHandScaled(
+  db: SqliteLike,
+  productId: string,
+  tenantId?: string | null,
+  warehouseId?: string | null,
+): bigint {
+  if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
+  const asked = { product_id: productId, tenant_id: tenantId || '', warehouse_id: warehouseId || '' };
+  const known = db.get(
+    `SELECT CAST(on_hand AS TEXT) AS on_hand FROM stock_totals
+     WHERE product_id = ? AND tenant_id = ? AND warehouse_id = ?`,
+    Object.values(asked),
+  );
+  if (known) return BigInt(String(known.on_hand));
+  const onHand = sumMovements(db, asked);
+  insert(db, 'stock_totals', { ...asked, on_hand: onHand });
+  return onHand;
+}
+
+/** The same over all businesses and warehouses of the book, as text. It only reads. */
+export function localStockOnHand(db: SqliteLike, productId: string): string {
+  return scaledToQty(sumMovements(db, { product_id: productId }));
+}
+
+function sumMovements(db: SqliteLike, limits: Readonly<Record<string, string>>): bigint {
+  const given = Object.entries(limits).filter(([, value]) => value !== '');
+  const row = db.get(
+    `SELECT CAST(COALESCE(SUM(qty_delta_scaled), 0) AS TEXT) AS on_hand FROM stock_movements
+     WHERE sync_state <> 'deleted' AND ${given.map(([column]) => `${column} = ?`).join(' AND ')}`,
+    given.map(([, value]) => value),
+  );
+  return BigInt(String(row?.on_hand ?? 0));
+}

@@ -1,0 +1,24 @@
+import { provisionalNo } from './frame.ts';
+import { readPayload } from './frame-payload.ts';
+import type { OfflineJournal } from './journal.ts';
+
+/** The terms of a journal that a device pushed. A number that the device made up for the time being is no reference. */
+export function journalFromPayload(payload: unknown): OfflineJournal {
+  const journal = readPayload(payload);
+  const id = journal.text('id');
+  const reference = journal.text('reference');
+  return {
+    id,
+    entryDate: journal.day('entry_date'),
+    reference: id && reference === provisionalNo('JV', id) ? undefined : reference,
+    memo: journal.text('memo'),
+    currency: journal.text('currency'),
+    lines: journal.list('lines').map((line) => ({
+      accountCode: line.text('account_code') ?? '',
+      debitMinor: line.whole('debit_minor'),
+      creditMinor: line.whole('credit_minor'),
+      partyId: line.text('party_id'),
+      memo: line.text('memo'),
+    })),
+  };
+}

@@ -1,0 +1,74 @@
+import type { LocalBook, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
+import { postEntry } from './frame-entries.ts';
+
+/** A journal written by hand. */
+export interface OfflineJournal {
+  /** The id of the entry itself. Minted and written back when absent. */
+  id?: string | null | undefined;
+  entryDate?: string | null | undefined;
+  /** A number of its own when absent. */
+  reference?: string | null | undefined;
+  memo?: string | null | undefined;
+  currency?: string | null | undefined;
+  lines: readonly JournalLine[];
+}
+
+export interface JournalLine {
+  accountCode: string;
+  debitMinor?: number | null | undefined;
+  creditMinor?: number | null | undefined;
+  partyId?: string | null | undefined;
+  memo?: string | null | undefined;
+}
+
+/** Posts a journal on this device. */
+export function offlineJournal(local: LocalBook, journal: OfflineJournal): OutboxOperation {
+  return writeOfflineJournal(devicePosting(local), journal);
+}
+
+/** The same in any book. */
+export function writeOfflineJournal(book: Posting, journal: OfflineJournal): OutboxOperation {
+  const { currency, date, id, existing } = beginDocument(book, 'journal_entry', journal, journal.entryDate);
+  const memo = journal.memo ?? null;
+  const lines = journal.lines.map((line) => ({
+    account_code: line.accountCode,
+    debit_minor: line.debitMinor ?? 0,
+    credit_minor: line.creditMinor ?? 0,
+    party_id: line.partyId || null,
+    memo: line.memo ?? null,
+  }));
+  if (existing) {
+    const stated = ifStated({ entry_date: journal.entryDate, reference: journal.reference });
+    return repeatOf(existing, { ...stated, memo, currency, lines });
+  }
+  if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
+
+  const reference = journal.reference || book.numberFor('JV', id);
+  const { hlc } = book.sign();
+  return book.write({
+    entityType: 'journal_entry',
+    entityId: id,
+    operationType: 'CREATE',
+    payload: { id, entry_date: date, reference, memo, currency, lines },
+    apply(db) {
+      postEntry(book, db, {
+        id,
+        entryDate: date,
+        reference,
+        memo,
+        sourceType: 'manual',
+        currency,
+        hlc,
+        lines: lines.map((line) => ({
+          accountId: accountByCode(db, book.identity.tenantId, line.account_code),
+          debitMinor: line.debit_minor,
+          creditMinor: line.credit_minor,
+          partyId: line.party_id,
+          memo: line.memo,
+        })),
+      });
+    },
+  });
+}

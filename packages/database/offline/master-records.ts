@@ -1,0 +1,188 @@
+import { insert } from '../insert.ts';
+import type { LocalBook, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
+import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './frame.ts';
+import { exactMinorInput, exactToNumber, qtyToScaled, scaledToQty } from './frame-amounts.ts';
+
+/** A customer or supplier. An edit keeps what it doesn't name and clears what is null. */
+export interface OfflineParty {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  /** For good, like the currency. */
+  partyType: 'customer' | 'supplier';
+  /** A new record needs one. */
+  name?: string | undefined;
+  email?: string | null | undefined;
+  phone?: string | null | undefined;
+  address?: string | null | undefined;
+  currency?: string | null | undefined;
+}
+
+/** A product. An edit keeps what it doesn't name and clears what is null. */
+export interface OfflineProduct {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  sku: string;
+  /** A new record needs one. */
+  name?: string | undefined;
+  barcode?: string | null | undefined;
+  /** Whole minor units, as a number or as text. */
+  sellingPriceMinor?: number | string | null | undefined;
+  costPriceMinor?: number | string | null | undefined;
+  reorderLevel?: string | number | null | undefined;
+  /** For good, as is all that follows. */
+  currency?: string | null | undefined;
+  /** True when absent. */
+  trackStock?: boolean | null | undefined;
+  /** "FIFO" when absent. */
+  costingMethod?: string | null | undefined;
+}
+
+/** Adds a customer or supplier on this device, or edits one. */
+export function offlineUpsertParty(local: LocalBook, party: OfflineParty): OutboxOperation {
+  const id = adoptDocumentId(party);
+  const stored = findOwn(local, 'parties', id, 'customer or supplier');
+  const currency = resolveOfflineCurrency(local, party.currency);
+  const fields = { display_name: party.name, email: party.email, phone: party.phone, address: party.address };
+  const { signed, stamps } = stampEdit(local, stored, fields);
+  const record: SqlRow = { party_type: party.partyType, currency, ...stored, ...given(fields) };
+  return local.mutate({
+    entityType: 'party',
+    entityId: id,
+    operationType: stored ? 'UPDATE' : 'CREATE',
+    payload: {
+      id,
+      party_type: record.party_type,
+      display_name: record.display_name,
+      email: record.email ?? null,
+      phone: record.phone ?? null,
+      address: record.address ?? null,
+      currency: record.currency,
+      field_hlc: stamps,
+    },
+    apply(db) {
+      const row = { ...given(fields), ...signed, field_hlc: JSON.stringify(stamps) };
+      if (stored) update(db, 'parties', id, row);
+      else insert(db, 'parties', { id, party_type: party.partyType, currency, ...row });
+    },
+  });
+}
+
+/** Adds a product on this device, or edits one. */
+export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct): OutboxOperation {
+  const { sku, reorderLevel } = product;
+  if (!sku?.trim()) {
+    throw new OutboxError(
+      'MISSING_SKU',
+      'A product needs a SKU. It is the natural key the server merges on when two devices create the same item offline; without one they cannot be reconciled and the outbox jams on a duplicate.',
+    );
+  }
+  const id = adoptDocumentId(product);
+  const stored = findOwn(local, 'products', id, 'product');
+  const currency = resolveOfflineCurrency(local, product.currency);
+  const fields = {
+    name: product.name,
+    barcode: product.barcode,
+    selling_price_minor: price(product.sellingPriceMinor, "A product's selling price"),
+    cost_price_minor: price(product.costPriceMinor, "A product's cost price"),
+  };
+  const reorderScaled =
+    reorderLevel == null ? reorderLevel : exactToNumber(qtyToScaled(reorderLevel), "A product's reorder level");
+  const { signed, stamps } = stampEdit(local, stored, { ...fields, reorder_level: reorderLevel });
+  const record: SqlRow = { currency, ...stored, ...given(fields) };
+  return local.mutate({
+    entityType: 'product',
+    entityId: id,
+    operationType: stored ? 'UPDATE' : 'CREATE',
+    payload: {
+      id,
+      sku,
+      name: record.name,
+      barcode: record.barcode ?? null,
+      selling_price_minor: record.selling_price_minor ?? 0,
+      cost_price_minor: record.cost_price_minor ?? 0,
+      reorder_level: reorderLevel === undefined ? quantityText(stored?.reorder_level_scaled) : reorderLevel,
+      currency: record.currency,
+      field_hlc: stamps,
+      base_version: stored?.base_version ?? undefined,
+    },
+    apply(db) {
+      const edited = given({ ...fields, reorder_level_scaled: reorderScaled });
+      const row = { sku, ...edited, ...signed, field_hlc: JSON.stringify(stamps) };
+      if (stored) return update(db, 'products', id, row);
+      const track_stock = product.trackStock === false ? 0 : 1;
+      insert(db, 'products', { id, currency, track_stock, costing_method: product.costingMethod || 'FIFO', ...row });
+    },
+  });
+}
+
+/** Takes a product out of use on this device, or with `active` back into it. */
+export function offlineArchiveProduct(
+  local: LocalBook,
+  { id, active }: { id: string; active?: boolean | null | undefined },
+): OutboxOperation {
+  if (!id) throw new OutboxError('MISSING_ID', 'Archiving a product needs the product id.');
+  const product = local
+    .raw()
+    .get('SELECT * FROM products WHERE id = ? AND tenant_id = ?', [id, local.identity.tenantId]);
+  if (!product) {
+    throw new OutboxError('PRODUCT_NOT_FOUND', 'That product is not on this device, so there is nothing to archive.');
+  }
+  const isActive = active === true;
+  const { signed, stamps } = stampEdit(local, product, { active: isActive ? 1 : 0 });
+  return local.mutate({
+    entityType: 'product',
+    entityId: id,
+    operationType: 'UPDATE',
+    payload: {
+      id,
+      sku: product.sku,
+      name: product.name,
+      active: isActive,
+      field_hlc: stamps,
+      base_version: product.base_version ?? undefined,
+    },
+    apply: (db) =>
+      update(db, 'products', id, {
+        active: isActive ? 1 : 0,
+        field_hlc: JSON.stringify(stamps),
+        sync_state: signed.sync_state,
+      }),
+  });
+}
+
+type Fields = Readonly<Record<string, SqlValue | undefined>>;
+
+const given = (fields: Fields): Record<string, SqlValue> =>
+  Object.fromEntries(Object.entries(fields).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])));
+
+/** The record as the book has it; none when it is new. */
+function findOwn(local: LocalBook, table: 'parties' | 'products', id: string, what: string): SqlRow | undefined {
+  const stored = local.raw().get(`SELECT * FROM ${table} WHERE id = ?`, [id]);
+  if (stored && stored.tenant_id !== local.identity.tenantId) {
+    throw new OutboxError('TENANT_MISMATCH', `The retained ${what} needs an ownership review before editing`);
+  }
+  return stored;
+}
+
+/** Signs an edit. Each field keeps the stamp of its last edit, so that those of several devices can be merged. */
+function stampEdit(local: LocalBook, stored: SqlRow | undefined, fields: Fields) {
+  const signed = devicePosting(local).sign();
+  const before: Record<string, string> = stored ? JSON.parse(String(stored.field_hlc)) : {};
+  const edited = Object.keys(stored ? given(fields) : fields);
+  return { signed, stamps: { ...before, ...Object.fromEntries(edited.map((name) => [name, signed.hlc])) } };
+}
+
+function update(db: SqliteLike, table: 'parties' | 'products', id: string, row: Record<string, SqlValue>): void {
+  const columns = Object.keys(row);
+  db.run(`UPDATE ${table} SET ${columns.map((column) => `${column} = ?`).join(', ')} WHERE id = ?`, [
+    ...Object.values(row),
+    id,
+  ]);
+}
+
+const price = (value: number | string | null | undefined, what: string) =>
+  value === undefined ? undefined : exactMinorInput(value, what);
+
+const quantityText = (scaled: SqlValue | undefined) => (scaled == null ? null : scaledToQty(BigInt(String(scaled))));

@@ -1,0 +1,23 @@
+import { readPayload } from './frame-payload.ts';
+import type { OfflinePayment } from './payment.ts';
+
+/** The terms of a payment that a device pushed. One that names no document is spread again, by the same rule. */
+export function paymentFromPayload(payload: unknown): OfflinePayment {
+  const payment = readPayload(payload);
+  const policy = payment.oneOf('allocation_policy', 'named', 'oldest-first', 'none');
+  const [named] = policy === 'named' ? payment.list('allocations') : [];
+  return {
+    id: payment.text('id'),
+    direction: payment.oneOf('direction', 'receipt', 'disbursement'),
+    partyId: payment.text('party_id'),
+    saleId: named?.text('sale_id'),
+    purchaseId: named?.text('purchase_id'),
+    amountMinor: payment.whole('amount_minor') ?? 0,
+    method: payment.oneOf('method', 'cash', 'bank'),
+    cashAccountId: payment.text('cash_account_id'),
+    currency: payment.text('currency'),
+    paymentDate: payment.day('payment_date'),
+    reference: payment.text('reference'),
+    allocationPolicy: policy === 'none' ? 'none' : 'oldest-first',
+  };
+}

@@ -1,0 +1,264 @@
+import { uuidv7 } from '../../shared/uuid.ts';
+import { insert } from '../insert.ts';
+import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import {
+  accountByCode,
+  type Book,
+  beginDocument,
+  devicePosting,
+  type Posting,
+  refuseIdentityCollision,
+} from './frame.ts';
+import { isUnder, readAccount } from './frame-accounts.ts';
+import { postEntry } from './frame-entries.ts';
+import { type Allocation, allocate, outstandingDocuments, spread } from './payment-allocation.ts';
+
+export interface OfflinePayment {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  /** Money in from a customer, or out to a supplier; "receipt" when absent. */
+  direction?: 'receipt' | 'disbursement' | null | undefined;
+  /** May be left out where a sale or a purchase names it. */
+  partyId?: string | null | undefined;
+  /** The one sale that a receipt settles. */
+  saleId?: string | null | undefined;
+  /** The one purchase that a disbursement settles. */
+  purchaseId?: string | null | undefined;
+  amountMinor: number;
+  /** "cash" when absent. */
+  method?: 'cash' | 'bank' | null | undefined;
+  /** The cash or bank head; that of the method when absent. */
+  cashAccountId?: string | null | undefined;
+  currency?: string | null | undefined;
+  paymentDate?: string | null | undefined;
+  reference?: string | null | undefined;
+  /** How a payment that names no document is spread over the open ones; "oldest-first" when absent. */
+  allocationPolicy?: 'oldest-first' | 'none' | null | undefined;
+}
+
+const MAX_REFERENCE = 200;
+
+/** Where the two directions differ. */
+const DIRECTIONS = {
+  receipt: {
+    partyType: 'customer',
+    control: '1100',
+    numberPrefix: 'RCP',
+    table: 'sales',
+    partyColumn: 'customer_id',
+    idColumn: 'sale_id',
+  },
+  disbursement: {
+    partyType: 'supplier',
+    control: '2000',
+    numberPrefix: 'PAY',
+    table: 'purchases',
+    partyColumn: 'supplier_id',
+    idColumn: 'purchase_id',
+  },
+} as const;
+
+/** Records on this device what a customer paid or a supplier was paid. */
+export function offlinePayment(local: LocalBook, input: OfflinePayment): OutboxOperation {
+  const book = devicePosting(local);
+  return writeOfflinePayment(book, input, book.write);
+}
+
+/**
+ * Hands the payment to `enqueue`: the book's own `write`, or a step of the sale that the money is for, which writes
+ * it in the sale's transaction.
+ */
+export function writeOfflinePayment<Written>(
+  book: Posting,
+  input: OfflinePayment,
+  enqueue: (payment: MutationSpec) => Written,
+): Written | OutboxOperation {
+  const { currency, date, id, existing } = beginDocument(book, 'payment', input, input.paymentDate);
+  const { direction, method, reference, allocationPolicy } = readTerms(id, input);
+  const side = DIRECTIONS[direction];
+  const { tenantId, userId } = book.identity;
+  const { amountMinor } = input;
+  const cashAccountId = input.cashAccountId || accountByCode(book.raw(), tenantId, method === 'bank' ? '1010' : '1000');
+  if (!isMoneyHead(book, cashAccountId)) {
+    throw badSource('The selected cash/bank source is unavailable or not verified locally');
+  }
+  const documentId = namedDocument(direction, input);
+  const partyId = documentId ? partyOfDocument(book, direction, documentId, input, currency) : input.partyId;
+  if (!partyId || !isParty(book, partyId, side.partyType, currency)) {
+    throw new OutboxError('MISSING_PARTY', 'Payment requires a customer or supplier in this tenant');
+  }
+
+  const intent = JSON.stringify({
+    userId,
+    direction,
+    partyId,
+    date,
+    currency,
+    amountMinor,
+    method,
+    cashAccountId,
+    reference,
+    saleId: input.saleId || null,
+    purchaseId: input.purchaseId || null,
+    allocationPolicy,
+  });
+  if (existing) return repeatOfPayment(book, existing, intent);
+
+  const allocations = (): Allocation[] => {
+    if (documentId) return [{ [side.idColumn]: documentId, amount_minor: amountMinor }];
+    if (allocationPolicy === 'none') return [];
+    const { table, partyColumn, idColumn } = side;
+    const open = outstandingDocuments(book.raw(), table, partyColumn, partyId, idColumn, tenantId, currency);
+    return spread(amountMinor, open, idColumn);
+  };
+  const payload = {
+    id,
+    direction,
+    party_id: partyId,
+    payment_date: date,
+    amount_minor: amountMinor,
+    currency,
+    method,
+    cash_account_id: cashAccountId,
+    reference,
+    allocation_policy: documentId ? 'named' : allocationPolicy,
+    allocations: allocations(),
+  };
+  const number = book.numberFor(side.numberPrefix, id);
+  const signed = book.sign();
+
+  const apply = (db: SqliteLike) => {
+    insert(db, 'payments', {
+      id,
+      ...signed,
+      payment_no: number,
+      direction,
+      party_id: partyId,
+      payment_date: date,
+      amount_minor: amountMinor,
+      currency,
+      method,
+      cash_account_id: cashAccountId,
+      reference,
+      request_intent: intent,
+      payment_no_provisional: book.provisional,
+      created_at: new Date().toISOString(),
+    });
+    for (const allocation of payload.allocations) allocate(db, tenantId, { id, currency }, allocation);
+
+    const money = { accountId: cashAccountId };
+    const control = { accountId: accountByCode(db, tenantId, side.control), partyId };
+    const [debited, credited] = direction === 'receipt' ? [money, control] : [control, money];
+    postEntry(book, db, {
+      id: uuidv7(),
+      entryDate: date,
+      reference: number,
+      memo: reference,
+      sourceType: 'payment',
+      sourceId: id,
+      currency,
+      hlc: signed.hlc,
+      lines: [
+        { ...debited, debitMinor: amountMinor },
+        { ...credited, creditMinor: amountMinor },
+      ],
+    });
+  };
+  return enqueue({ entityType: 'payment', entityId: id, operationType: 'CREATE', payload, apply });
+}
+
+/** The terms that need no look into the book. */
+function readTerms(id: string, input: OfflinePayment) {
+  const { amountMinor, saleId, purchaseId, reference } = input;
+  const direction = input.direction ?? 'receipt';
+  const method = input.method ?? 'cash';
+  const allocationPolicy = input.allocationPolicy ?? 'oldest-first';
+  if (!Object.hasOwn(DIRECTIONS, direction)) {
+    throw new OutboxError('BAD_DIRECTION', 'Choose receipt or disbursement');
+  }
+  if (allocationPolicy !== 'oldest-first' && allocationPolicy !== 'none') {
+    throw new OutboxError('BAD_ALLOCATION', 'Choose a supported allocation policy');
+  }
+  if (!Number.isSafeInteger(amountMinor) || amountMinor <= 0) {
+    throw new OutboxError('BAD_AMOUNT', 'Payment amount must be a positive exact minor-unit integer');
+  }
+  refuseIdentityCollision(id, saleId, 'Payment id must not equal the sale id');
+  refuseIdentityCollision(id, purchaseId, 'Payment id must not equal the purchase id');
+  if (method !== 'cash' && method !== 'bank') {
+    throw badSource('Choose a supported cash/bank source; this tender has no supported mapping');
+  }
+  const isText = reference === undefined || reference === null || typeof reference === 'string';
+  if (!isText || (reference?.length ?? 0) > MAX_REFERENCE) {
+    throw new OutboxError('BAD_REFERENCE', `Enter a reference up to ${MAX_REFERENCE} characters`);
+  }
+  return { direction, method, allocationPolicy, reference: reference?.trim() || null };
+}
+
+const badSource = (message: string) => new OutboxError('BAD_PAYMENT_SOURCE', message);
+
+/** True for a head that holds money: one of the usual two, one under them, or one that the server posts cash flow to. */
+function isMoneyHead(book: Book, accountId: string): boolean {
+  const { tenantId } = book.identity;
+  const account = readAccount(book.raw(), tenantId, { id: accountId });
+  if (!account?.isActive || account.isControl || account.type !== 'asset') return false;
+  if (isUnder(account, '1000', '1010')) return true;
+  const known = book.raw().get(
+    `SELECT 1 FROM journal_aging_context c, json_each(c.context, '$.cash_flow_sources.cashAccountCodes') code
+     WHERE c.tenant_id = ? AND code.value = ? LIMIT 1`,
+    [tenantId, account.code],
+  );
+  return known !== undefined;
+}
+
+/** The document that the payment settles, if it names one. */
+function namedDocument(direction: keyof typeof DIRECTIONS, { saleId, purchaseId }: OfflinePayment) {
+  const [own, other] = direction === 'receipt' ? [saleId, purchaseId] : [purchaseId, saleId];
+  if (other) throw new OutboxError('BAD_ALLOCATION', 'Payment direction does not match the document');
+  return own || undefined;
+}
+
+function partyOfDocument(
+  book: Book,
+  direction: keyof typeof DIRECTIONS,
+  documentId: string,
+  { partyId }: OfflinePayment,
+  currency: string,
+): string {
+  const { table, partyColumn } = DIRECTIONS[direction];
+  const row = book
+    .raw()
+    .get(`SELECT ${partyColumn} AS party_id FROM ${table} WHERE id = ? AND tenant_id = ? AND currency = ?`, [
+      documentId,
+      book.identity.tenantId,
+      currency,
+    ]);
+  if (!row?.party_id || (partyId && partyId !== row.party_id)) {
+    throw new OutboxError('BAD_ALLOCATION', "Payment requires the document's party and currency");
+  }
+  return String(row.party_id);
+}
+
+function isParty(book: Book, id: string, type: string, currency: string): boolean {
+  const sql = 'SELECT 1 FROM parties WHERE id = ? AND tenant_id = ? AND party_type = ? AND currency = ?';
+  return book.raw().get(sql, [id, book.identity.tenantId, type, currency]) !== undefined;
+}
+
+/** The same terms get the first answer again; a payment whose terms the device never saw can't be told from another. */
+function repeatOfPayment(book: Book, existing: OutboxOperation, intent: string): OutboxOperation {
+  const stored = book
+    .raw()
+    .get('SELECT request_intent FROM payments WHERE id = ? AND tenant_id = ?', [
+      existing.entity_id,
+      book.identity.tenantId,
+    ]);
+  if (!stored?.request_intent) {
+    throw new OutboxError(
+      'HISTORICAL_INTENT_UNVERIFIED',
+      'The original payment intent cannot be verified locally; reconcile the existing record',
+    );
+  }
+  if (stored.request_intent === intent) return existing;
+  throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This payment id belongs to different reviewed terms');
+}

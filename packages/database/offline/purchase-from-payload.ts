@@ -1,0 +1,27 @@
+import { readPayload } from './frame-payload.ts';
+import type { OfflinePurchase } from './purchase-terms.ts';
+
+/** The terms of a purchase that a device pushed: what `purchasePayload` wrote, read back. */
+export function purchaseFromPayload(payload: unknown): OfflinePurchase {
+  const purchase = readPayload(payload);
+  const items = purchase.list('items').map((line) => ({
+    id: line.text('id'),
+    productId: line.text('product_id') ?? '',
+    qty: line.text('qty') ?? '',
+    unitCostMinor: line.whole('unit_cost_minor') ?? 0,
+    taxRatePpm: line.whole('tax_rate_ppm'),
+    taxCode: line.text('tax_code'),
+    priceMode: line.oneOf('price_mode', 'exclusive', 'inclusive'),
+  }));
+  return {
+    id: purchase.text('id'),
+    supplierId: purchase.text('supplier_id'),
+    warehouseId: purchase.text('warehouse_id'),
+    purchaseDate: purchase.day('purchase_date'),
+    currency: purchase.text('currency'),
+    taxCode: purchase.text('tax_code'),
+    taxRatePpm: purchase.whole('tax_rate_ppm'),
+    priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
+    items,
+  };
+}

@@ -1,0 +1,48 @@
+import { ifStated } from './frame.ts';
+import { qtyToScaled, scaledToQty } from './frame-amounts.ts';
+import type { PurchasePlan } from './purchase-posting.ts';
+import type { OfflinePurchase } from './purchase-terms.ts';
+
+/**
+ * What the server is sent: the purchase as it was stated, from which the server calculates again, and the device's
+ * figures for comparison. Members that are undefined aren't sent. Without a plan it is only what the terms say by
+ * themselves, and tells a repeat from another purchase.
+ */
+export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan): Record<string, unknown> {
+  const sendsModes = Boolean(purchase.priceMode) || plan?.documentRatePpm === undefined;
+  return {
+    ...(plan && { id: plan.id }),
+    supplier_id: purchase.supplierId || null,
+    ...(plan
+      ? {
+          warehouse_id: plan.warehouseId,
+          purchase_date: plan.date,
+          currency: plan.currency,
+          pharmacy_policy: purchase.pharmacyPolicy ?? undefined,
+          tax_rate_ppm: plan.documentRatePpm,
+        }
+      : ifStated({
+          warehouse_id: purchase.warehouseId,
+          purchase_date: purchase.purchaseDate,
+          tax_rate_ppm: purchase.taxRatePpm,
+        })),
+    tax_code: purchase.taxCode ?? undefined,
+    price_mode: purchase.priceMode || undefined,
+    items: purchase.items.map((item, at) => ({
+      ...(plan && { id: plan.lines[at]?.id }),
+      product_id: item.productId,
+      qty: scaledToQty(qtyToScaled(item.qty)),
+      unit_cost_minor: item.unitCostMinor,
+      tax_rate_ppm: item.taxRatePpm ?? undefined,
+      tax_code: item.taxCode || undefined,
+      ...(plan && sendsModes && { price_mode: plan.lines[at]?.priceMode }),
+    })),
+    ...(plan && {
+      client_computed: {
+        total_minor: plan.totalMinor,
+        tax_minor: plan.taxMinor,
+        acquisition_cost_minor: plan.acquisitionMinor,
+      },
+    }),
+  };
+}

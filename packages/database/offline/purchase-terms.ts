@@ -1,0 +1,37 @@
+import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
+
+/** A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
+export interface OfflinePurchase {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  /** Absent for a purchase that is paid at once, in cash. */
+  supplierId?: string | null | undefined;
+  /** The default warehouse when absent. */
+  warehouseId?: string | null | undefined;
+  purchaseDate?: string | null | undefined;
+  currency?: string | null | undefined;
+  /** With line tax the code of the lines that name none, else that of the whole purchase; "STD" when absent. */
+  taxCode?: string | null | undefined;
+  /** The rate of the whole purchase; then no line has a rate or a code of its own. */
+  taxRatePpm?: number | null | undefined;
+  priceMode?: PriceMode | null | undefined;
+  /** The tax on the supplier's bill, which must be the calculated one. */
+  taxMinor?: number | null | undefined;
+  /** What the device knew of the pharmacy's rules; only passed on. */
+  pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
+  items: readonly PurchaseItem[];
+}
+
+export interface PurchaseItem {
+  /** The line's id in the document, where it has one already. */
+  id?: string | null | undefined;
+  productId: string;
+  qty: string | number;
+  /** For one, as the bill has it. */
+  unitCostMinor: number;
+  taxRatePpm?: number | null | undefined;
+  taxCode?: string | null | undefined;
+  priceMode?: PriceMode | null | undefined;
+  /** The supplier's tax of this line, which must be the calculated one. */
+  taxMinor?: number | null | undefined;
+}

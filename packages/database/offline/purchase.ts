@@ -1,0 +1,57 @@
+import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
+import { uuidv7 } from '../../shared/uuid.ts';
+import type { LocalBook, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import { beginDocument, defaultWarehouse, devicePosting, type Posting, repeatOf } from './frame.ts';
+import { purchasePayload } from './purchase-payload.ts';
+import { insertPurchase, type PurchasePlan, postPurchaseEntry } from './purchase-posting.ts';
+import { pricePurchase } from './purchase-pricing.ts';
+import { cachedPurchaseTaxRule, type FindPurchaseTaxRule } from './purchase-tax-rules.ts';
+import type { OfflinePurchase } from './purchase-terms.ts';
+import { isStated } from './sale-terms.ts';
+
+/** Takes in goods on this device: the supplier's bill, the stock and its cost, and the journal, all or nothing. */
+export function offlinePurchase(local: LocalBook, purchase: OfflinePurchase): OutboxOperation {
+  return writeOfflinePurchase(devicePosting(local), purchase);
+}
+
+/** The same in any book. The server hands in the rules that are its own. */
+export function writeOfflinePurchase(
+  book: Posting,
+  purchase: OfflinePurchase,
+  findTaxRule: FindPurchaseTaxRule = (code, date) => cachedPurchaseTaxRule(book, code, date),
+): OutboxOperation {
+  const { currency, date, id, existing } = beginDocument(book, 'purchase', purchase, purchase.purchaseDate);
+  if (existing) return repeatOf(existing, purchasePayload(purchase));
+
+  const { items, taxCode } = purchase;
+  if (!items.length) throw new OutboxError('NO_ITEMS', 'A purchase needs at least one line');
+  if (isStated(taxCode) && !isTaxCode(taxCode)) {
+    throw new OutboxError('BAD_TAX_CODE', 'A tax code is letters, digits, "_" or "-"');
+  }
+  const warehouseId = purchase.warehouseId || defaultWarehouse(book);
+  if (!warehouseId) throw new OutboxError('NO_WAREHOUSE', 'No default warehouse on this device');
+  const priced = pricePurchase(purchase, (code) => findTaxRule(code, date));
+  const plan: PurchasePlan = {
+    ...priced,
+    id,
+    billNo: book.numberFor('BILL', id),
+    signed: book.sign(),
+    date,
+    currency,
+    supplierId: purchase.supplierId || null,
+    warehouseId,
+    lines: priced.lines.map((line) => ({ ...line, id: line.item.id || uuidv7() })),
+  };
+
+  return book.write({
+    entityType: 'purchase',
+    entityId: id,
+    operationType: 'CREATE',
+    payload: purchasePayload(purchase, plan),
+    apply(db) {
+      insertPurchase(book, db, plan);
+      postPurchaseEntry(book, db, plan);
+    },
+  });
+}

@@ -1,0 +1,173 @@
+import { allocateProportionalMinor } from '../../accounting-core/calculators/allocation.ts';
+import { uuidv7 } from '../../shared/uuid.ts';
+import { insert } from '../insert.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import { accountByCode, type Posting, type RowSignature } from './frame.ts';
+import { exactToNumber } from './frame-amounts.ts';
+import { type EntryLine, postEntry } from './frame-entries.ts';
+import type { PlannedProduct, PlannedService } from './sale-lines.ts';
+import type { PricedSale } from './sale-pricing.ts';
+import { type OfflineSale, taxCodeOf } from './sale-terms.ts';
+
+/** A sale that is ready to be written. */
+export interface SalePlan extends PricedSale {
+  id: string;
+  invoiceNo: string;
+  signed: RowSignature;
+  date: string;
+  currency: string;
+  warehouseId: string | null;
+  terms: OfflineSale;
+  products: readonly PlannedProduct[];
+  services: readonly PlannedService[];
+  costMinor: number;
+}
+
+/** Writes the sale, its lines and its stock movements. */
+export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void {
+  const { id, signed, currency, terms } = plan;
+  insert(db, 'sales', {
+    id,
+    ...signed,
+    invoice_no: plan.invoiceNo,
+    customer_id: terms.customerId || null,
+    warehouse_id: plan.warehouseId,
+    sale_date: plan.date,
+    subtotal_minor: plan.subtotalMinor,
+    discount_minor: plan.discountMinor,
+    tax_minor: plan.taxMinor,
+    total_minor: plan.totalMinor,
+    cogs_minor: plan.costMinor,
+    currency,
+    status: 'posted',
+    invoice_no_provisional: book.provisional,
+    created_at: new Date().toISOString(),
+    notes: terms.notes ?? null,
+    due_date: terms.dueDate || null,
+  });
+
+  const common = (line: PlannedProduct | PlannedService) => ({
+    id: line.id,
+    tenant_id: signed.tenant_id,
+    sale_id: id,
+    line_no: line.lineNo,
+    qty_scaled: line.qty,
+    unit_price_minor: line.terms.unitPriceMinor,
+    line_total_minor: line.subtotalMinor,
+    currency,
+    discount_minor: line.terms.discountMinor ?? 0,
+    tax_minor: line.taxMinor,
+  });
+  for (const line of plan.products) {
+    const { productId } = line.terms;
+    insert(db, 'sale_items', { ...common(line), product_id: productId, cogs_minor: line.costMinor });
+    if (!line.tracksStock) continue;
+    insert(db, 'stock_movements', {
+      id: uuidv7(),
+      ...signed,
+      product_id: productId,
+      warehouse_id: plan.warehouseId,
+      movement_date: plan.date,
+      movement_type: 'sale',
+      qty_delta_scaled: -line.qty,
+      unit_cost_minor: line.unitCostMinor,
+      total_cost_minor: 0 - line.costMinor,
+      currency,
+      source_type: 'sale',
+      source_id: id,
+      provisional: book.provisional,
+    });
+  }
+  for (const line of plan.services) {
+    insert(db, 'sale_service_items', {
+      ...common(line),
+      service_id: line.terms.serviceId,
+      description: line.description,
+      revenue_account_id: line.revenueAccountId,
+    });
+  }
+}
+
+/** Posts the revenue with its tax, and what the sold goods had cost. */
+export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): void {
+  const { id, invoiceNo, terms, costMinor } = plan;
+  const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
+  const common = { entryDate: plan.date, sourceId: id, currency: plan.currency, hlc: plan.signed.hlc };
+
+  const tender = terms.paymentMethod === 'bank' ? '1010' : '1000';
+  postEntry(book, db, {
+    ...common,
+    id: uuidv7(),
+    reference: invoiceNo,
+    sourceType: 'sale',
+    lines: [
+      {
+        accountId: head(terms.customerId ? '1100' : tender),
+        partyId: terms.customerId || null,
+        debitMinor: plan.totalMinor,
+      },
+      ...credits(revenueByHead(plan, head), 'Revenue credit'),
+      ...credits(taxByHead(db, plan, head), 'Tax credit'),
+    ],
+  });
+  if (costMinor <= 0) return;
+  postEntry(book, db, {
+    ...common,
+    id: uuidv7(),
+    reference: `${invoiceNo}-COGS`,
+    memo: book.provisional ? 'Provisional cost of goods sold — recomputed on sync' : 'Cost of goods sold',
+    sourceType: 'sale_cogs',
+    lines: [
+      { accountId: head('5000'), debitMinor: costMinor },
+      { accountId: head('1200'), creditMinor: costMinor },
+    ],
+  });
+}
+
+type Head = (code: string) => string;
+/** Amounts by the account that they are posted to, in the order in which the accounts come up. */
+type ByHead = Map<string, bigint>;
+
+/** What the sale brings in before tax, by the part that each line has in it. */
+function revenueByHead({ subtotalMinor, discountMinor, products, services }: SalePlan, head: Head): ByHead {
+  const weights = [...products, ...services].map((line) => line.revenueWeight);
+  const shares = allocateProportionalMinor(BigInt(subtotalMinor) - BigInt(discountMinor), weights);
+  const ofProducts = shares.slice(0, products.length).reduce((total, share) => total + share, 0n);
+  const revenue: ByHead = new Map();
+  if (ofProducts > 0n) add(revenue, head('4000'), ofProducts);
+  for (const [at, { revenueAccountId }] of services.entries()) {
+    add(revenue, revenueAccountId, shares[products.length + at] ?? 0n);
+  }
+  return revenue;
+}
+
+/** Tax goes to the head of its code; what no line accounts for, to that of the sale's. */
+function taxByHead(db: SqliteLike, { taxMinor, terms, products, services, signed }: SalePlan, head: Head): ByHead {
+  const byCode: ByHead = new Map();
+  let left = BigInt(taxMinor);
+  for (const line of [...products, ...services]) {
+    add(byCode, taxCodeOf(terms, line.terms), BigInt(line.taxMinor));
+    left -= BigInt(line.taxMinor);
+  }
+  add(byCode, taxCodeOf(terms), left);
+
+  const byHead: ByHead = new Map();
+  for (const [code, amount] of byCode) {
+    if (amount === 0n) continue;
+    const row = db.get('SELECT payable_account_id AS id FROM tax_codes WHERE tenant_id = ? AND code = ?', [
+      signed.tenant_id,
+      code,
+    ]);
+    add(byHead, row?.id ? String(row.id) : head('2100'), amount);
+  }
+  return byHead;
+}
+
+function add(amounts: ByHead, key: string, amount: bigint): void {
+  amounts.set(key, (amounts.get(key) ?? 0n) + amount);
+}
+
+const credits = (amounts: ByHead, what: string): EntryLine[] =>
+  [...amounts]
+    .filter(([, amount]) => amount > 0n)
+    .map(([accountId, amount]) => ({ accountId, creditMinor: exactToNumber(amount, what) }));

@@ -1,0 +1,110 @@
+import { calculateSale } from '../../accounting-core/calculators/sale.ts';
+import { calculateSaleDocument } from '../../accounting-core/calculators/sale-document.ts';
+import { OutboxError } from '../outbox-error.ts';
+import { exactMinorInput, exactToNumber } from './frame-amounts.ts';
+import { hasLineRates, isStated, linesOf, type OfflineSale } from './sale-terms.ts';
+
+/** A sale's figures as they are posted. */
+export interface PricedSale {
+  subtotalMinor: number;
+  discountMinor: number;
+  taxMinor: number;
+  totalMinor: number;
+  /** In the order of `linesOf`. */
+  lines: PricedLine[];
+}
+
+export interface PricedLine {
+  qtyScaled: bigint;
+  /** Quantity times price. */
+  subtotalMinor: number;
+  taxMinor: number;
+  /** The line's weight in the revenue. */
+  revenueWeight: bigint;
+}
+
+/** Prices a sale by the calculation that it asks for. A tax that it claims must be the calculated one. */
+export function priceSale(sale: OfflineSale): PricedSale {
+  const calculated = sale.calculationVersion === 2 ? priceDocument(sale) : pricePlain(sale);
+  const subtotalMinor = exactToNumber(calculated.subtotalMinor, 'A sale subtotal');
+  const discountMinor = exactToNumber(calculated.discountMinor, 'A sale discount');
+  const calculatedTax = exactToNumber(calculated.taxMinor, 'A sale tax');
+  const isRated = isStated(sale.taxRatePpm) || hasLineRates(sale);
+  const taxMinor =
+    isRated || !isStated(sale.taxMinor) ? calculatedTax : exactMinorInput(sale.taxMinor, "A sale's declared tax");
+  return {
+    subtotalMinor,
+    discountMinor,
+    taxMinor,
+    totalMinor: exactToNumber(calculated.totalMinor - calculated.taxMinor + BigInt(taxMinor), 'A sale total'),
+    lines: calculated.lines.map((line, at) => ({
+      ...line,
+      subtotalMinor: exactToNumber(line.subtotalMinor, `Line ${at + 1} subtotal`),
+      taxMinor: exactToNumber(line.taxMinor, `Line ${at + 1} tax`),
+    })),
+  };
+}
+
+/** Refuses a stated document tax that the rates of the sale contradict. */
+export function checkClaimedTax(sale: OfflineSale, { taxMinor }: PricedSale): void {
+  if (!isStated(sale.taxMinor)) return;
+  if (hasLineRates(sale)) {
+    throw new OutboxError(
+      'AMBIGUOUS_TAX',
+      'Use document tax or line tax, not both: this sale declares a document tax amount while its lines carry their own rates, and the server adds the two.',
+    );
+  }
+  if (isStated(sale.taxRatePpm) && sale.taxMinor !== taxMinor) {
+    throw new OutboxError('TAX_MISMATCH', `Claimed tax ${sale.taxMinor} does not match canonical tax ${taxMinor}`);
+  }
+}
+
+function pricePlain(sale: OfflineSale) {
+  const totals = calculateSale({
+    discountMinor: sale.discountMinor,
+    taxRatePpm: sale.taxRatePpm,
+    lines: linesOf(sale).map(({ qty, unitPriceMinor, taxRatePpm }) => ({
+      quantity: String(qty),
+      unitPriceMinor,
+      taxRatePpm,
+    })),
+  });
+  return {
+    ...totals,
+    lines: totals.lines.map(({ quantityScaled, subtotalMinor, taxMinor }) => ({
+      qtyScaled: quantityScaled,
+      subtotalMinor,
+      taxMinor,
+      revenueWeight: subtotalMinor,
+    })),
+  };
+}
+
+function priceDocument(sale: OfflineSale) {
+  const totals = calculateSaleDocument({
+    discountMinor: exact(sale.discountMinor, 'A sale discount'),
+    ...taxRule(sale),
+    lines: linesOf(sale).map((line, at) => ({
+      quantity: String(line.qty),
+      unitPriceMinor: exact(line.unitPriceMinor, `Line ${at + 1} price`),
+      discountMinor: exact(line.discountMinor, `Line ${at + 1} discount`),
+      ...taxRule(line),
+    })),
+  });
+  return {
+    ...totals,
+    lines: totals.lines.map(({ quantityScaled, subtotalMinor, taxMinor, netMinor }) => ({
+      qtyScaled: quantityScaled,
+      subtotalMinor,
+      taxMinor,
+      revenueWeight: netMinor,
+    })),
+  };
+}
+
+const taxRule = ({ taxRatePpm, priceMode }: Pick<OfflineSale, 'taxRatePpm' | 'priceMode'>) => ({
+  taxRatePpm: isStated(taxRatePpm) ? exact(taxRatePpm, 'A tax rate') : undefined,
+  priceMode: priceMode ?? undefined,
+});
+
+const exact = (value: unknown, what: string) => BigInt(exactMinorInput(value, what));

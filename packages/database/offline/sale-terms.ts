@@ -1,0 +1,84 @@
+import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
+
+/** A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
+export interface OfflineSale {
+  /** Minted and written back when absent. */
+  id?: string | null | undefined;
+  /** 2 for discounts on lines, price modes and reviewed tax rules; absent for the plain calculation. */
+  calculationVersion?: 2 | null | undefined;
+  currency?: string | null | undefined;
+  saleDate?: string | null | undefined;
+  /** Absent for a walk-in sale, which its tender pays in full. */
+  customerId?: string | null | undefined;
+  /** "cash" when absent. */
+  paymentMethod?: 'cash' | 'bank' | null | undefined;
+  /** The default warehouse when absent. */
+  warehouseId?: string | null | undefined;
+  notes?: string | null | undefined;
+  dueDate?: string | null | undefined;
+  discountMinor?: number | null | undefined;
+  /** The rule of the whole sale, where lines have none of their own. */
+  taxRatePpm?: number | null | undefined;
+  taxCode?: string | null | undefined;
+  priceMode?: PriceMode | null | undefined;
+  /** The tax itself, where no rate is stated; else a claim that must be right. */
+  taxMinor?: number | null | undefined;
+  /** What the device knew of the pharmacy's rules; only passed on. */
+  pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
+  items?: readonly ProductLine[] | null | undefined;
+  serviceLines?: readonly ServiceLine[] | null | undefined;
+  /** Money received from the customer with the sale. */
+  receipt?: SaleReceipt | null | undefined;
+}
+
+interface SaleLineTerms {
+  /** The line's id in the document, where it has one already. */
+  id?: string | null | undefined;
+  qty: string | number;
+  unitPriceMinor: number;
+  discountMinor?: number | null | undefined;
+  priceMode?: PriceMode | null | undefined;
+  taxRatePpm?: number | null | undefined;
+  taxCode?: string | null | undefined;
+  /** A claim that must be right. */
+  taxMinor?: number | null | undefined;
+}
+
+export interface ProductLine extends SaleLineTerms {
+  productId: string;
+}
+
+export interface ServiceLine extends SaleLineTerms {
+  serviceId: string;
+  description?: string | null | undefined;
+  revenueAccountId?: string | null | undefined;
+}
+
+export interface SaleReceipt {
+  /** The id of the first source. */
+  id: string;
+  amountMinor: number;
+  splits: readonly ReceiptSource[];
+}
+
+export interface ReceiptSource {
+  id: string;
+  amountMinor: number;
+  method: 'cash' | 'bank';
+  cashAccountId: string;
+}
+
+/** All lines in the order in which they are priced and numbered. */
+export const linesOf = ({ items, serviceLines }: OfflineSale): (ProductLine | ServiceLine)[] => [
+  ...(items ?? []),
+  ...(serviceLines ?? []),
+];
+
+export const isStated = <T>(value: T | null | undefined): value is T => value !== undefined && value !== null;
+
+/** True when lines are taxed one by one. */
+export const hasLineRates = (sale: OfflineSale) => linesOf(sale).some((line) => isStated(line.taxRatePpm));
+
+/** The code that a line's tax is kept under. */
+export const taxCodeOf = (sale: OfflineSale, line?: ProductLine | ServiceLine) =>
+  line?.taxCode || sale.taxCode || 'STD';

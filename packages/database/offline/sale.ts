@@ -1,0 +1,94 @@
+import type { LocalBook, OutboxOperation } from '../open-book.ts';
+import { OutboxError } from '../outbox-error.ts';
+import {
+  type Book,
+  beginDocument,
+  defaultWarehouse,
+  devicePosting,
+  type Posting,
+  refuseOtherThanDay,
+  repeatOf,
+} from './frame.ts';
+import { exactToNumber } from './frame-amounts.ts';
+import { writeOfflinePayment } from './payment.ts';
+import { planProducts, planServices } from './sale-lines.ts';
+import { salePayload } from './sale-payload.ts';
+import { insertSale, postSaleEntries, type SalePlan } from './sale-posting.ts';
+import { checkClaimedTax, priceSale } from './sale-pricing.ts';
+import { checkTender, readReceipt } from './sale-receipt.ts';
+import { cachedReferences, type SaleReferences } from './sale-references.ts';
+import { checkReviewedTax } from './sale-tax-rules.ts';
+import { isStated, linesOf, type OfflineSale } from './sale-terms.ts';
+
+/** Sells on this device: the sale, its stock, its journal and the money that came with it, all or nothing. */
+export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperation {
+  return writeOfflineSale(devicePosting(local), sale);
+}
+
+/** The same in any book. */
+export function writeOfflineSale(
+  book: Posting,
+  sale: OfflineSale,
+  references: SaleReferences = cachedReferences(book),
+): OutboxOperation {
+  if (isStated(sale.calculationVersion) && sale.calculationVersion !== 2) {
+    throw new OutboxError('BAD_SALE_VERSION', 'Unsupported sale calculation version');
+  }
+  const { currency, date, id, existing } = beginDocument(book, 'sale', sale, sale.saleDate);
+  if (existing) return repeatOf(existing, salePayload(sale));
+
+  if (sale.dueDate) refuseOtherThanDay(sale.dueDate);
+  checkTender(book, sale, currency);
+  if (linesOf(sale).length === 0) throw new OutboxError('NO_ITEMS', 'A sale needs at least one line');
+  const warehouseId = warehouseOf(book, sale);
+  if (sale.calculationVersion === 2) checkReviewedTax(sale, date, book.identity.tenantId, references);
+  const priced = priceSale(sale);
+  const receipts = readReceipt(book, sale, { id, currency, totalMinor: priced.totalMinor });
+  checkClaimedTax(sale, priced);
+
+  const { items, serviceLines } = sale;
+  const products = planProducts(book, items ?? [], priced.lines, warehouseId);
+  const services = planServices(book, serviceLines ?? [], priced.lines.slice(products.length), {
+    firstLineNo: products.length + 1,
+    currency,
+    references,
+  });
+  const cost = products.reduce((total, line) => total + BigInt(line.costMinor), 0n);
+  const plan: SalePlan = {
+    ...priced,
+    id,
+    invoiceNo: book.numberFor('INV', id),
+    signed: book.sign(),
+    date,
+    currency,
+    warehouseId,
+    terms: sale,
+    products,
+    services,
+    costMinor: exactToNumber(cost, 'A cost of goods sold'),
+  };
+
+  return book.write({
+    entityType: 'sale',
+    entityId: id,
+    operationType: 'CREATE',
+    payload: salePayload(sale, plan),
+    apply(db) {
+      insertSale(book, db, plan);
+      postSaleEntries(book, db, plan);
+      for (const source of receipts) {
+        const payment = { ...source, direction: 'receipt', partyId: sale.customerId, saleId: id } as const;
+        writeOfflinePayment(book, { ...payment, currency, paymentDate: date }, ({ apply }) => apply(db));
+      }
+    },
+  });
+}
+
+/** Products leave a warehouse; services alone may do without one. */
+function warehouseOf(book: Book, { warehouseId, items }: OfflineSale): string | null {
+  if (warehouseId) return warehouseId;
+  const main = defaultWarehouse(book);
+  if (main) return main;
+  if (items?.length) throw new OutboxError('NO_WAREHOUSE', 'No default warehouse on this device');
+  return null;
+}

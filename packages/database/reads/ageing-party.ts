@@ -1,0 +1,164 @@
+import { CodedError } from '../../shared/coded-error.ts';
+import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
+import { businessToday } from '../offline/frame.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
+import { type AgeingFact, ageLedger, isDocument } from './ageing.ts';
+import type { AgeingContext } from './ageing-context.ts';
+import { historicalDueDate } from './ageing-due-date.ts';
+import { pastPaymentTargets, paymentTargets } from './ageing-payments.ts';
+import { type AgeingTarget, functionalTargets } from './ageing-targets.ts';
+import { isDigits } from './ageing-values.ts';
+import { textColumn } from './ledger-columns.ts';
+
+/**
+ * What a customer owes on a day, or a supplier is owed, in the bands of `ageLedger`: minor units of the business's
+ * currency as text. The first is negative where more was paid than owed.
+ */
+export function localPartyAging(
+  db: SqliteLike,
+  partyId: string,
+  isCustomer: boolean,
+  asOf: string,
+  currency: string,
+): string[] {
+  const home = getCurrency(currency, asOf);
+  const lines = db.all(PARTY_LINES, [partyId, asOf]);
+  const tenantId = String(lines[0]?.tenant_id);
+  const isPast = lines.length > 0 && asOf < businessToday({ identity: { tenantId }, raw: () => db });
+  const account: PartyAccount = { db, tenantId, partyId, isCustomer, home, pastDay: isPast ? asOf : undefined };
+
+  const facts = readEntries(account, lines).map((entry) => ({
+    ...entry.fact,
+    amount: String(entry.functional),
+    targets: entry.functional < 0n ? targetsOf(account, entry) : [],
+  }));
+  const bands = ageLedger(facts, asOf).get(partyId) ?? [0n, 0n, 0n, 0n];
+  return bands.map(String);
+}
+
+/** Whose account is read, and as of when: a past day is aged by what was known on it. */
+interface PartyAccount {
+  db: SqliteLike;
+  tenantId: string;
+  partyId: string;
+  isCustomer: boolean;
+  home: CurrencyInfo;
+  pastDay: string | undefined;
+}
+
+interface PartyEntry {
+  fact: Omit<AgeingFact, 'amount' | 'targets'>;
+  context: AgeingContext | null;
+  /** In which it was agreed. */
+  currency: string;
+  transaction: bigint;
+  functional: bigint;
+}
+
+/** A sale that the server doesn't know yet says itself when it is due. */
+const PARTY_LINES = `
+  SELECT e.id, e.tenant_id, e.entry_date, e.source_type, e.source_id, e.state, l.line_no, l.account_id, a.code,
+    l.currency, CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit, c.context, s.due_date
+  FROM journal_lines l
+  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
+  JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
+  LEFT JOIN journal_aging_context c ON c.entry_id = e.id AND c.tenant_id = e.tenant_id
+  LEFT JOIN sales s ON s.id = e.source_id AND s.tenant_id = e.tenant_id AND e.source_type IN ('sale', 'service_sale')
+  WHERE l.party_id = ? AND e.state <> 'superseded' AND e.entry_date <= ?`;
+
+function readEntries(account: PartyAccount, lines: readonly SqlRow[]): PartyEntry[] {
+  const entries = new Map<SqlValue | undefined, PartyEntry>();
+  for (const line of lines) {
+    const context = readContext(line);
+    if (!isOnControlAccount(account, line, context)) continue;
+    const { currency, transaction, functional } = amountsOf(account, line, context);
+    const entry = entries.get(line.id) ?? {
+      fact: factOf(account, line, context),
+      context,
+      currency,
+      transaction: 0n,
+      functional: 0n,
+    };
+    if (entry.currency !== currency) throw new Error('Ageing requires one transaction currency per party entry');
+    entry.transaction += transaction;
+    entry.functional += functional;
+    entries.set(line.id, entry);
+  }
+  return [...entries.values()];
+}
+
+function readContext({ state, context }: SqlRow): AgeingContext | null {
+  if (context === null && state === 'final') {
+    throw syncRequired('Connect and finish syncing to refresh ageing details. Your local entries are preserved.');
+  }
+  const read: AgeingContext | null = JSON.parse(String(context));
+  if (read && read.version !== 1) throw new Error('Unsupported ageing context');
+  return read;
+}
+
+function isOnControlAccount({ isCustomer }: PartyAccount, line: SqlRow, context: AgeingContext | null): boolean {
+  if (!context) return line.code === (isCustomer ? '1100' : '2000');
+  return (isCustomer ? context.ar_accounts : context.ap_accounts).includes(String(line.account_id));
+}
+
+/** The line's amounts as agreed and in the business's currency; what adds to the debt is positive. */
+function amountsOf({ isCustomer, home }: PartyAccount, line: SqlRow, context: AgeingContext | null) {
+  const date = String(line.entry_date);
+  if (getCurrency(home.code, date).exponent !== home.exponent) {
+    throw new Error('Currency exponent changed; historical translation requires review.');
+  }
+  const owed = (debit: unknown, credit: unknown, refusal: string): bigint => {
+    if (!isDigits(debit) || !isDigits(credit)) throw new Error(refusal);
+    return isCustomer ? BigInt(debit) - BigInt(credit) : BigInt(credit) - BigInt(debit);
+  };
+  const transaction = owed(line.debit, line.credit, 'Invalid ledger amount');
+  const translated = context?.functional_lines?.find(({ line_no }) => line_no === line.line_no);
+  const currency = getCurrency(translated?.currency ?? line.currency, date).code;
+
+  if (!context?.functional_lines) {
+    if (line.currency !== home.code) throw syncRequired('Finish syncing functional currency amounts.');
+    return { currency, transaction, functional: transaction };
+  }
+  if (context.functional_currency !== home.code) throw new Error('Functional currency mismatch');
+  const functional = owed(translated?.debit, translated?.credit, 'Missing exact functional ledger amount');
+  return { currency, transaction, functional };
+}
+
+function factOf({ partyId, pastDay }: PartyAccount, line: SqlRow, context: AgeingContext | null): PartyEntry['fact'] {
+  const date = String(line.entry_date);
+  const sourceType = textColumn(line.source_type);
+  const currentDue = context ? context.due_date : textColumn(line.due_date);
+  const hasHistory = pastDay !== undefined && line.state === 'final' && isDocument(sourceType);
+  return {
+    entryId: String(line.id),
+    partyId,
+    date,
+    dueDate: hasHistory
+      ? historicalDueDate(context?.due_history ?? [], pastDay, date, currentDue ?? null)
+      : (currentDue ?? date),
+    sourceType,
+    sourceId: textColumn(line.source_id),
+    reversalOf: context?.reversal_of ?? null,
+  };
+}
+
+/** What a credit settles; without a target it settles the oldest charges. */
+function targetsOf(account: PartyAccount, { fact, context, transaction, functional }: PartyEntry): AgeingTarget[] {
+  if (fact.sourceType === 'payment') {
+    const targets = targetsOfPayment(account, String(fact.sourceId), context !== null);
+    return functionalTargets(targets, String(transaction), String(functional));
+  }
+  if (!context?.target_kind || !context.target_id) return [];
+  return [{ kind: context.target_kind, id: context.target_id, amount: String(-functional) }];
+}
+
+function targetsOfPayment({ db, tenantId, partyId, pastDay }: PartyAccount, id: string, isPosted: boolean) {
+  const known = 'SELECT 1 FROM payments WHERE id = ? AND tenant_id = ? AND party_id = ?';
+  if (isPosted && !db.get(known, [id, tenantId, partyId])) {
+    throw syncRequired('Finish syncing the payment before reading ageing.');
+  }
+  const past = pastDay === undefined ? undefined : pastPaymentTargets(db, tenantId, id, pastDay);
+  return past ?? paymentTargets(db, tenantId, id);
+}
+
+const syncRequired = (message: string) => new CodedError('AGING_SYNC_REQUIRED', message);

@@ -1,0 +1,23 @@
+import { isCalendarDay } from '../../shared/calendar-day.ts';
+
+export const DAY_IN_MS = 86_400_000;
+
+/** True for whole minor units as text without a sign. */
+export const isDigits = (value: unknown): value is string => typeof value === 'string' && /^\d+$/.test(value);
+
+/** Minor units from text of digits, with or without a minus. */
+export function exactMinor(value: unknown): bigint {
+  if (typeof value === 'string' && /^-?\d+$/.test(value)) return BigInt(value);
+  throw new Error('Invalid ageing minor units');
+}
+
+/** Days since 1970: the difference of two is the number of days between them. */
+export function dayNumber(date: unknown): number {
+  if (!isCalendarDay(date)) throw new Error('Invalid ageing date');
+  return Date.parse(date) / DAY_IN_MS;
+}
+
+export function compareText(one: string, other: string): number {
+  if (one === other) return 0;
+  return one < other ? -1 : 1;
+}

@@ -1,0 +1,91 @@
+import { isCalendarDay } from '../../shared/calendar-day.ts';
+import { CodedError } from '../../shared/coded-error.ts';
+import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
+import { sum } from '../../shared/decimal.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import { type Account, type AccountTotals, accountTotals } from './ledger-totals.ts';
+
+/** The accounts at the end of a period, and what the period brought. Amounts are minor units as text. */
+export interface FinancialReport {
+  currency: string;
+  asOf: string;
+  from?: string;
+  /** By account code. */
+  rows: ReportRow[];
+  totalDebitMinor: string;
+  totalCreditMinor: string;
+  differenceMinor: string;
+  balanced: boolean;
+  revenueMinor: string;
+  expensesMinor: string;
+  netMinor: string;
+}
+
+export interface ReportRow extends Account {
+  /** Of the period alone, without opening balances. */
+  periodNetDebitMinor: string;
+  debitMinor: string;
+  creditMinor: string;
+  netDebitMinor: string;
+  netCreditMinor: string;
+}
+
+export interface ReportRange {
+  /** From the beginning when absent. */
+  from?: string | null | undefined;
+  to: string;
+}
+
+export function localFinancialReport(db: SqliteLike, currency: string, { from, to }: ReportRange): FinancialReport {
+  const home = getCurrency(currency, to);
+  if (!isCalendarDay(to) || (from && (!isCalendarDay(from) || from > to))) throw new Error('Invalid report date range');
+  refuseOtherMoney(db, home, to);
+
+  const accounts = accountTotals(db, { to, period: { from: from || undefined } }).map(readTotals);
+  const debits = sum(accounts.map(({ debit }) => debit));
+  const credits = sum(accounts.map(({ credit }) => credit));
+  const netOf = (type: string) =>
+    sum(accounts.filter(({ account }) => account.type.toLowerCase() === type).map(({ periodNet }) => periodNet));
+  const revenue = -netOf('income');
+  const expenses = netOf('expense');
+  return {
+    currency: home.code,
+    asOf: to,
+    ...(from && { from }),
+    rows: accounts.map(({ account, debit, credit, periodNet }) => ({
+      ...account,
+      periodNetDebitMinor: String(periodNet),
+      debitMinor: String(debit),
+      creditMinor: String(credit),
+      netDebitMinor: String(debit > credit ? debit - credit : 0n),
+      netCreditMinor: String(credit > debit ? credit - debit : 0n),
+    })),
+    totalDebitMinor: String(debits),
+    totalCreditMinor: String(credits),
+    differenceMinor: String(debits - credits),
+    balanced: debits === credits,
+    revenueMinor: String(revenue),
+    expensesMinor: String(expenses),
+    netMinor: String(revenue - expenses),
+  };
+}
+
+/** Amounts of another currency, or of the days when this one had other decimals, don't add up with the rest. */
+function refuseOtherMoney(db: SqliteLike, { code, validFrom = '' }: CurrencyInfo, to: string): void {
+  const other = db.get(
+    `SELECT 1 FROM journal_entries e
+     WHERE e.state <> 'superseded' AND e.entry_date <= ? AND (e.currency <> ? OR e.entry_date < ?)
+       AND EXISTS (SELECT 1 FROM journal_lines WHERE journal_entry_id = e.id) LIMIT 1`,
+    [to, code, validFrom],
+  );
+  if (!other) return;
+  throw new CodedError(
+    'LOCAL_REPORT_FX_UNAVAILABLE',
+    'This local book needs functional currency translation before it can be reported. Connect to read the server report.',
+  );
+}
+
+function readTotals({ debit, credit, periodNet, ...account }: AccountTotals) {
+  if (!/^\d+$/.test(debit) || !/^\d+$/.test(credit)) throw new Error('Invalid canonical minor-unit amount');
+  return { account, debit: BigInt(debit), credit: BigInt(credit), periodNet: BigInt(periodNet) };
+}

@@ -1,0 +1,136 @@
+import { exactToNumber } from '../offline/frame-amounts.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
+import { minorColumn, textColumn } from './ledger-columns.ts';
+import { type Account, accountTotals, chart } from './ledger-totals.ts';
+
+/**
+ * What the book answers about its accounts and parties. Entries that the server replaced count nowhere. A balance is
+ * debit less credit: what a customer owes is positive, what is owed to a supplier negative. Amounts are minor units.
+ */
+
+export interface TrialBalance {
+  debits: number;
+  credits: number;
+  balanced: boolean;
+}
+
+export interface AccountBalance extends Omit<Account, 'id'> {
+  accountId: string;
+  balanceMinor: number;
+}
+
+export interface StatementRow {
+  entryId: string;
+  date: string;
+  reference: string | null;
+  memo: string | null;
+  sourceType: string | null;
+  debitMinor: number;
+  creditMinor: number;
+  /** After this row. */
+  balanceMinor: number;
+}
+
+export interface LedgerRow extends StatementRow {
+  partyId: string | null;
+}
+
+/** The lines that count, each with its entry. */
+const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
+
+export function localTrialBalance(db: SqliteLike): TrialBalance {
+  const row = db.get(
+    `SELECT CAST(SUM(debit_minor) AS TEXT) AS debits, CAST(SUM(credit_minor) AS TEXT) AS credits FROM journal_lines
+     WHERE journal_entry_id NOT IN (SELECT id FROM journal_entries WHERE state = 'superseded')`,
+  );
+  const [debits, credits] = [minorColumn(row?.debits), minorColumn(row?.credits)];
+  return {
+    debits: exactToNumber(debits, 'A trial balance'),
+    credits: exactToNumber(credits, 'A trial balance'),
+    balanced: debits === credits,
+  };
+}
+
+export function localAccountBalance(db: SqliteLike, accountId: string): number {
+  return exactToNumber(balanceOf(db, 'l.account_id = ?', accountId), 'An account balance');
+}
+
+/** Null for a code that the book doesn't hold: an account that was never posted to has 0. */
+export function localAccountBalanceByCode(
+  db: SqliteLike,
+  code: string,
+  { excludeOpening = false }: { excludeOpening?: boolean | undefined } = {},
+): number | null {
+  const id = accountIdOf(db, code);
+  if (id === null) return null;
+  if (!excludeOpening) return localAccountBalance(db, id);
+  const balance = balanceOf(db, "l.account_id = ? AND e.source_type IS NOT 'opening_balance'", id);
+  return exactToNumber(balance, 'An account balance');
+}
+
+/** Every account of the chart, by code. */
+export function localAccountBalances(db: SqliteLike): AccountBalance[] {
+  const balances = new Map(
+    accountTotals(db).map(({ id, debit, credit }) => [id, minorColumn(debit) - minorColumn(credit)]),
+  );
+  return chart(db).map(({ id, ...account }) => ({
+    accountId: id,
+    ...account,
+    balanceMinor: exactToNumber(balances.get(id) ?? 0n, 'An account balance'),
+  }));
+}
+
+export function localAccountLedger(db: SqliteLike, accountId: string): LedgerRow[] {
+  return ledgerOf(db, 'account_id', accountId);
+}
+
+export function localAccountLedgerByCode(db: SqliteLike, code: string): LedgerRow[] | null {
+  const id = accountIdOf(db, code);
+  return id === null ? null : localAccountLedger(db, id);
+}
+
+/** Every line that names the party, on whichever account. */
+export function localPartyStatement(db: SqliteLike, partyId: string): StatementRow[] {
+  return ledgerOf(db, 'party_id', partyId).map(({ partyId: _, ...row }) => row);
+}
+
+export function localPartyBalance(db: SqliteLike, partyId: string): number {
+  return exactToNumber(balanceOf(db, 'l.party_id = ?', partyId), 'A party balance');
+}
+
+function accountIdOf(db: SqliteLike, code: string): string | null {
+  return textColumn(db.get('SELECT id FROM accounts WHERE code = ?', [code])?.id);
+}
+
+function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
+  const row = db.get(
+    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS balance FROM ${LINES} WHERE ${condition}`,
+    [id],
+  );
+  return minorColumn(row?.balance);
+}
+
+function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string): LedgerRow[] {
+  const lines = db.all(
+    `SELECT e.id, e.entry_date, e.reference, e.source_type, l.memo, l.party_id,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+     FROM ${LINES} WHERE l.${column} = ? ORDER BY e.entry_date, e.created_at, l.line_no`,
+    [id],
+  );
+  let balance = 0n;
+  return lines.map((line) => {
+    const [debit, credit] = [minorColumn(line.debit), minorColumn(line.credit)];
+    balance += debit - credit;
+    return {
+      entryId: String(line.id),
+      date: String(line.entry_date),
+      reference: textColumn(line.reference),
+      memo: textColumn(line.memo),
+      sourceType: textColumn(line.source_type),
+      partyId: textColumn(line.party_id),
+      debitMinor: exactToNumber(debit, 'A debit'),
+      creditMinor: exactToNumber(credit, 'A credit'),
+      balanceMinor: exactToNumber(balance, 'A running balance'),
+    };
+  });
+}

@@ -1,0 +1,53 @@
+import type { SyncChange } from './wire.ts';
+
+/** What a device makes of one kind of record in the server's feed. */
+export interface EntityKind {
+  /**
+   * Money or stock hangs on it: a change that can't be applied stops the download, because the feed never sends it
+   * again. Of the other kinds a device shows an old name at worst.
+   */
+  readonly isFinancial: boolean;
+  /** The device book's table that keeps it under the server's id. */
+  readonly table?: string;
+  /** What the device book does with an operation for which it has no applier: it leaves some kinds to the shell's book. */
+  readonly unapplied: 'refuse' | 'skip' | 'leave';
+}
+
+/** Every kind that devices know how to hold, in an order in which nothing comes before what it names. */
+export const ENTITY_KINDS = {
+  account: { isFinancial: true, table: 'accounts', unapplied: 'refuse' },
+  warehouse: { isFinancial: false, table: 'warehouses', unapplied: 'skip' },
+  fiscal_period: { isFinancial: true, unapplied: 'leave' },
+  category: { isFinancial: false, unapplied: 'skip' },
+  bank_account: { isFinancial: false, unapplied: 'skip' },
+  party: { isFinancial: false, table: 'parties', unapplied: 'skip' },
+  product: { isFinancial: false, table: 'products', unapplied: 'skip' },
+  employee: { isFinancial: false, unapplied: 'leave' },
+  fixed_asset: { isFinancial: false, unapplied: 'skip' },
+  purchase: { isFinancial: true, table: 'purchases', unapplied: 'refuse' },
+  sale: { isFinancial: true, table: 'sales', unapplied: 'refuse' },
+  invoice: { isFinancial: true, unapplied: 'leave' },
+  bill: { isFinancial: true, unapplied: 'leave' },
+  payment: { isFinancial: true, table: 'payments', unapplied: 'refuse' },
+  expense: { isFinancial: true, table: 'expenses', unapplied: 'refuse' },
+  return: { isFinancial: true, unapplied: 'skip' },
+  delivery_challan: { isFinancial: false, unapplied: 'skip' },
+  credit_note: { isFinancial: true, unapplied: 'leave' },
+  customer_order: { isFinancial: false, unapplied: 'skip' },
+  stock_adjustment: { isFinancial: true, unapplied: 'refuse' },
+  attendance: { isFinancial: false, unapplied: 'leave' },
+  journal_entry: { isFinancial: true, table: 'journal_entries', unapplied: 'refuse' },
+  // The movements of documents stand in the same table, under ids that the device gave them.
+  stock_movement: { isFinancial: true, table: 'stock_movements', unapplied: 'refuse' },
+  opening_stock: { isFinancial: true, unapplied: 'refuse' },
+} as const satisfies Readonly<Record<string, EntityKind>>;
+
+export type EntityName = keyof typeof ENTITY_KINDS;
+
+/** What is known of a kind by its name; nothing of a kind that came after this release. */
+export const entityKind = (name: string): EntityKind | undefined =>
+  Object.hasOwn(ENTITY_KINDS, name) ? ENTITY_KINDS[name as EntityName] : undefined;
+
+/** The name of the kind of record that a change is about. */
+export const entityNameOf = ({ entity_type, op_type }: Pick<SyncChange, 'entity_type' | 'op_type'>): string =>
+  (entity_type || op_type).split(':')[0] ?? '';
