@@ -2,13 +2,18 @@ import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 
 const STATEMENTS_KEPT = 500;
+/** In kilobytes: the parts of a large book that every posting touches. */
+const CACHE = 32_000;
 
 /** Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. */
 export function openSqlite(path: string): SqliteLike {
   const file = new Database(path);
-  file.exec(
-    'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000',
-  );
+  file.exec(`
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = FULL;
+    PRAGMA foreign_keys = ON;
+    PRAGMA busy_timeout = 5000;
+    PRAGMA cache_size = -${CACHE};`);
   const statements = new Map<string, Database.Statement>();
   let depth = 0;
 

@@ -43,6 +43,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const businesses = createBusinesses(
     folder.businesses,
     families.flatMap(({ migrations = [] }) => migrations),
+    now,
   );
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError });
   const close = async () => {

@@ -123,6 +123,8 @@ const SIDE_DOORS: readonly { module: string; key: RegExp; path?: RegExp }[] = [
   // Every document form reads these, also where no stock is kept.
   { module: 'core', key: /^(catalog\.(products|categories|units)|inventory\.visibility)\.view$/ },
   { module: 'core', key: /^purchases\./, path: /^\/((recurring-)?bills|suppliers)(\/|$)/ },
+  // Every business may enter what it owns and whom it employs; the modules do more with them.
+  { module: 'core', key: /^(accounting\.assets|payroll\.employees)\.create$/, path: /^\/(fixed-assets|employees)$/ },
   { module: 'services', key: /^operations\.workshop\./, path: /^\/jobs(\/|$)/ },
 ];
 

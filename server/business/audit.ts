@@ -1,8 +1,9 @@
+import type { SqlValue } from '../../packages/database/sqlite-like.ts';
 import type { Call } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
 
 /** A record's fields before and after a change. */
-export type AuditFields = Readonly<Record<string, string | number | boolean | null>>;
+export type AuditFields = Readonly<Record<string, SqlValue | boolean>>;
 
 export interface AuditEntry {
   /** The kind of record: `setting`, `module`, `product`. */
@@ -19,7 +20,10 @@ export interface AuditEntry {
 export const HIDDEN = 'hidden';
 
 /** Adds a change to the business's trail, in the transaction of the call that makes it. */
-export function recordChange({ book, now, session, headers }: Call, entry: AuditEntry): void {
+export function recordChange(
+  { book, now, session, headers }: Pick<Call, 'book' | 'now' | 'session' | 'headers'>,
+  entry: AuditEntry,
+): void {
   book.run(
     `INSERT INTO server_audit
        (created_at, entity_type, entity_id, action, reference, user_id, user_email, ip_address, before_state, after_state)

@@ -119,6 +119,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'tools.budget-plans': { read: ['report.view'], write: ['budget.manage'] },
   'tools.calendar': { read: ['appointment.view'], write: ['appointment.manage'] },
   'tools.conflicts': { read: ['report.view'], write: SETTINGS },
+  'tools.correction-approvals': { read: ['correction.approve'], write: ['correction.approve'] },
   'tools.credit-notes': { read: ['invoice.view'], write: ['invoice.create'] },
   'tools.dashboard': { read: ['report.view'], write: ['report.view'] },
   'tools.db': { read: SETTINGS, write: SETTINGS },
@@ -132,6 +133,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'tools.reconciliations': { read: BOOKKEEPER, write: BOOKKEEPER },
   'tools.recurring-bills': { read: ['bill.view'], write: ['bill.create'] },
   'tools.recurring-invoices': { read: ['invoice.view'], write: ['invoice.create'] },
+  'tools.refunds': { read: ['payment.view'], write: ['payment.create'] },
   'tools.regulated-stock-access': { read: EVERYBODY, write: SETTINGS },
   'tools.reminders': { read: ['report.view'], write: BOOKKEEPER },
   'tools.reorder': { read: ['inventory.adjust'], write: ['inventory.adjust'] },
@@ -141,6 +143,7 @@ const RIGHTS: Readonly<Record<string, Rights>> = {
   'tools.tenant': { read: ['tenant.reset'], write: ['tenant.reset'] },
   'tools.whatsapp': { read: ['invoice.view'], write: ['invoice.create'] },
   'tools.work-centers': { read: ['manufacturing.view'], write: ['manufacturing.manage'] },
+  'tools.write-offs': { read: ['report.view'], write: BOOKKEEPER },
 };
 
 /** Every report and ledger read. */

@@ -1,9 +1,10 @@
 import type { FastifyRequest } from 'fastify';
+import { businessDay } from '../../packages/shared/business-day.ts';
 import { checkAccess } from '../business/access.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import { businessDay } from './business-day.ts';
+import { passReviewed } from './command-reviews.ts';
 import { readBody } from './read.ts';
 import { refuse } from './refusal.ts';
 import { type Call, type CallHeaders, type OpenCall, Reply, type Route } from './route.ts';
@@ -44,6 +45,8 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   let answer: Reply | undefined;
   const write = <T>(work: () => T) =>
     tenant.book.transaction(() => {
+      const { commandReviewId } = open.headers;
+      if (commandReviewId) passReviewed(tenant.book, commandReviewId, submission, open.now);
       const value = work();
       answer = replyOf(value);
       const { status, body } = answer;

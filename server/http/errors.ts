@@ -1,4 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
+import { CodedError } from '../../packages/shared/coded-error.ts';
 import { Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
@@ -15,13 +16,22 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.'),
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
   SQLITE_FULL: new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Nothing was saved."),
+  SQLITE_CONSTRAINT_PRIMARYKEY: new Refusal(409, 'RECORD_EXISTS', 'This record is there already.'),
+  SQLITE_CONSTRAINT_UNIQUE: new Refusal(409, 'RECORD_EXISTS', 'Another record has this code or number already.'),
 };
 
-function refusalOf(error: unknown): Refusal {
+/** The refusal that a failure amounts to; with a status of 500 and more, the fault is the server's. */
+export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  const { code, statusCode } = error as { code?: string; statusCode?: number };
+  if (error instanceof CodedError) return new Refusal(422, error.code, error.message);
+  const { code, statusCode, message } = error as { code?: string; statusCode?: number; message: string };
+  // The guards of the book speak in sentences.
+  if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);
   const known = code === undefined ? undefined : KNOWN[code];
   if (known) return known;
+  if (code?.startsWith('SQLITE_CONSTRAINT')) {
+    return new Refusal(422, 'RECORD_INCOMPLETE', 'This record lacks something that it needs.');
+  }
   if (statusCode !== undefined && statusCode >= 400 && statusCode < 500) {
     return new Refusal(statusCode, 'UNREADABLE_REQUEST', 'The server could not read this request.');
   }

@@ -20,6 +20,20 @@ export const country: Reader<string> = (value) => {
   return code;
 };
 
+/** Every country with its English name, in the order of the names. */
+export function listCountries(): { code: string; name: string }[] {
+  const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+  return letters
+    .flatMap((first) => letters.map((second) => first + second))
+    .filter((code) => !NO_COUNTRIES.includes(code) && new Intl.Locale(`und-${code}`).region === code)
+    .map((code) => ({ code, name: COUNTRIES.of(code) ?? '' }))
+    .filter(({ name }) => name !== '')
+    .sort((one, other) => one.name.localeCompare(other.name, 'en'));
+}
+
+/** Codes of unions, lone islands and tests; the codes of countries that are gone mean their successors. */
+const NO_COUNTRIES = 'AC CP DG EU EZ IC QO TA UN XA XB ZZ'.split(' ');
+
 /** A time zone by its place. An offset is none: it doesn't know about summer time. */
 export const timeZone: Reader<string> = (value) => {
   const name = text(64)(value);

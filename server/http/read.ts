@@ -25,6 +25,14 @@ export const optional =
   (value) =>
     value === undefined || value === null ? undefined : reader(value);
 
+/** A field of a form: left empty it is null, left out it is undefined and the record keeps what it has. */
+export const emptyOr =
+  <T>(reader: Reader<T>): Reader<T | null | undefined> =>
+  (value) => {
+    if (value === undefined) return undefined;
+    return value === null || (typeof value === 'string' && value.trim() === '') ? null : reader(value);
+  };
+
 export const list =
   <T>(reader: Reader<T>, { min = 0, max }: { min?: number; max: number }): Reader<T[]> =>
   (value) => {
@@ -68,9 +76,23 @@ export const day: Reader<string> = (value) => {
   return value;
 };
 
+/** An email address: what people sign in with. */
+export const email: Reader<string> = (value) => {
+  const address = text(254)(value).trim();
+  if (!/^[^\s@]+@[^\s@]+$/.test(address)) throw new Misfit('must be an email address');
+  return address;
+};
+
 export const flag: Reader<boolean> = (value) => {
   if (typeof value !== 'boolean') throw new Misfit('must be true or false');
   return value;
+};
+
+/** A switch of a form: some send 1 and 0. */
+export const onOff: Reader<boolean> = (value) => {
+  if (value === 1 || value === '1') return true;
+  if (value === 0 || value === '0') return false;
+  return flag(value);
 };
 
 export const oneOf =

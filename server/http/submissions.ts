@@ -58,6 +58,9 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
 
 const inWork = new Set<string>();
 
+/** True while this write is being worked on: it is neither known nor unknown yet. */
+export const isInWork = (tenantId: string, submission: Submission): boolean => inWork.has(markOf(tenantId, submission));
+
 /** Refuses a repeat that comes while the first is still being worked on. */
 export async function oneAtATime<T>(
   tenantId: string,
@@ -65,8 +68,7 @@ export async function oneAtATime<T>(
   work: () => Promise<T>,
 ): Promise<T> {
   if (!submission) return work();
-  const { personId, key, method, path } = submission;
-  const mark = JSON.stringify([tenantId, personId, key, method, path]);
+  const mark = markOf(tenantId, submission);
   if (inWork.has(mark)) {
     refuse(409, 'IDEMPOTENCY_IN_FLIGHT', 'This request is still being worked on. Wait for its answer.');
   }
@@ -78,8 +80,11 @@ export async function oneAtATime<T>(
   }
 }
 
+const markOf = (tenantId: string, { personId, key, method, path }: Submission) =>
+  JSON.stringify([tenantId, personId, key, method, path]);
+
 /** The same for the same content, in whatever order its members come. */
-const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(body, sorted) ?? '');
+export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(body, sorted) ?? '');
 
 const sorted = (_name: string, value: unknown): unknown =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { enabledModules } from '../business/modules.ts';
 import { endedCookie } from '../http/cookie.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
-import { Misfit, oneOf, optional, record, text } from '../http/read.ts';
+import { email, oneOf, optional, record, text } from '../http/read.ts';
 import { country, currency, timeZone } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, Reply } from '../http/route.ts';
@@ -11,11 +11,6 @@ import { normalEmail } from '../store/people.ts';
 
 /** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
 
-const email = (value: unknown) => {
-  const address = text(254)(value).trim();
-  if (!/^[^\s@]+@[^\s@]+$/.test(address)) throw new Misfit('must be an email address');
-  return address;
-};
 const password = text(1000);
 const code = text(100);
 /** An empty choice of a form is none. */

@@ -1,6 +1,6 @@
+import { businessDay } from '../../packages/shared/business-day.ts';
 import { auditMigration, recordChange } from '../business/audit.ts';
 import { readChanges, readSettings, saveSettings, settingsMigration } from '../business/settings.ts';
-import { businessDay } from '../http/business-day.ts';
 import { record } from '../http/read.ts';
 import { timeZone } from '../http/read-place.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';

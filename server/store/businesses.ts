@@ -1,6 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { businessDay } from '../../packages/shared/business-day.ts';
+import { documentsMigration } from '../ledger/documents-migration.ts';
+import { mastersMigration } from '../ledger/masters-migration.ts';
+import { ledgerMigration } from '../ledger/migration.ts';
+import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { openSqlite } from '../sqlite.ts';
 import { type Migration, migrate } from './migrations.ts';
 
@@ -21,15 +27,34 @@ export interface Tenant extends BusinessProfile {
   readonly book: SqliteLike;
 }
 
-/** The businesses' files: one each, opened when first asked for, open until the server stops. */
+/**
+ * The businesses' files: one each, opened when first asked for, open until the server stops. A file is the book that
+ * the engine keeps on a device, with tables of the server's own (`server_…`) beside it.
+ */
 export interface Businesses {
   openBusiness(tenantId: string): Tenant;
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
+  /**
+   * A book in memory that `fill` writes in the form of an earlier release, brought up to date since. Whoever asks for it
+   * closes it.
+   */
+  draftBook(tenantId: string, form: BookForm, fill: (book: SqliteLike) => void): SqliteLike;
   close(): void;
 }
 
-export function createBusinesses(folder: string, migrations: readonly Migration[]): Businesses {
+/** How far a business's file has come: the version of the engine's tables, and the steps that the server took in it. */
+export interface BookForm {
+  readonly schema: number;
+  readonly steps: readonly string[];
+}
+
+export function createBusinesses(
+  folder: string,
+  migrations: readonly Migration[],
+  now: () => number = Date.now,
+): Businesses {
   const books = new Map<string, SqliteLike>();
+  const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
     return join(folder, `${tenantId}.sqlite`);
@@ -37,9 +62,22 @@ export function createBusinesses(folder: string, migrations: readonly Migration[
 
   const openBook = (tenantId: string) => {
     const book = openSqlite(fileOf(tenantId));
-    migrate(book, [...OWN_MIGRATIONS, ...migrations]);
+    // Without it a REPLACE deletes posted rows behind the back of their guards.
+    book.exec('PRAGMA recursive_triggers = ON');
+    bringUpToDate(book, tenantId);
     books.set(tenantId, book);
     return book;
+  };
+
+  const bringUpToDate = (book: SqliteLike, tenantId: string) => {
+    migrateBook(book, tenantId);
+    migrate(book, steps);
+  };
+
+  const fill = (tenant: Tenant) => {
+    const moment = new Date(now());
+    const today = businessDay(moment, tenant.timezone);
+    startLedger({ book: tenant.book, tenant, now: moment, today });
   };
 
   return {
@@ -47,15 +85,37 @@ export function createBusinesses(folder: string, migrations: readonly Migration[
       const known = books.get(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) throw new Error('The file of this business is missing');
       const book = known ?? openBook(tenantId);
-      return { id: tenantId, book, ...readProfile(book) };
+      const tenant = { id: tenantId, book, ...readProfile(book) };
+      if (!known && !hasLedger(tenant)) book.transaction(() => fill(tenant));
+      return tenant;
     },
     createBusiness(tenantId, profile) {
       const book = openBook(tenantId);
+      const tenant = { id: tenantId, book, ...profile };
       book.transaction(() => {
         book.run('INSERT INTO server_business (only_row) VALUES (1)');
         saveProfile(book, profile);
+        fill(tenant);
       });
-      return { id: tenantId, book, ...profile };
+      return tenant;
+    },
+    draftBook(tenantId, form, fill) {
+      const book = openSqlite(':memory:');
+      try {
+        const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= form.schema);
+        if (taken.length < LOCAL_MIGRATIONS.length) applyMigrations(book, tenantId, taken);
+        else migrateBook(book, tenantId);
+        migrate(
+          book,
+          steps.filter(({ id }) => form.steps.includes(id)),
+        );
+        fill(book);
+        bringUpToDate(book, tenantId);
+        return book;
+      } catch (error) {
+        book.close();
+        throw error;
+      }
     },
     close() {
       for (const book of books.values()) book.close();
@@ -96,6 +156,9 @@ function readProfile(book: SqliteLike): BusinessProfile {
 }
 
 const OWN_MIGRATIONS: readonly Migration[] = [
+  ledgerMigration,
+  mastersMigration,
+  documentsMigration,
   {
     id: '0000 business',
     sql: `

@@ -5,6 +5,7 @@ import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords
 import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
 import type { Secrets } from './secrets.ts';
 import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
+import { createStaff, type Staff, staffMigration } from './staff.ts';
 import { createTries, type Tries, triesMigration } from './tries.ts';
 
 export interface Person {
@@ -26,6 +27,7 @@ export interface People {
   readonly sessions: Sessions;
   readonly secondStep: SecondStep;
   readonly tries: Tries;
+  readonly staff: Staff;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;
   add(email: string, passwordHash: string): Person;
@@ -41,7 +43,7 @@ export interface People {
 }
 
 export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: typeof PASSWORD_COST): People {
-  migrate(file, [peopleMigration, sessionsMigration, secondStepMigration, triesMigration]);
+  migrate(file, [peopleMigration, sessionsMigration, secondStepMigration, triesMigration, staffMigration]);
   const passwords = createPasswords(passwordCost);
   const find = (by: PersonKey) =>
     personOf(
@@ -56,6 +58,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     sessions: createSessions(file),
     secondStep: createSecondStep(file, secrets),
     tries: createTries(file),
+    staff: createStaff(file),
     transaction: (work) => file.transaction(work),
     add(email, passwordHash) {
       const person = { id: randomUUID(), email: normalEmail(email), passwordHash };
@@ -75,7 +78,9 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     changePassword: (personId, hash) => file.run('UPDATE people SET password_hash = ? WHERE id = ?', [hash, personId]),
     memberships: (personId) =>
       file
-        .all('SELECT * FROM memberships WHERE person_id = ? ORDER BY entered_at DESC, tenant_id', [personId])
+        .all('SELECT * FROM memberships WHERE person_id = ? AND is_active = 1 ORDER BY entered_at DESC, tenant_id', [
+          personId,
+        ])
         .map((row) => ({ tenantId: String(row.tenant_id), role: String(row.role) })),
     join: (personId, tenantId, role) =>
       file.run(
@@ -84,11 +89,11 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
         [personId, tenantId, role],
       ),
     entered: (personId, tenantId, now) =>
-      file.run('UPDATE memberships SET entered_at = ? WHERE person_id = ? AND tenant_id = ?', [
-        now.getTime(),
-        personId,
-        tenantId,
-      ]),
+      file.run(
+        `UPDATE memberships SET entered_at = ?1, joined_at = COALESCE(joined_at, ?1)
+         WHERE person_id = ?2 AND tenant_id = ?3`,
+        [now.getTime(), personId, tenantId],
+      ),
   };
 }
 

@@ -69,7 +69,7 @@ export function createSessions(file: SqliteLike): Sessions {
     const row = file.get(
       `SELECT s.*, p.email, m.role FROM sessions s
        JOIN people p ON p.id = s.person_id
-       JOIN memberships m ON m.person_id = s.person_id AND m.tenant_id = s.tenant_id
+       JOIN memberships m ON m.person_id = s.person_id AND m.tenant_id = s.tenant_id AND m.is_active = 1
        WHERE s.token_digest = ? AND s.last_used_at > ?`,
       [digestOf(token), now.getTime() - IDLE_MS],
     );

@@ -28,6 +28,10 @@ export interface Tries {
    * many. The returned function takes it back: call it when the guess was right.
    */
   begin(guess: Guess, account: string, address: string, now: Date): () => void;
+  /** How often an account was guessed wrongly, from the place where that shut it for now, and until when. */
+  locked(guess: Guess, account: string, now: Date): { count: number; until: Date } | undefined;
+  /** Opens an account again, everywhere. */
+  release(guess: Guess, account: string): void;
 }
 
 export const triesMigration: Migration = {
@@ -59,8 +63,27 @@ export function createTries(file: SqliteLike): Tries {
           file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
         });
     },
+    locked(guess, account, now) {
+      const row = file.get(
+        `SELECT count, MAX(ends_at) AS ends_at FROM tries
+         WHERE (subject = ?1 OR substr(subject, 1, length(?2)) = ?2) AND count >= ?3 AND ends_at > ?4`,
+        [...subjectsOf(guess, account), LIMITS[guess].account, now.getTime()],
+      );
+      return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
+    },
+    release: (guess, account) =>
+      file.run(
+        'DELETE FROM tries WHERE subject = ?1 OR substr(subject, 1, length(?2)) = ?2',
+        subjectsOf(guess, account),
+      ),
   };
 }
+
+/** An account as it is counted for all places, and the beginning of how it is counted for one. */
+const subjectsOf = (guess: Guess, account: string) => [
+  `${guess} account ${account}`,
+  `${guess} account ${account} from `,
+];
 
 function refuseFor(milliseconds: number): never {
   const minutes = Math.ceil(milliseconds / 60_000);

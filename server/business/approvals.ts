@@ -1,0 +1,111 @@
+import { insert } from '../../packages/database/insert.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { recordChange } from './audit.ts';
+import { permissionsOf } from './roles.ts';
+
+/**
+ * Returns and reversals change what is in the books already. Whoever may not approve such a correction asks for it, and
+ * it waits, exactly as it was sent, for somebody who may:
+ *
+ * ```ts
+ * post('/returns', { body }, correction('/returns', (call) => …)),
+ * ```
+ */
+export function correction<C extends Call & { readonly params: object; readonly body: unknown }>(
+  path: string,
+  handle: (call: C) => object,
+): (call: C) => object {
+  WORKS.set(path, handle as unknown as Work);
+  return (call) => (mayCorrect(call.role) ? handle(call) : hold(call, path));
+}
+
+type Work = (call: Call & { readonly params: unknown; readonly body: unknown }) => object;
+
+/** What can be asked for, by its path. */
+const WORKS = new Map<string, Work>();
+
+export const mayCorrect = (role: string): boolean => permissionsOf(role).includes('correction.approve');
+
+function hold({ book, session, now, ...call }: Call & { params: object; body: unknown }, work: string) {
+  const params = call.params as Readonly<Record<string, string>>;
+  const id = uuidv7();
+  insert(book, 'server_approvals', {
+    id,
+    work,
+    path: work.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name] ?? '')),
+    params: JSON.stringify(params),
+    body: JSON.stringify(call.body),
+    requested_by: session.personId,
+    requested_role: session.role,
+    created_at: now.toISOString(),
+  });
+  return {
+    pending_approval: true,
+    approval_id: id,
+    message:
+      'Sent for approval. A manager, admin or owner must approve this before it is posted; nothing has changed in the books yet.',
+  };
+}
+
+/** The corrections that wait, the oldest first. */
+export const listApprovals = ({ book, people, session }: Call) =>
+  book.all("SELECT * FROM server_approvals WHERE status = 'pending' ORDER BY created_at, id").map((row) => ({
+    id: row.id,
+    method: 'POST',
+    path: row.path,
+    body: JSON.parse(String(row.body)),
+    created_at: row.created_at,
+    requested_by_name: people.find({ id: String(row.requested_by) })?.email ?? null,
+    requested_role: row.requested_role,
+    status: row.status,
+    last_error: row.last_error,
+    own: row.requested_by === session.personId,
+  }));
+
+/** Posts what was asked for, once. A correction that is refused goes on waiting, and says why. */
+export function approve(call: Call, id: string): unknown {
+  const held = readApproval(call, id);
+  if (held.status === 'approved') return JSON.parse(String(held.answer));
+  if (held.status !== 'pending') refuse(409, 'APPROVAL_DECIDED', 'This request was rejected.');
+  const work = WORKS.get(String(held.work));
+  if (!work) refuse(409, 'APPROVAL_OUTDATED', 'This request can no longer be posted. Reject it and enter it again.');
+  try {
+    return call.write(() => {
+      const answer = work({ ...call, params: JSON.parse(String(held.params)), body: JSON.parse(String(held.body)) });
+      decide(call, id, { status: 'approved', answer: JSON.stringify(answer) });
+      return answer;
+    });
+  } catch (error) {
+    const message = error instanceof Error ? error.message : 'It could not be posted.';
+    call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [message, id]);
+    throw error;
+  }
+}
+
+export function reject(call: Call, id: string, reason: string): object {
+  if (readApproval(call, id).status !== 'pending') {
+    refuse(409, 'APPROVAL_DECIDED', 'This request was decided already.');
+  }
+  decide(call, id, { status: 'rejected', reason });
+  return { id, status: 'rejected' };
+}
+
+const readApproval = ({ book }: Call, id: string): SqlRow =>
+  book.get('SELECT * FROM server_approvals WHERE id = ?', [id]) ??
+  refuse(404, 'APPROVAL_NOT_FOUND', 'There is no such request.');
+
+function decide(
+  call: Call,
+  id: string,
+  { status, answer = null, reason = null }: { status: string; answer?: string | null; reason?: string | null },
+): void {
+  call.book.run(
+    `UPDATE server_approvals SET status = ?, answer = ?, reason = ?, decided_by = ?, decided_at = ?, last_error = NULL
+     WHERE id = ?`,
+    [status, answer, reason, call.session.personId, call.now.toISOString(), id],
+  );
+  recordChange(call, { entity: 'correction', id, action: 'approve', after: { status } });
+}

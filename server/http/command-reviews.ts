@@ -1,0 +1,84 @@
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { Migration } from '../store/migrations.ts';
+import { refuse } from './refusal.ts';
+import { bodyDigest, type Submission } from './submissions.ts';
+
+/** A request that the server saw before it was sent. Its write names it in `X-Command-Review-Id`. */
+export interface CommandReview {
+  readonly id: string;
+  readonly operation: string;
+  /** The person's request, without its content. */
+  readonly method: string;
+  readonly path: string;
+  readonly body_digest: string;
+  /** The key under which the confirmed request is sent; null until the person has confirmed it. */
+  readonly submission_key: string | null;
+  readonly posted_at: string | null;
+}
+
+/** Notes the very request that the person is about to confirm, and gives the id of its review. */
+export function prepareReview(
+  book: SqliteLike,
+  { personId, method, path, body }: Omit<Submission, 'key'>,
+  operation: string,
+  now: Date,
+): string {
+  const id = uuidv7(now.getTime());
+  book.run(
+    `INSERT INTO server_command_reviews (id, person_id, operation, method, path, body_digest, prepared_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    [id, personId, operation, method, path, bodyDigest(body), now.toISOString()],
+  );
+  return id;
+}
+
+/** The person has confirmed exactly this request; it is sent under this key. A repeat after a lost answer changes nothing. */
+export function confirmReview(book: SqliteLike, id: string, submission: Submission): void {
+  const review = reviewOf(book, id, submission);
+  if (review.posted_at !== null && review.submission_key !== submission.key) refusePosted();
+  book.run('UPDATE server_command_reviews SET submission_key = ? WHERE id = ?', [submission.key, id]);
+}
+
+/** Lets a confirmed write pass, once. Belongs in the transaction of the write, so that a refused one may come again. */
+export function passReviewed(book: SqliteLike, id: string, submission: Submission | undefined, now: Date): void {
+  if (!submission) refuse(400, 'IDEMPOTENCY_KEY_REQUIRED', 'A reviewed request is sent under the key of its review.');
+  const review = reviewOf(book, id, submission);
+  if (review.submission_key !== submission.key) {
+    refuse(409, 'COMMAND_REVIEW_UNCONFIRMED', 'This request was not confirmed. Review it again.');
+  }
+  if (review.posted_at !== null) refusePosted();
+  book.run('UPDATE server_command_reviews SET posted_at = ? WHERE id = ?', [now.toISOString(), id]);
+}
+
+/** Nobody learns anything about the reviews of others. */
+export function findReview(book: SqliteLike, id: string, personId: string): CommandReview {
+  const row = book.get('SELECT * FROM server_command_reviews WHERE id = ? AND person_id = ?', [id, personId]);
+  if (!row) refuse(404, 'COMMAND_REVIEW_UNKNOWN', 'There is no such review. Review the request again.');
+  return row as unknown as CommandReview;
+}
+
+function reviewOf(book: SqliteLike, id: string, { personId, method, path, body }: Submission): CommandReview {
+  const review = findReview(book, id, personId);
+  if (review.method === method && review.path === path && review.body_digest === bodyDigest(body)) return review;
+  refuse(409, 'COMMAND_REVIEW_CHANGED', 'This request differs from the one that was reviewed. Review it again.');
+}
+
+const refusePosted = () =>
+  refuse(409, 'COMMAND_REVIEW_POSTED', 'What was reviewed here is saved already. Nothing was posted again.');
+
+export const reviewsMigration: Migration = {
+  id: '2026-12-26 command reviews',
+  sql: `
+    CREATE TABLE server_command_reviews (
+      id TEXT PRIMARY KEY,
+      person_id TEXT NOT NULL,
+      operation TEXT NOT NULL,
+      method TEXT NOT NULL,
+      path TEXT NOT NULL,
+      body_digest TEXT NOT NULL,
+      prepared_at TEXT NOT NULL,
+      submission_key TEXT,
+      posted_at TEXT
+    ) WITHOUT ROWID`,
+};

@@ -1,0 +1,41 @@
+import { exponentOf } from '../../packages/shared/currency.ts';
+import { decimalParts, writeDecimal } from '../../packages/shared/decimal.ts';
+import { MoneyValue } from '../../packages/shared/money.ts';
+import { Misfit } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Reader } from '../http/route.ts';
+import type { LedgerCall } from './feed.ts';
+
+/** Minor units as the screens read amounts: exact decimal text, "1250.00". */
+export const majorText = ({ tenant }: Pick<LedgerCall, 'tenant'>, minor: bigint | number | string): string =>
+  writeDecimal(BigInt(minor), exponentOf(tenant.currency));
+
+/** The same for long lists, which ask for the decimals of the currency once. */
+export function moneyWriter({ tenant }: Pick<LedgerCall, 'tenant'>): (minor: unknown) => string {
+  const decimals = exponentOf(tenant.currency);
+  return (minor) => writeDecimal(BigInt(String(minor)), decimals);
+}
+
+/** An amount as a screen sends it: decimal text, or a number as older forms do. */
+export const amount: Reader<string> = (value) => {
+  const text = typeof value === 'number' ? String(value) : value;
+  if (typeof text !== 'string' || !/^-?\d{1,15}(\.\d{1,10})?$/.test(text.trim())) throw new Misfit('must be an amount');
+  return text.trim();
+};
+
+/** The minor units of an amount. More decimals than the currency has are refused, never rounded away. */
+export function minorOf({ tenant }: Pick<LedgerCall, 'tenant'>, text: string): number {
+  const decimals = exponentOf(tenant.currency);
+  if (/[1-9]/.test(decimalParts(text).fraction.slice(decimals))) {
+    refuse(422, 'INVALID_AMOUNT', `${text} has more decimals than ${tenant.currency} knows.`);
+  }
+  const minor = Number(MoneyValue.parse(text, tenant.currency).amount);
+  if (!Number.isSafeInteger(minor)) refuse(422, 'INVALID_AMOUNT', `${text} is too large an amount.`);
+  return minor;
+}
+
+/** The same for what can't be below zero. */
+export function priceOf(call: Pick<LedgerCall, 'tenant'>, text: string): number {
+  const minor = minorOf(call, text);
+  return minor >= 0 ? minor : refuse(422, 'INVALID_AMOUNT', 'Enter an amount of zero or more.');
+}

@@ -1,0 +1,29 @@
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { refuse } from '../http/refusal.ts';
+import { type LedgerCall, publishChange } from './feed.ts';
+
+/** The groups that products stand in, each with the number of its products. */
+export const listCategories = ({ book, tenant }: LedgerCall): SqlRow[] =>
+  book.all(`${SELECT} ORDER BY c.name COLLATE NOCASE`, [tenant.id]);
+
+export function liveCategory({ book, tenant }: LedgerCall, id: string): SqlRow {
+  const category = book.get(`${SELECT} AND c.id = ?`, [tenant.id, id]);
+  return category ?? refuse(404, 'CATEGORY_NOT_FOUND', 'There is no such category.');
+}
+
+export function checkCategoryName({ book, tenant }: LedgerCall, name: string, id?: string): void {
+  const other = book.get(`${SELECT} AND c.name = ? COLLATE NOCASE AND c.id <> ?`, [tenant.id, name, id ?? '']);
+  if (other) refuse(409, 'CATEGORY_EXISTS', `There is a category named ${other.name} already.`);
+}
+
+export function removeCategory(call: LedgerCall, id: string): void {
+  const { name, product_count } = liveCategory(call, id);
+  if (Number(product_count) > 0) {
+    refuse(409, 'CATEGORY_IN_USE', `${name} still has items. Move them to another category first.`);
+  }
+  publishChange(call, 'category', 'DELETE', id);
+}
+
+const SELECT = `SELECT c.id, c.name, (SELECT COUNT(*) FROM products p
+    WHERE p.tenant_id = c.tenant_id AND p.category_id = c.id AND p.sync_state <> 'deleted') AS product_count
+  FROM categories c WHERE c.tenant_id = ? AND c.sync_state <> 'deleted'`;

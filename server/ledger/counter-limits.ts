@@ -1,0 +1,32 @@
+import { exactMoneyTimesQty, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
+import { isStated, type OfflineSale } from '../../packages/database/offline/sale-terms.ts';
+import { storedSetting } from '../business/settings.ts';
+import { refuse } from '../http/refusal.ts';
+import type { LedgerCall } from './feed.ts';
+import { readGoods } from './stock-moves.ts';
+
+const COUNTER_ROLES = ['cashier', 'clerk'];
+const DEFAULT_DISCOUNT_BPS = 1000;
+
+/** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. */
+export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
+  if (!COUNTER_ROLES.includes(call.session?.role ?? '')) return;
+  const { subtotalMinor, discountMinor } = priceSale(sale);
+  const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
+  if (BigInt(discountMinor) * 10_000n > BigInt(subtotalMinor) * BigInt(maxBps)) {
+    refuse(409, 'DISCOUNT_LIMIT', `You may give a discount of up to ${maxBps / 100} per cent. Ask a manager for more.`);
+  }
+  if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
+  let costMinor = 0;
+  for (const { productId, qty, unitPriceMinor } of sale.items ?? []) {
+    const { name, unitCostMinor } = readGoods(call, productId);
+    if (unitPriceMinor < unitCostMinor) belowCost(name);
+    costMinor += exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty));
+  }
+  const isGoodsOnly = !isStated(sale.serviceLines) || sale.serviceLines.length === 0;
+  if (isGoodsOnly && subtotalMinor - discountMinor < costMinor) belowCost('This bill');
+}
+
+const belowCost = (what: string): never =>
+  refuse(409, 'BELOW_COST', `${what} would be sold below its cost. Ask a manager to sell it.`);

@@ -1,0 +1,149 @@
+import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
+import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
+import { type OfflinePayment, writeOfflinePayment } from '../../packages/database/offline/payment.ts';
+import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
+import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
+import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
+import { writeOfflineSale } from '../../packages/database/offline/sale.ts';
+import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
+import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
+import type { OutboxOperation } from '../../packages/database/open-book.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { isUuid } from '../../packages/shared/uuid.ts';
+import { refuse } from '../http/refusal.ts';
+import { needParty } from './control-parties.ts';
+import { checkCounterLimits } from './counter-limits.ts';
+import { type LedgerCall, publishChange } from './feed.ts';
+import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
+import { checkPeriod } from './periods.ts';
+import { postingOf, taxRuleOn } from './posting.ts';
+import { saleReferences } from './sale-references.ts';
+import { keepTaxSnapshot } from './tax-snapshot.ts';
+
+/** A document in the book. */
+export interface Posted {
+  readonly id: string;
+  /** The book had it already, from whichever side it came; nothing was posted again. */
+  readonly replayed: boolean;
+}
+
+/**
+ * Posts a sale for good, with its stock, its cost and the money that came with it. Screens and devices state the same
+ * terms, the engine's writer calculates them as it does on a device: both journals agree.
+ */
+export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Posted {
+  const known = findDocument(call, 'sale', sale.id);
+  if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
+  checkCounterLimits(call, sale);
+  const receipts = sale.receipt?.splits ?? [];
+  const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, saleReferences(call)), hlc);
+  keepTaxSnapshot(call, posted.id, sale);
+  for (const { id } of receipts) publishDocument(call, 'payment', id);
+  return posted;
+}
+
+/** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
+export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
+  const known = findDocument(call, 'payment', payment.id);
+  if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
+  return post(
+    call,
+    'payment',
+    payment.paymentDate,
+    (book) => {
+      const written = writeOfflinePayment(book, payment, book.write);
+      if (tender) call.book.run('UPDATE payments SET method = ? WHERE id = ?', [tender, written.entity_id]);
+      return written;
+    },
+    hlc,
+  );
+}
+
+/** Posts a supplier's bill for goods, with the stock that it brought. */
+export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, hlc?: string): Posted {
+  const date = purchase.purchaseDate || call.today;
+  const taxRule = (code: string) => taxRuleOn(call, code, date);
+  const known = findDocument(call, 'purchase', purchase.id);
+  if (known) {
+    const { totalMinor } = pricePurchase(purchase, taxRule);
+    return repeated(known, { supplier_id: purchase.supplierId || null, total_minor: totalMinor });
+  }
+  return post(call, 'purchase', date, (book) => writeOfflinePurchase(book, purchase, taxRule), hlc);
+}
+
+/** Posts what was spent from cash or bank. */
+export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: string): Posted {
+  const known = findDocument(call, 'expense', expense.id);
+  if (known) return repeated(known, { amount_minor: expense.amountMinor });
+  return post(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
+}
+
+/** Posts a journal written by hand; its document and its entry are one. */
+export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: string }): Posted {
+  const known = findDocument(call, 'journal_entry', entry.id);
+  if (known) {
+    const total = call.book.get('SELECT SUM(debit_minor) AS total FROM journal_lines WHERE journal_entry_id = ?', [
+      entry.id,
+    ]);
+    const asked = entry.lines.reduce((sum, { debit = 0 }) => sum + Number(debit), 0);
+    return repeated({ ...known, ...total }, { entry_date: entry.date, total: asked });
+  }
+  for (const { account, party } of entry.lines) {
+    needParty(call, isUuid(account) ? account : accountByCode(call, account), party);
+  }
+  return { id: postJournalEntry(call, entry), replayed: false };
+}
+
+const TABLES = {
+  sale: 'sales',
+  purchase: 'purchases',
+  payment: 'payments',
+  expense: 'expenses',
+  journal_entry: 'journal_entries',
+} as const;
+
+export type DocumentKind = keyof typeof TABLES;
+
+export const findDocument = ({ book, tenant }: LedgerCall, kind: DocumentKind, id: string | null | undefined) =>
+  id ? book.get(`SELECT * FROM ${TABLES[kind]} WHERE id = ? AND tenant_id = ?`, [id, tenant.id]) : undefined;
+
+/** A document that comes again is the same one, unless it says something else. */
+export function repeated(known: SqlRow, terms: Readonly<Record<string, string | number | null>>): Posted {
+  if (Object.entries(terms).some(([column, value]) => known[column] !== value)) {
+    refuse(409, 'IDEMPOTENCY_CONFLICT', 'This document was posted before with other terms. Nothing was posted again.');
+  }
+  return { id: String(known.id), replayed: true };
+}
+
+function post(
+  call: LedgerCall,
+  kind: Exclude<DocumentKind, 'journal_entry'>,
+  date: string | null | undefined,
+  write: (book: Posting) => OutboxOperation,
+  hlc?: string,
+): Posted {
+  checkPeriod(call, date || call.today);
+  const written = write(postingOf(call, hlc));
+  if (isReplay(written)) throw new Error(`The ${kind} ${written.entity_id} was looked for and not found`);
+  publishDocument(call, kind, written.entity_id);
+  return { id: written.entity_id, replayed: false };
+}
+
+/** Tells the devices of a new document and of the entries that it brought. */
+function publishDocument(call: LedgerCall, kind: Exclude<DocumentKind, 'journal_entry'>, id: string): void {
+  publishChange(call, kind, 'CREATE', id);
+  for (const entry of entriesOf(call, kind, id)) publishEntry(call, entry);
+}
+
+/**
+ * The entries that a document was posted with: a sale has one for the revenue and one for the cost. The plus signs keep
+ * SQLite to the index of the sources; it would read the whole journal.
+ */
+export const entriesOf = ({ book, tenant }: LedgerCall, kind: string, id: string): string[] =>
+  book
+    .all(
+      `SELECT id FROM journal_entries
+       WHERE tenant_id = ? AND source_id = ? AND source_type IN (?, ?) AND +state = 'final' ORDER BY +rowid`,
+      [tenant.id, id, kind, `${kind}_cogs`],
+    )
+    .map((entry) => String(entry.id));

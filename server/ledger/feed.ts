@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import type { OperationType } from '../../packages/database/open-book.ts';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
+import type { Call } from '../http/route.ts';
+import { FEED_KINDS, type FeedKind, rowsOf } from './kinds.ts';
+import { wake } from './listeners.ts';
+
+/**
+ * The feed tells every device what changed in a business. Whoever writes a record that devices hold says so in the same
+ * transaction, once its rows are written:
+ *
+ * ```ts
+ * post('/products', { body }, (call) => {
+ *   insert(call.book, 'products', { id, tenant_id: call.tenant.id, … });
+ *   publishChange(call, 'product', 'CREATE', id);
+ *   return …;
+ * });
+ * ```
+ *
+ * The change carries the record as it stands now and never alters afterwards; its row gets `server_seq` and
+ * `sync_state`. What a record looks like to a device is one entry in `kinds.ts`, where a family that brings a table of
+ * its own adds one; what devices push of it is taken over by an entry in `appliers.ts`.
+ *
+ * These publish what they write, so nothing more is to be said after them: `createMaster` and `editMaster`
+ * (`masters.ts`), `postSale`, `postPurchase`, `postPayment` and `postExpense` (`documents.ts`), `voidDocument`
+ * (`voids.ts`), and `postJournalEntry` (`journal.ts`) for documents that the engine has no writer for.
+ *
+ * Gives the number of the change.
+ */
+export function publishChange(call: LedgerCall, kind: FeedKind, operation: OperationType, id: string): number {
+  const { book, tenant, now } = call;
+  const { table, payload, stock } = FEED_KINDS[kind];
+  const record = payload(rowsOf(book, tenant.id), id);
+  if (!record) throw new Error(`There is no ${kind} ${id} to publish`);
+  // Of a deleted record only what it is found by goes out.
+  const told = operation === 'DELETE' ? { id, code: record.code } : record;
+  const change = book.get(
+    `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING seq`,
+    [kind, operation, id, randomUUID(), stamp(call), JSON.stringify(told), now.toISOString()],
+  );
+  const seq = Number(change?.seq);
+  // A posted entry never changes, not even in this.
+  if (table && kind !== 'journal_entry') {
+    const state = operation === 'DELETE' ? 'deleted' : 'synced';
+    book.run(`UPDATE ${table} SET server_seq = ?, sync_state = ? WHERE id = ?`, [seq, state, id]);
+  }
+  if (stock) {
+    book.run(
+      `UPDATE stock_movements SET server_seq = ?
+       WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND server_seq IS NULL`,
+      [seq, tenant.id, stock, id],
+    );
+  }
+  wake(tenant.id);
+  return seq;
+}
+
+/** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
+export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> & Partial<Pick<Call, 'session' | 'headers'>>;
+
+/** The next clock stamp of the server in this book. */
+export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
+  let clock = clocks.get(book);
+  if (!clock) {
+    clock = new Hlc('server');
+    const latest = decodeHlc(String(book.get('SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1')?.hlc));
+    if (latest) clock.resumeAfter(latest);
+    clocks.set(book, clock);
+  }
+  return encodeHlc(clock.now(now.getTime()));
+}
+
+const clocks = new WeakMap<SqliteLike, Hlc>();

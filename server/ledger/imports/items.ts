@@ -1,0 +1,88 @@
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call, Reader } from '../../http/route.ts';
+import { amount, priceOf } from '../amounts.ts';
+import { createMaster, editMaster, findMaster, stated } from '../masters.ts';
+import { postOpeningStock } from '../openings.ts';
+import { createProduct, productBySku } from '../products.ts';
+import { quantity } from '../read-amounts.ts';
+import { rowImport } from './row-import.ts';
+
+/** As text: a number may have lost its last decimal on the way. */
+const exactQuantity: Reader<string | number> = (value) => {
+  if (typeof value === 'number' && !Number.isSafeInteger(value)) throw new Misfit('must be text, such as "1.5"');
+  return quantity(value);
+};
+
+const item = record({
+  /** Of the item for which the row stands; without it the code tells. */
+  id: optional(id),
+  sku: text(100, { min: 1 }),
+  name: text(200, { min: 1 }),
+  selling_price: optional(amount),
+  purchase_price: optional(amount),
+  opening_qty: optional(exactQuantity),
+  category_name: emptyOr(text(120)),
+  tax_class: optional(oneOf('standard', 'zero')),
+});
+
+export const importItems = rowImport(item, (call) => (row) => {
+  const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
+  const sku = row.sku.trim();
+  const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
+  const fields = stated({
+    name: row.name.trim(),
+    tax_class,
+    selling_price_minor: price(selling_price),
+    cost_price_minor: price(purchase_price),
+    category_id: category_name ? categoryOf(call, category_name.trim()) : undefined,
+  });
+  const known = (row.id && findMaster(call, 'product', row.id)) || productBySku(call, sku);
+  const productId = known ? String(known.id) : uuidv7();
+  const isChanged = known !== undefined && editMaster(call, 'product', productId, fields);
+  if (!known) createProduct(call, productId, { ...fields, sku });
+  const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
+  if (!known) return 'created';
+  return isChanged || isOpened ? 'updated' : 'skipped';
+});
+
+interface Opening {
+  readonly name: string;
+  readonly qty: string | number;
+  readonly cost: number;
+}
+
+/** Brings the opening stock, unless it is there. One that is posted can't be changed by a list. */
+function openStock(call: Call, productId: string, { name, qty, cost }: Opening): boolean {
+  const scaled = qtyToScaled(qty);
+  if (scaled === 0n) return false;
+  const posted = call.book.get(
+    `SELECT qty_delta_scaled AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'`,
+    [call.tenant.id, productId],
+  );
+  if (posted) {
+    if (BigInt(Number(posted.qty)) === scaled) return false;
+    const sentence = 'is posted with another quantity. Correct it with a stock adjustment.';
+    refuse(409, 'OPENING_STOCK_EXISTS', `The opening stock of ${name} ${sentence}`);
+  }
+  if (cost === 0) {
+    refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
+  }
+  postOpeningStock(call, uuidv7(), { date: call.today, items: [{ productId, qty, unitCostMinor: cost }] });
+  return true;
+}
+
+/** The category of that name, which is added when it isn't there. */
+function categoryOf(call: Call, name: string): string {
+  const known = call.book.get(
+    "SELECT id FROM categories WHERE tenant_id = ? AND name = ? COLLATE NOCASE AND sync_state <> 'deleted'",
+    [call.tenant.id, name],
+  );
+  if (known) return String(known.id);
+  const categoryId = uuidv7();
+  createMaster(call, 'category', categoryId, { name });
+  return categoryId;
+}

@@ -1,0 +1,43 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { day, id, optional, record, text, whole } from '../../http/read.ts';
+import { needParty } from '../control-parties.ts';
+import { findDocument, postJournal } from '../documents.ts';
+import { accountByCode } from '../journal.ts';
+import { confirmDate } from '../periods.ts';
+import { rowImport } from './row-import.ts';
+
+/** An entry of two lines. */
+const entry = record({
+  /** Made of what the row says, so that it is posted once however often its file comes. */
+  id: optional(id),
+  date: day,
+  reference: optional(text(200)),
+  narration: optional(text(2000)),
+  debit_account: text(20, { min: 1 }),
+  credit_account: text(20, { min: 1 }),
+  amount_minor: whole({ min: 1 }),
+});
+
+export const importJournal = rowImport(entry, (call) => (row) => {
+  const { id: entryId = uuidv7(), date, reference, narration: memo, amount_minor: amount } = row;
+  if (findDocument(call, 'journal_entry', entryId)) return 'skipped';
+  confirmDate(call, date);
+  const lineOn = (code: string) => {
+    const account = accountByCode(call, code.trim());
+    needParty(call, account, undefined);
+    return { account, memo };
+  };
+  postJournal(call, {
+    id: entryId,
+    date,
+    reference: reference?.trim() || undefined,
+    memo,
+    lines: [
+      { ...lineOn(row.debit_account), debit: amount },
+      { ...lineOn(row.credit_account), credit: amount },
+    ],
+  });
+  recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
+  return 'created';
+});

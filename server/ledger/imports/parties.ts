@@ -1,0 +1,120 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { normalizeSearch, searchDigits } from '../../../public/shared/search-text.ts';
+import { emptyOr, id, optional, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { createMaster, editMaster, findMaster, stated } from '../masters.ts';
+import { postPartyOpening } from '../openings.ts';
+import { liveParties, type PartyType } from '../parties.ts';
+import { postedOpenings } from '../posted-openings.ts';
+import { minor } from '../read-amounts.ts';
+import { type RowImport, rowImport } from './row-import.ts';
+
+const party = record({
+  /** Of the party for which the row stands, or the one that it gets. */
+  id: optional(id),
+  name: text(200, { min: 1 }),
+  phone: emptyOr(text(40)),
+  /** What another system calls the party. */
+  external_id: emptyOr(text(200)),
+  /** None leaves a balance that is posted as it is. */
+  opening_balance_minor: optional(minor),
+  credit_limit_minor: optional(minor),
+});
+
+type PartyRow = ReturnType<typeof party>;
+
+export const importCustomers = partyImport('customer');
+export const importSuppliers = partyImport('supplier');
+
+function partyImport(type: PartyType): RowImport {
+  return rowImport(party, (call) => {
+    const find = partyFinder(call, type);
+    const openings = postedOpenings(call);
+
+    return (row) => {
+      const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0 } = row;
+      if (Number(credit_limit_minor) < 0) refuse(422, 'INVALID_AMOUNT', 'Enter a credit limit of zero or more.');
+      const terms = stated({
+        display_name: name.trim(),
+        phone: phone?.trim() || undefined,
+        credit_limit_minor: credit_limit_minor,
+      });
+      const known = find(row);
+      if (!known) {
+        const partyId = row.id ?? uuidv7();
+        const { currency } = call.tenant;
+        createMaster(call, 'party', partyId, {
+          ...terms,
+          party_type: type,
+          currency,
+          opening_balance_minor: opening,
+        });
+        postPartyOpening(call, { id: partyId, type, name }, opening);
+        keepReference(call, type, row, partyId);
+        return 'created';
+      }
+
+      const partyId = String(known.id);
+      if (known.archived_at) refuse(409, 'PARTY_ARCHIVED', `${known.display_name} is archived.`);
+      const isChanged = editMaster(call, 'party', partyId, terms);
+      keepReference(call, type, row, partyId);
+      return addOpening(opening, partyId) || isChanged ? 'updated' : 'skipped';
+
+      /** Adds a balance that was missing until now. One that is posted can't be changed by a list. */
+      function addOpening(amount: number, id: string): boolean {
+        const posted = openings.get(id);
+        if (amount === 0 || posted === (type === 'customer' ? amount : -amount)) return false;
+        if (posted) {
+          const sentence = 'is posted with another amount. Correct it with a journal entry.';
+          refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
+        }
+        editMaster(call, 'party', id, { opening_balance_minor: amount });
+        postPartyOpening(call, { id, type, name }, amount);
+        return true;
+      }
+    };
+  });
+}
+
+const referenceOf = (type: PartyType, { external_id }: PartyRow) => external_id && `${type}:${external_id.trim()}`;
+
+function keepReference({ book }: Call, type: PartyType, row: PartyRow, partyId: string): void {
+  const reference = referenceOf(type, row);
+  if (reference) book.run('INSERT INTO server_aliases VALUES (?, ?) ON CONFLICT DO NOTHING', [reference, partyId]);
+}
+
+/** A number is the same with and without the code of its country. */
+const LOCAL_DIGITS = 10;
+
+/**
+ * Finds the party for which a row stands: by its id, by what another system calls it, or by name and telephone number. Parties
+ * that came with a list are known by their ids alone, for a list may name two people alike.
+ */
+function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | undefined {
+  const byName = new Map<string, SqlRow[]>();
+  for (const row of liveParties(call, type)) {
+    if (isFromList(String(row.id))) continue;
+    const name = normalizeSearch(row.display_name);
+    byName.set(name, [...(byName.get(name) ?? []), row]);
+  }
+  const digits = (phone: unknown) => searchDigits(phone).slice(-LOCAL_DIGITS);
+
+  return (row) => {
+    const reference = referenceOf(type, row);
+    const alias = reference && call.book.get('SELECT id FROM server_aliases WHERE alias = ?', [reference])?.id;
+    const known = [row.id, alias].map((each) => (each ? findMaster(call, 'party', String(each)) : undefined));
+    const found = known.find((party) => party && party.party_type === type && party.sync_state !== 'deleted');
+    if (found) return found;
+    const named = byName.get(normalizeSearch(row.name)) ?? [];
+    const at = named.findIndex(
+      ({ phone }) => !digits(phone) || !digits(row.phone) || digits(phone) === digits(row.phone),
+    );
+    // No party stands for two rows.
+    return at < 0 ? undefined : named.splice(at, 1)[0];
+  };
+}
+
+/** Ids that are made of what a row says are of version 8. */
+const isFromList = (id: string): boolean => id[14] === '8';

@@ -1,0 +1,15 @@
+import { readBody } from '../../http/read.ts';
+import type { Call, Reader } from '../../http/route.ts';
+
+/** Starts an import of one kind. The function that it gives takes over a row, or refuses it. */
+export type RowImport = (call: Call) => (row: unknown) => Taken;
+
+/** `skipped`: the book said all that already. */
+export type Taken = 'created' | 'updated' | 'skipped';
+
+export const rowImport =
+  <Row>(reader: Reader<Row>, open: (call: Call) => (row: Row) => Taken): RowImport =>
+  (call) => {
+    const take = open(call);
+    return (row) => take(readBody(reader, row));
+  };

@@ -1,0 +1,73 @@
+import type { Migration } from '../store/migrations.ts';
+
+/** What the server knows of a business's records beyond the engine's tables. */
+export const mastersMigration: Migration = {
+  id: '0002 masters',
+  sql: `
+    ALTER TABLE server_products ADD COLUMN brand TEXT;
+    ALTER TABLE server_products ADD COLUMN created_at TEXT;
+
+    CREATE TABLE server_parties (
+      id TEXT PRIMARY KEY REFERENCES parties (id) ON DELETE CASCADE,
+      notes TEXT,
+      payment_terms_days INTEGER
+    );
+    INSERT INTO server_parties (id) SELECT id FROM parties;
+
+    -- What a party owes is a sum over its lines; with this it is read from the index alone.
+    CREATE INDEX server_party_balances ON journal_lines (party_id, account_id, debit_minor, credit_minor)
+      WHERE party_id IS NOT NULL;
+
+    -- A cash or bank account of the chart under the name that people know it by.
+    CREATE TABLE server_bank_accounts (
+      id TEXT PRIMARY KEY,
+      tenant_id TEXT NOT NULL,
+      account_id TEXT NOT NULL UNIQUE REFERENCES accounts (id),
+      name TEXT NOT NULL,
+      institution TEXT NOT NULL DEFAULT '',
+      is_main INTEGER NOT NULL DEFAULT 0,
+      server_seq INTEGER,
+      sync_state TEXT NOT NULL DEFAULT 'synced'
+    );
+
+    CREATE TABLE server_services (
+      id TEXT PRIMARY KEY,
+      code TEXT UNIQUE,
+      name TEXT NOT NULL,
+      description TEXT,
+      pricing_model TEXT NOT NULL DEFAULT 'fixed' CHECK (pricing_model IN ('fixed', 'hourly', 'quote')),
+      price_minor INTEGER NOT NULL DEFAULT 0,
+      hourly_rate_minor INTEGER NOT NULL DEFAULT 0,
+      duration_minutes INTEGER,
+      revenue_account_id TEXT REFERENCES accounts (id),
+      expense_account_id TEXT REFERENCES accounts (id),
+      taxable INTEGER NOT NULL DEFAULT 1,
+      version INTEGER NOT NULL DEFAULT 1
+    );
+
+    -- Where the business is taxed, and since when; a row never changes.
+    CREATE TABLE server_tax_locations (
+      revision INTEGER PRIMARY KEY,
+      country_code TEXT NOT NULL,
+      subdivision TEXT NOT NULL DEFAULT '',
+      registration_status TEXT NOT NULL CHECK (registration_status IN ('unconfigured', 'registered', 'not_registered')),
+      effective_from TEXT NOT NULL,
+      reason TEXT
+    );
+
+    -- What the business checked a tax rule against. The digest says which terms it had then.
+    CREATE TABLE server_tax_reviews (
+      id TEXT PRIMARY KEY,
+      rate_id TEXT NOT NULL,
+      revision INTEGER NOT NULL,
+      digest TEXT NOT NULL,
+      source_type TEXT NOT NULL,
+      source_reference TEXT NOT NULL,
+      source_url TEXT,
+      review_note TEXT NOT NULL,
+      reviewed_at TEXT NOT NULL,
+      UNIQUE (rate_id, revision)
+    );
+
+    ALTER TABLE server_ledger ADD COLUMN costing_method TEXT NOT NULL DEFAULT 'FIFO';`,
+};

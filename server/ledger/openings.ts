@@ -1,0 +1,127 @@
+import { insert } from '../../packages/database/insert.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { refuse } from '../http/refusal.ts';
+import { type LedgerCall, publishChange, stamp } from './feed.ts';
+import { postJournalEntry } from './journal.ts';
+
+/** Where the other side of everything goes that a business brings into its new book. */
+const OPENING_EQUITY = '3900';
+const STOCK = '1200';
+
+/** What a customer owed, or a supplier was owed, when the book began. A negative amount is the other way round. */
+export function postPartyOpening(
+  call: LedgerCall,
+  party: { readonly id: string; readonly type: string; readonly name: string },
+  amountMinor: number,
+  date = call.today,
+): void {
+  if (amountMinor === 0) return;
+  const control = { account: party.type === 'customer' ? '1100' : '2000', party: party.id };
+  const other = { account: OPENING_EQUITY };
+  const [debit, credit] = (party.type === 'customer') === amountMinor > 0 ? [control, other] : [other, control];
+  const size = Math.abs(amountMinor);
+  postJournalEntry(call, {
+    date,
+    reference: 'Opening balance',
+    memo: `Opening balance of ${party.name}`,
+    source: { type: 'opening_balance', id: party.id },
+    lines: [
+      { ...debit, debit: size },
+      { ...credit, credit: size },
+    ],
+  });
+}
+
+const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];
+
+/** What an account held when the book began, on the side on which its type grows. */
+export function postAccountOpening(
+  call: LedgerCall,
+  account: { readonly id: string; readonly type: string; readonly name: string },
+  amountMinor: number,
+  date: string,
+): void {
+  if (amountMinor === 0) return;
+  if (amountMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an opening balance of zero or more.');
+  const own = { account: account.id };
+  const other = { account: OPENING_EQUITY };
+  const [debit, credit] = GROWS_ON_THE_LEFT.includes(account.type) ? [own, other] : [other, own];
+  postJournalEntry(call, {
+    date,
+    reference: 'Opening balance',
+    memo: `Opening balance of ${account.name}`,
+    source: { type: 'opening_balance', id: account.id },
+    lines: [
+      { ...debit, debit: amountMinor },
+      { ...credit, credit: amountMinor },
+    ],
+  });
+}
+
+export interface OpeningStock {
+  readonly date: string;
+  readonly items: readonly {
+    readonly productId: string;
+    readonly qty: string | number;
+    readonly unitCostMinor: number;
+  }[];
+}
+
+/** Stock that was there when the book began. A product has one opening; what comes later is an adjustment. */
+export function postOpeningStock(call: LedgerCall, id: string, { date, items }: OpeningStock): void {
+  const { book, tenant } = call;
+  const warehouse = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
+  if (!warehouse) refuse(409, 'NO_WAREHOUSE', 'Choose a main location for the stock first.');
+  const hlc = stamp(call);
+  let value = 0n;
+  for (const [index, { productId, qty, unitCostMinor }] of items.entries()) {
+    const scaled = qtyToScaled(qty);
+    if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
+    needUnopened(call, productId);
+    const cost = exactMoneyTimesQty(unitCostMinor, scaled);
+    value += BigInt(cost);
+    insert(book, 'stock_movements', {
+      // Devices number the same movements alike.
+      id: `${id}:${index}`,
+      tenant_id: tenant.id,
+      product_id: productId,
+      warehouse_id: warehouse.id ?? null,
+      movement_date: date,
+      movement_type: 'opening_stock',
+      qty_delta_scaled: exactToNumber(scaled, 'A quantity'),
+      unit_cost_minor: unitCostMinor,
+      total_cost_minor: cost,
+      currency: tenant.currency,
+      source_type: 'opening_balance',
+      source_id: id,
+      hlc,
+      sync_state: 'synced',
+    });
+  }
+  publishChange(call, 'opening_stock', 'CREATE', id);
+  if (value === 0n) return;
+  postJournalEntry(call, {
+    date,
+    reference: 'Opening stock',
+    source: { type: 'opening_balance', id },
+    lines: [
+      { account: STOCK, debit: value },
+      { account: OPENING_EQUITY, credit: value },
+    ],
+  });
+}
+
+/** Refuses a second opening of a product. */
+export function needUnopened({ book, tenant }: LedgerCall, productId: string): void {
+  const opened = book.get(
+    "SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'",
+    [tenant.id, productId],
+  );
+  if (opened) refuse(409, 'OPENING_STOCK_EXISTS', 'The opening stock of this product has been posted already.');
+}
+
+export const hasOpeningStock = ({ book, tenant }: LedgerCall, id: string): boolean =>
+  book.get("SELECT 1 FROM stock_movements WHERE tenant_id = ? AND source_type = 'opening_balance' AND source_id = ?", [
+    tenant.id,
+    id,
+  ]) !== undefined;

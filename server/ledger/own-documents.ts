@@ -1,0 +1,180 @@
+import { insert } from '../../packages/database/insert.ts';
+import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { refuse } from '../http/refusal.ts';
+import { entriesOf } from './documents.ts';
+import { type LedgerCall, publishChange } from './feed.ts';
+import { reversalOf, reverseJournalEntry } from './journal.ts';
+import { FEED_KINDS, type FeedKind } from './kinds.ts';
+import { returnStock, type Voided, voidDocument } from './voids.ts';
+
+/**
+ * Documents for which devices have no writer: returns, adjustments, transfers, invoices, bills, orders … Their entries
+ * and stock movements name them as `source_type` and `source_id`. A kind that devices know goes into the feed by itself.
+ */
+export interface OwnDocument<Content = unknown> {
+  readonly id: string;
+  readonly kind: OwnKind;
+  readonly number: string;
+  readonly date: string;
+  readonly partyId: string | null;
+  readonly sourceId: string | null;
+  readonly totalMinor: number;
+  readonly status: string;
+  readonly revision: number;
+  readonly content: Content;
+}
+
+export type OwnKind =
+  | 'return'
+  | 'stock_adjustment'
+  | 'stock_transfer'
+  | 'delivery_challan'
+  | 'purchase_order'
+  | 'delivery_note'
+  | 'invoice'
+  | 'bill'
+  | 'credit_note'
+  | 'refund'
+  | 'write_off';
+
+export interface NewDocument<Content>
+  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'sourceId'> {
+  readonly partyId?: string | null | undefined;
+  readonly sourceId?: string | null | undefined;
+  readonly status?: string;
+  /** What was asked for: the same id with other terms is refused. */
+  readonly asked: object;
+}
+
+/** Keeps a new document. Its stock movements are written before, its journal entries after it. */
+export function keepDocument<Content>(call: LedgerCall, document: NewDocument<Content>): void {
+  const { id, kind, number, date, partyId = null, sourceId = null, totalMinor, status = 'posted' } = document;
+  insert(call.book, 'server_documents', {
+    id,
+    tenant_id: call.tenant.id,
+    kind,
+    number,
+    document_date: date,
+    party_id: partyId,
+    source_id: sourceId,
+    total_minor: totalMinor,
+    currency: call.tenant.currency,
+    status,
+    asked: JSON.stringify(document.asked),
+    content: JSON.stringify(document.content),
+    created_at: call.now.toISOString(),
+    created_by: call.session?.personId ?? null,
+  });
+  tellDevices(call, kind, 'CREATE', id);
+}
+
+/** Changes what a document says, or what became of it. */
+export function updateDocument(
+  call: LedgerCall,
+  { id, kind }: Pick<OwnDocument, 'id' | 'kind'>,
+  changes: { status?: string; content?: object; totalMinor?: number; date?: string; partyId?: string | null },
+): void {
+  const columns: Record<string, SqlValue | undefined> = {
+    status: changes.status,
+    content: changes.content && JSON.stringify(changes.content),
+    total_minor: changes.totalMinor,
+    document_date: changes.date,
+    party_id: changes.partyId,
+  };
+  const given = Object.entries(columns).filter((entry): entry is [string, SqlValue] => entry[1] !== undefined);
+  call.book.run(
+    `UPDATE server_documents SET revision = revision + 1${given.map(([column]) => `, ${column} = ?`).join('')} WHERE id = ?`,
+    [...given.map(([, value]) => value), id],
+  );
+  tellDevices(call, kind, 'UPDATE', id);
+}
+
+export function findOwn<Content>(call: LedgerCall, kind: OwnKind, id: string): OwnDocument<Content> | undefined {
+  const row = call.book.get('SELECT * FROM server_documents WHERE id = ? AND kind = ?', [id, kind]);
+  return row && documentOf<Content>(row);
+}
+
+export const readOwn = <Content>(call: LedgerCall, kind: OwnKind, id: string): OwnDocument<Content> =>
+  findOwn<Content>(call, kind, id) ??
+  refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind.replaceAll('_', ' ')}.`);
+
+/** The document that was posted under this id before, if any; refused when it was asked for with other terms. */
+export function repeatedOwn<Content>(
+  call: LedgerCall,
+  kind: OwnKind,
+  id: string,
+  asked: object,
+): OwnDocument<Content> | undefined {
+  const row = call.book.get('SELECT * FROM server_documents WHERE id = ?', [id]);
+  if (!row) return undefined;
+  if (row.kind === kind && row.asked === JSON.stringify(asked)) return documentOf<Content>(row);
+  refuse(409, 'IDEMPOTENCY_CONFLICT', 'This document was posted before with other terms. Nothing was posted again.');
+}
+
+export interface OwnFilter {
+  readonly status?: string | undefined;
+  readonly partyId?: string | undefined;
+  readonly sourceId?: string | undefined;
+}
+
+/** Screens list the latest; a person who looks for older ones filters. */
+export const MAX_LISTED = 1000;
+
+/** The documents of a kind, the latest first. */
+export function listOwn<Content>(
+  { book }: LedgerCall,
+  kind: OwnKind,
+  { status, partyId, sourceId }: OwnFilter = {},
+): OwnDocument<Content>[] {
+  return book
+    .all(
+      `SELECT * FROM server_documents WHERE kind = ?1 AND (?2 IS NULL OR status = ?2)
+         AND (?3 IS NULL OR party_id = ?3) AND (?4 IS NULL OR source_id = ?4)
+       ORDER BY document_date DESC, rowid DESC LIMIT ${MAX_LISTED}`,
+      [kind, status ?? null, partyId ?? null, sourceId ?? null],
+    )
+    .map((row) => documentOf<Content>(row));
+}
+
+/**
+ * Takes a document back today: its entries by their opposites, its stock by opposite movements. `settlementId` is the
+ * settlement that came with it, which goes too.
+ */
+export function voidOwn(
+  call: LedgerCall,
+  { id, kind, status }: OwnDocument,
+  {
+    reversalId,
+    memo,
+    settlementId,
+  }: { reversalId?: string | undefined; memo?: string | undefined; settlementId?: string | null | undefined } = {},
+): Voided {
+  const entries = entriesOf(call, kind, id);
+  if (status === 'void') {
+    return { id, reversalIds: entries.flatMap((entry) => reversalOf(call, entry) ?? []), replayed: true };
+  }
+  returnStock(call, kind, id);
+  if (settlementId) voidDocument(call, 'payment', settlementId);
+  const reversalIds = entries.map(
+    (entry, index) => reverseJournalEntry(call, entry, { id: index === 0 ? reversalId : undefined, memo }).id,
+  );
+  updateDocument(call, { id, kind }, { status: 'void' });
+  return { id, reversalIds, replayed: false };
+}
+
+const documentOf = <Content>(row: SqlRow): OwnDocument<Content> => ({
+  id: String(row.id),
+  kind: row.kind as OwnKind,
+  number: String(row.number),
+  date: String(row.document_date),
+  partyId: row.party_id === null ? null : String(row.party_id),
+  sourceId: row.source_id === null ? null : String(row.source_id),
+  totalMinor: Number(row.total_minor),
+  status: String(row.status),
+  revision: Number(row.revision),
+  content: JSON.parse(String(row.content)) as Content,
+});
+
+function tellDevices(call: LedgerCall, kind: OwnKind, operation: 'CREATE' | 'UPDATE', id: string): void {
+  if (Object.hasOwn(FEED_KINDS, kind)) publishChange(call, kind as FeedKind, operation, id);
+}

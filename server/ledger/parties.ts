@@ -1,0 +1,172 @@
+import { createHash } from 'node:crypto';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { refuse } from '../http/refusal.ts';
+import { PAYABLES, RECEIVABLES } from './ageing.ts';
+import { majorText } from './amounts.ts';
+import type { LedgerCall } from './feed.ts';
+import { editMaster, findMaster } from './masters.ts';
+
+export type PartyType = 'customer' | 'supplier';
+
+/** Customers or suppliers by name, those in use. The balance is what is owed: by a customer, or to a supplier. */
+export function listParties(call: LedgerCall, type: PartyType, q?: string) {
+  const wanted = normalizeSearch(q);
+  const balances = partyBalances(call, type);
+  return liveParties(call, type)
+    .filter((row) => [row.display_name, row.phone, row.email].some((text) => normalizeSearch(text).includes(wanted)))
+    .map((row) => ({
+      ...tellContact(row),
+      name: row.display_name,
+      currency: row.currency,
+      opening_balance: majorText(call, String(row.opening_balance_minor)),
+      balance: majorText(call, balances.get(String(row.id)) ?? 0n),
+      credit_limit: creditLimit(call, row),
+      payment_terms_days: row.payment_terms_days ?? null,
+    }));
+}
+
+/** One party, whether it is archived or not: its documents name it for good. */
+export function readParty(call: LedgerCall, id: string, type?: PartyType): SqlRow {
+  const party = findMaster(call, 'party', id);
+  if (!party || party.sync_state === 'deleted' || (type && party.party_type !== type)) {
+    refuse(404, 'PARTY_NOT_FOUND', `There is no such ${type ?? 'customer or supplier'}.`);
+  }
+  return party;
+}
+
+/** The party as the forms of other documents choose and name it. */
+export const tellParty = (party: SqlRow) => ({
+  ...tellContact(party),
+  partyType: party.party_type,
+  displayName: party.display_name,
+  taxNumber: party.tax_number ?? null,
+  notes: party.notes ?? null,
+  archived: party.archived_at !== null,
+});
+
+/** What the form of a party edits, with a revision that an edit must name. */
+export function tellProfile(call: LedgerCall, party: SqlRow) {
+  const profile = {
+    ...tellContact(party),
+    name: party.display_name,
+    currency: party.currency,
+    credit_limit: creditLimit(call, party),
+    payment_terms_days: party.payment_terms_days ?? null,
+    opening_balance: majorText(call, String(party.opening_balance_minor)),
+    archived: party.archived_at !== null,
+  };
+  return { ...profile, revision: createHash('sha256').update(JSON.stringify(profile)).digest('hex') };
+}
+
+/** Every posting on a party's account with what was owed after it. The opening balance is the first of them. */
+export function partyHistory(call: LedgerCall, party: SqlRow) {
+  const { book, tenant } = call;
+  const type = party.party_type === 'customer' ? 'customer' : 'supplier';
+  const lines = book.all(
+    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo, e.source_type, e.source_id,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE l.party_id = ? AND l.account_id IN (${controls(type)}) ORDER BY e.entry_date, e.rowid, l.line_no`,
+    [party.id ?? null, tenant.id],
+  );
+  let balance = 0n;
+  const rows = lines.map(({ id, entry_date, debit, credit, ...line }) => {
+    balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
+    return {
+      entry_id: id,
+      date: entry_date,
+      ...line,
+      debit: majorText(call, String(debit)),
+      credit: majorText(call, String(credit)),
+      balance: majorText(call, balance),
+    };
+  });
+  return {
+    party_id: party.id,
+    currency: tenant.currency,
+    opening_balance: majorText(call, 0n),
+    closing_balance: majorText(call, balance),
+    rows,
+  };
+}
+
+/** Takes a party out of lists and pickers, once nothing is owed any more. */
+export function archiveParty(call: LedgerCall, party: SqlRow): void {
+  const id = String(party.id);
+  const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
+  if (balance !== 0n) {
+    const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
+    refuse(409, 'PARTY_HAS_BALANCE', `The balance of ${party.display_name} is ${amount}. Settle it first.`);
+  }
+  if (party.archived_at === null) editMaster(call, 'party', id, { archived_at: call.now.toISOString() });
+}
+
+export interface Contact {
+  readonly name?: string | undefined;
+  readonly email?: string | null | undefined;
+  readonly phone?: string | null | undefined;
+}
+
+const MOST_MATCHES = 20;
+
+/** Parties of the type that have the same name, address or telephone number, archived ones too. */
+export function findDuplicates(call: LedgerCall, type: PartyType, contact: Contact, exceptId?: string) {
+  const keys = keysOf(contact);
+  const matches = allParties(call, type)
+    .filter(({ id }) => id !== exceptId)
+    .map((row) => {
+      const own = keysOf({ name: String(row.display_name), email: textOf(row.email), phone: textOf(row.phone) });
+      const matched_on = (['name', 'email', 'phone'] as const).filter((key) => keys[key] && keys[key] === own[key]);
+      return { id: row.id, name: row.display_name, matched_on, archived: row.archived_at !== null };
+    })
+    .filter(({ matched_on }) => matched_on.length > 0);
+  return { matches: matches.slice(0, MOST_MATCHES), truncated: matches.length > MOST_MATCHES };
+}
+
+/** A number is the same with and without the code of its country. */
+const LOCAL_DIGITS = 10;
+
+const keysOf = ({ name, email, phone }: Contact) => ({
+  name: normalizeSearch(name).replace(/\s+/g, ' '),
+  email: normalizeSearch(email),
+  phone: searchDigits(phone).slice(-LOCAL_DIGITS),
+});
+
+const textOf = (value: unknown) => (value === null ? null : String(value));
+
+const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
+  book.all(
+    `SELECT p.*, s.payment_terms_days FROM parties p LEFT JOIN server_parties s ON s.id = p.id
+     WHERE p.tenant_id = ? AND p.party_type = ? AND p.sync_state <> 'deleted'
+     ORDER BY p.display_name COLLATE NOCASE, p.id`,
+    [tenant.id, type],
+  );
+
+export const liveParties = (call: LedgerCall, type: PartyType) =>
+  allParties(call, type).filter(({ archived_at }) => archived_at === null);
+
+/** What is owed by every customer, or to every supplier, in minor units; or by one alone. */
+function partyBalances({ book, tenant }: LedgerCall, type: PartyType, partyId?: string): ReadonlyMap<string, bigint> {
+  // The plus sign keeps SQLite to the index that holds the amounts too.
+  const rows = book.all(
+    `SELECT party_id, CAST(SUM(debit_minor) - SUM(credit_minor) AS TEXT) AS balance FROM journal_lines
+     WHERE ${partyId ? 'party_id = ?2' : 'party_id IS NOT NULL'} AND +account_id IN (${controls(type, '?1')})
+     GROUP BY party_id`,
+    [tenant.id, ...(partyId ? [partyId] : [])],
+  );
+  return new Map(rows.map(({ party_id, balance }) => [String(party_id), signed(type, BigInt(String(balance)))]));
+}
+
+/** The accounts that hold what is owed, with what was paid ahead. */
+function controls(type: PartyType, tenant = '?'): string {
+  const codes = type === 'customer' ? RECEIVABLES : PAYABLES;
+  return `SELECT id FROM accounts WHERE tenant_id = ${tenant} AND code IN (${codes.map((code) => `'${code}'`).join(', ')})`;
+}
+
+const signed = (type: PartyType, debitMinor: bigint) => (type === 'customer' ? debitMinor : -debitMinor);
+
+const tellContact = ({ id, phone, email, address }: SqlRow) => ({ id, phone, email, address });
+
+const creditLimit = (call: LedgerCall, { credit_limit_minor: limit }: SqlRow) =>
+  limit == null ? null : majorText(call, String(limit));

@@ -1,0 +1,38 @@
+import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
+import { type PurchaseTaxRule, purchaseTaxRuleOn } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { type LedgerCall, stamp } from './feed.ts';
+
+/** The book as the engine's writers post to it for good, with the server's own numbers. */
+export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting =>
+  finalPosting({
+    db: call.book,
+    identity: bookOf(call).identity,
+    today: call.today,
+    hlc,
+    numberFor: (prefix) => nextNumber(call, prefix),
+  });
+
+/** The book as the engine's readers need it. */
+export const bookOf = ({ book, tenant, session }: LedgerCall): Book => ({
+  identity: {
+    tenantId: tenant.id,
+    functionalCurrency: tenant.currency,
+    deviceId: 'server',
+    userId: session?.personId ?? '',
+  },
+  raw: () => book,
+});
+
+/** How a tax code works on a day; nothing for a code that the business doesn't have. */
+export const taxRuleOn = (call: LedgerCall, code: string, date: string): PurchaseTaxRule | undefined =>
+  purchaseTaxRuleOn(bookOf(call), code, date);
+
+/** The next number of a series, such as INV-000042. A refused document gives its number back. */
+export function nextNumber({ book }: Pick<LedgerCall, 'book'>, prefix: NumberPrefix | (string & {})): string {
+  const row = book.get(
+    `INSERT INTO server_numbers (prefix, last) VALUES (?, 1)
+     ON CONFLICT (prefix) DO UPDATE SET last = last + 1 RETURNING last`,
+    [prefix],
+  );
+  return `${prefix}-${String(row?.last).padStart(6, '0')}`;
+}

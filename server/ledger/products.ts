@@ -1,0 +1,149 @@
+import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { refuse } from '../http/refusal.ts';
+import { moneyWriter } from './amounts.ts';
+import { costingMethod } from './costing-method.ts';
+import { type LedgerCall, publishChange } from './feed.ts';
+import { createMaster, type FieldStamps, type Fields } from './masters.ts';
+import { MAX_LISTED } from './own-documents.ts';
+import { nextNumber } from './posting.ts';
+import { tell } from './record.ts';
+import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock.ts';
+
+export interface ProductFilter {
+  /** In the name, the code, the barcode or the brand. */
+  readonly q?: string | undefined;
+  readonly status?: 'active' | 'archived' | 'all' | undefined;
+  /** Where `sellable_qty` is counted: the main place, unless one is named. */
+  readonly placeId?: string | undefined;
+  readonly page?: number | undefined;
+  readonly pageSize?: number | undefined;
+}
+
+/** The products by name; all that fit, unless a page is asked for. */
+export function listProducts(call: LedgerCall, filter: ProductFilter = {}) {
+  const { q, status = 'active', page = 1, pageSize = Number.MAX_SAFE_INTEGER, placeId = mainPlace(call) } = filter;
+  const wanted = normalizeSearch(q);
+  const isWanted = ({ name, sku, barcode, brand }: SqlRow) =>
+    !wanted || [name, sku, barcode, brand].some((text) => normalizeSearch(text).includes(wanted));
+  const rows = call.book
+    .all(`${SELECT} ORDER BY p.name COLLATE NOCASE, p.id`, [call.tenant.id])
+    .filter((row) => (status === 'all' || (row.active === 1) === (status === 'active')) && isWanted(row))
+    .slice((page - 1) * pageSize, page * pageSize);
+  const stock = stockOnHand(call, placeId);
+  const money = moneyWriter(call);
+  return rows.map((row) => tellProduct(row, stock.get(row.id), money));
+}
+
+/** One product with its stock. */
+export function readProduct(call: LedgerCall, id: string) {
+  const { book, tenant } = call;
+  const onHand = (placeId?: string) => localStockOnHandScaled(book, id, tenant.id, placeId);
+  return tellProduct(liveProduct(call, id), { everywhere: onHand(), here: onHand(mainPlace(call)) }, moneyWriter(call));
+}
+
+export function liveProduct({ book, tenant }: LedgerCall, id: string): SqlRow {
+  const row = book.get(`${SELECT} AND p.id = ?`, [tenant.id, id]);
+  return row ?? refuse(404, 'PRODUCT_NOT_FOUND', 'There is no such item.');
+}
+
+/** Adds a product of this business, whoever made it. One without a code gets one. */
+export function createProduct(call: LedgerCall, id: string, fields: Fields, stamps?: FieldStamps): void {
+  const common = {
+    currency: call.tenant.currency,
+    costing_method: costingMethod(call),
+    created_at: call.now.toISOString(),
+  };
+  createMaster(call, 'product', id, { ...common, ...fields, sku: fields.sku || freeSku(call) }, stamps);
+}
+
+export const productBySku = ({ book, tenant }: LedgerCall, sku: string): SqlRow | undefined =>
+  book.get('SELECT id FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
+
+/** Takes a product out of the book that no document and no stock knows. */
+export function removeProduct(call: LedgerCall, id: string): void {
+  const { book } = call;
+  const { name } = liveProduct(call, id);
+  const isNamed = ['sale_items', 'purchase_items'].some((table) =>
+    book.get(`SELECT 1 FROM ${table} WHERE product_id = ? LIMIT 1`, [id]),
+  );
+  if (isNamed || hasMoved(call, id)) refuse(409, 'PRODUCT_IN_USE', `${name} has been in stock or on a document.`);
+  // Another product may take its code.
+  book.run("UPDATE products SET sku = sku || '~' || id WHERE id = ?", [id]);
+  publishChange(call, 'product', 'DELETE', id);
+}
+
+/** The latest movements of a product. */
+export function productHistory({ book, tenant }: LedgerCall, id: string) {
+  const movements = book.all(
+    `SELECT * FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND sync_state <> 'deleted'
+     ORDER BY movement_date DESC, rowid DESC LIMIT ${MAX_LISTED}`,
+    [tenant.id, id],
+  );
+  return movements.map((movement) => {
+    const { qty_delta: qty } = tell(movement, 'qty_delta');
+    return {
+      ...tell(movement, 'id source_type source_id warehouse_id'),
+      date: movement.movement_date,
+      type: movement.movement_type,
+      qty,
+      qty_exact: qty,
+    };
+  });
+}
+
+const SELECT = `SELECT p.id, p.sku, p.name, p.barcode, p.category_id, p.currency, p.selling_price_minor, p.cost_price_minor,
+    p.track_stock, p.costing_method, p.negative_stock, p.reorder_level_scaled, p.active, p.base_version,
+    s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name
+  FROM products p LEFT JOIN server_products s ON s.id = p.id LEFT JOIN categories c ON c.id = p.category_id
+  WHERE p.tenant_id = ? AND p.sync_state <> 'deleted'`;
+
+/** The screens read amounts and quantities under two names, the exact one first. */
+function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unknown) => string) {
+  const purchase_price = money(row.cost_price_minor);
+  const selling_price = money(row.selling_price_minor);
+  const min_stock = quantityText(BigInt(Number(row.reorder_level_scaled ?? 0)));
+  const stock_qty = quantityText(stock?.everywhere);
+  const sellable_qty = quantityText(stock?.here);
+  return {
+    id: row.id,
+    sku: row.sku,
+    name: row.name,
+    barcode: row.barcode,
+    brand: row.brand,
+    unit: row.unit ?? 'pcs',
+    category_id: row.category_id,
+    category_name: row.category_name,
+    tax_class: row.tax_class ?? 'standard',
+    currency: row.currency,
+    purchase_price,
+    purchase_price_exact: purchase_price,
+    selling_price,
+    selling_price_exact: selling_price,
+    track_stock: row.track_stock === 1,
+    costing_method: row.costing_method,
+    negative_stock: row.negative_stock,
+    min_stock,
+    min_stock_exact: min_stock,
+    stock_qty,
+    stock_qty_exact: stock_qty,
+    sellable_qty,
+    sellable_qty_exact: sellable_qty,
+    active: row.active === 1,
+    status: row.active === 1 ? 'active' : 'archived',
+    created_at: row.created_at,
+    version: Number(row.base_version ?? 1),
+  };
+}
+
+const quantityText = (scaled = 0n) => writeShortDecimal(scaled, QTY_DECIMALS);
+
+function freeSku(call: LedgerCall): string {
+  for (;;) {
+    const sku = nextNumber(call, 'ITEM');
+    if (!productBySku(call, sku)) return sku;
+  }
+}

@@ -1,0 +1,269 @@
+import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
+import {
+  divRoundHalfAwayFromZero,
+  QTY_DECIMALS,
+  QTY_SCALE,
+} from '../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { refuse } from '../http/refusal.ts';
+import { moneyWriter } from './amounts.ts';
+import { findDocument, type Posted } from './documents.ts';
+import type { LedgerCall } from './feed.ts';
+import { type NewLine, postJournalEntry } from './journal.ts';
+import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, voidOwn } from './own-documents.ts';
+import { checkPeriod } from './periods.ts';
+import { nextNumber } from './posting.ts';
+import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine } from './returnable.ts';
+import type { Reversal } from './reversals.ts';
+import { settle } from './settlements.ts';
+import { mainPlace } from './stock.ts';
+import { moveStock, readGoods } from './stock-moves.ts';
+import type { Voided } from './voids.ts';
+
+/** Goods that come back from a customer, or go back to a supplier. */
+export interface GoodsReturn {
+  readonly id: string;
+  readonly source: { readonly kind: 'sale' | 'purchase'; readonly id: string };
+  readonly date: string;
+  readonly reason?: string | null | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+}
+
+interface Content {
+  readonly direction: 'sales_return' | 'purchase_return';
+  readonly sale_id: string | null;
+  readonly purchase_id: string | null;
+  readonly reason: string | null;
+  readonly settlement_id: string | null;
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly product_name: string;
+    readonly qty: string;
+    readonly unit_price_minor: number;
+    readonly line_total_minor: number;
+  }[];
+}
+
+/**
+ * Posts a return at what was paid for the goods and at what they had cost. The money goes where the sale or purchase had
+ * it: back over the counter, or off the party's account, where it settles the document first.
+ */
+export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
+  const { id, source, date, reason = null } = goods;
+  const items = goods.items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
+  const asked = { source, date, items: items.map(({ productId, qty }) => [productId, String(qty)]) };
+  if (repeatedOwn(call, 'return', id, asked)) return { id, replayed: true };
+  checkPeriod(call, date);
+
+  const isSale = source.kind === 'sale';
+  const document = findDocument(call, source.kind, source.id);
+  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${source.kind}.`);
+  if (document.status === 'void') refuse(409, 'DOCUMENT_VOID', `This ${source.kind} was taken back already.`);
+  if (date < String(isSale ? document.sale_date : document.purchase_date)) {
+    refuse(422, 'RETURN_DATE', `A return can't be earlier than its ${source.kind}.`);
+  }
+  const lines = returnedLines(
+    call,
+    source,
+    items,
+    isSale ? linesOfSale(call, document) : linesOfPurchase(call, document),
+  );
+  const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
+  const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
+  const sign = isSale ? 1n : -1n;
+  const placeId = mainPlace(call);
+  moveStock(
+    call,
+    { type: 'return', id, date, movementType: isSale ? 'sales_return' : 'purchase_return' },
+    // What isn't counted moves no stock, but keeps its place among the lines.
+    lines.map((line) => ({
+      productId: line.productId,
+      placeId,
+      qty: line.isCounted ? sign * line.qty : 0n,
+      valueMinor: Number(sign * line.costMinor),
+      unitCostMinor: Number(divRoundHalfAwayFromZero(line.costMinor * QTY_SCALE, line.qty)),
+    })),
+  );
+  keepDocument<Content>(call, {
+    id,
+    kind: 'return',
+    number,
+    date,
+    partyId: textOf(isSale ? document.customer_id : document.supplier_id),
+    sourceId: source.id,
+    totalMinor: total,
+    asked,
+    content: {
+      direction: isSale ? 'sales_return' : 'purchase_return',
+      sale_id: isSale ? source.id : null,
+      purchase_id: isSale ? null : source.id,
+      reason,
+      settlement_id: settle(call, source, { amountMinor: total, date, number }),
+      items: lines.map((line) => ({
+        product_id: line.productId,
+        product_name: line.name,
+        qty: writeShortDecimal(line.qty, QTY_DECIMALS),
+        unit_price_minor: Number(divRoundHalfAwayFromZero(line.netMinor * QTY_SCALE, line.qty)),
+        line_total_minor: Number(line.netMinor),
+      })),
+    },
+  });
+  const figures = {
+    net: sum(lines.map((line) => line.netMinor)),
+    tax: sum(lines.map((line) => line.taxMinor)),
+    cost: sum(lines.map((line) => line.costMinor)),
+  };
+  // What was given away comes back without an entry.
+  if (total !== 0 || figures.cost !== 0n) {
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reason,
+      source: { type: 'return', id },
+      settles: source,
+      lines: isSale ? saleLines(call, source.id, figures) : purchaseLines(call, source.id, figures),
+    });
+  }
+  return { id, replayed: false };
+}
+
+/** Takes a return back: the goods and the money are again where they were. */
+export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
+  const document = readOwn<Content>(call, 'return', id);
+  return voidOwn(call, document, { ...reversal, settlementId: document.content.settlement_id });
+}
+
+type ReturnedLine = ReturnableLine & { readonly isCounted: boolean };
+
+function returnedLines(
+  call: LedgerCall,
+  source: GoodsReturn['source'],
+  items: readonly { productId: string; qty: bigint }[],
+  sold: readonly ReturnableLine[],
+): ReturnedLine[] {
+  if (new Set(items.map(({ productId }) => productId)).size !== items.length) {
+    refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
+  }
+  const earlier = listOwn<Content>(call, 'return', { sourceId: source.id }).filter(({ status }) => status !== 'void');
+  return items.map(({ productId, qty }) => {
+    const line = sold.find((one) => one.productId === productId);
+    if (!line) refuse(422, 'NOT_ON_DOCUMENT', `One of these products is not on this ${source.kind}.`);
+    const before = sum(
+      earlier.flatMap(({ content }) =>
+        content.items.filter((item) => item.product_id === productId).map((item) => qtyToScaled(item.qty)),
+      ),
+    );
+    if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    if (before + qty > line.qty) {
+      const left = writeShortDecimal(line.qty - before, QTY_DECIMALS);
+      refuse(409, 'RETURN_EXCEEDS_SOURCE', `Of ${line.name} no more than ${left} can still be returned.`);
+    }
+    const part = (whole: bigint) => partOf(whole, line, before, qty);
+    return {
+      ...line,
+      qty,
+      netMinor: part(line.netMinor),
+      taxMinor: part(line.taxMinor),
+      costMinor: part(line.costMinor),
+      isCounted: readGoods(call, productId).isCounted,
+    };
+  });
+}
+
+interface Figures {
+  readonly net: bigint;
+  readonly tax: bigint;
+  readonly cost: bigint;
+}
+
+function saleLines(call: LedgerCall, saleId: string, { net, tax, cost }: Figures): NewLine[] {
+  const entry = entryLines(call, 'sale', saleId);
+  const taxes = entry.filter(({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0);
+  const shares =
+    tax === 0n
+      ? []
+      : allocateProportionalMinor(
+          tax,
+          taxes.map((line) => BigInt(Number(line.credit_minor))),
+        );
+  const paid = entry.find(({ debit_minor }) => Number(debit_minor) > 0);
+  return [
+    { account: '4100', debit: net },
+    ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
+    { account: String(paid?.account_id), party: textOf(paid?.party_id), credit: net + tax },
+    { account: '1200', debit: cost },
+    { account: '5000', credit: cost },
+  ];
+}
+
+/** Of the tax, what can't be claimed back stands in the cost. */
+function purchaseLines(call: LedgerCall, purchaseId: string, { net, tax, cost }: Figures): NewLine[] {
+  const paid = entryLines(call, 'purchase', purchaseId).find(({ credit_minor }) => Number(credit_minor) > 0);
+  const claimedBack = net + tax - cost;
+  return [
+    { account: String(paid?.account_id), party: textOf(paid?.party_id), debit: net + tax },
+    { account: '1200', credit: cost },
+    { account: '1300', ...(claimedBack >= 0n ? { credit: claimedBack } : { debit: -claimedBack }) },
+  ];
+}
+
+const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): SqlRow[] =>
+  book.all(
+    `SELECT l.*, a.type FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE e.tenant_id = ? AND e.source_type = ? AND e.source_id = ? AND e.state = 'final' ORDER BY l.line_no`,
+    [tenant.id, kind, id],
+  );
+
+const textOf = (value: unknown): string | null => (value == null ? null : String(value));
+
+export interface ReturnFilter {
+  readonly type?: 'all' | 'customer' | 'supplier' | undefined;
+  readonly q?: string | undefined;
+  readonly party_id?: string | undefined;
+}
+
+export function listReturns(call: LedgerCall, { type = 'all', q = '', party_id }: ReturnFilter = {}) {
+  const wanted = q.trim().toLowerCase();
+  return listOwn<Content>(call, 'return', { partyId: party_id })
+    .map((document) => tellReturn(call, document))
+    .filter((row) => type === 'all' || row.type === type)
+    .filter((row) =>
+      [row.return_no, row.party_name, row.reason].some((text) => (text ?? '').toLowerCase().includes(wanted)),
+    );
+}
+
+export const readReturn = (call: LedgerCall, id: string) => tellReturn(call, readOwn<Content>(call, 'return', id));
+
+function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
+  const { id, number, date, partyId, totalMinor, status, content } = document;
+  const money = moneyWriter(call);
+  const party = partyId && call.book.get('SELECT display_name FROM parties WHERE id = ?', [partyId]);
+  return {
+    id,
+    type: content.direction === 'sales_return' ? ('customer' as const) : ('supplier' as const),
+    return_no: number,
+    status,
+    date,
+    return_date: date,
+    currency: call.tenant.currency,
+    party_id: partyId,
+    customer_id: content.sale_id ? partyId : null,
+    supplier_id: content.purchase_id ? partyId : null,
+    party_name: party ? String(party.display_name) : null,
+    sale_id: content.sale_id,
+    purchase_id: content.purchase_id,
+    reason: content.reason,
+    credit_note_no: null,
+    total: money(totalMinor),
+    items: content.items.map((item) => ({
+      product_id: item.product_id,
+      product_name: item.product_name,
+      qty: item.qty,
+      unit_price: money(item.unit_price_minor),
+      line_total: money(item.line_total_minor),
+    })),
+  };
+}

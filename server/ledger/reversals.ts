@@ -1,0 +1,83 @@
+import { refuse } from '../http/refusal.ts';
+import { findDocument } from './documents.ts';
+import type { LedgerCall } from './feed.ts';
+import { isAdvance, keepStatus, SETTLEMENT } from './settlements.ts';
+import { type Voided, voidDocument } from './voids.ts';
+
+/** How a document is taken back: the id that the screen gave to the reversal, and why. */
+export interface Reversal {
+  readonly reversalId?: string | undefined;
+  readonly memo?: string | undefined;
+}
+
+/** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */
+export function reverseTrade(
+  call: LedgerCall,
+  kind: 'sale' | 'purchase',
+  id: string,
+  { withPayments = false, ...reversal }: Reversal & { withPayments?: boolean | undefined } = {},
+): Voided {
+  const follower = call.book.get(
+    "SELECT number, kind FROM server_documents WHERE source_id = ? AND kind IN ('return', 'write_off') AND status <> 'void'",
+    [id],
+  );
+  if (follower) {
+    refuse(409, 'DOCUMENT_IN_USE', `${follower.number} belongs to this ${kind}. Take it back first.`);
+  }
+  for (const payment of withPayments ? ownPayments(call, kind, id) : []) {
+    reversePayment(call, payment, { memo: reversal.memo });
+  }
+  return voidDocument(call, kind, id, reversal);
+}
+
+/** Takes money back out of the books. What it had paid is due again. */
+export function reversePayment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
+  const { book } = call;
+  if (findDocument(call, 'payment', id)?.method === SETTLEMENT) {
+    refuse(
+      409,
+      'SETTLEMENT',
+      'No money moved here. Take back the return, the credit or the write-off that it comes from.',
+    );
+  }
+  const isApplied = book.get(
+    `SELECT 1 FROM payment_allocations WHERE payment_id = ?1
+     UNION ALL SELECT 1 FROM payment_document_allocations WHERE payment_id = ?1`,
+    [id],
+  );
+  if (isApplied && isAdvance(call, id)) {
+    refuse(409, 'ADVANCE_APPLIED', 'This advance is applied to documents. Release it from them first.');
+  }
+  const voided = voidDocument(call, 'payment', id, reversal);
+  const documents = book.all(
+    'SELECT document_kind, document_id FROM payment_document_allocations WHERE payment_id = ?',
+    [id],
+  );
+  for (const { document_kind, document_id } of documents) {
+    keepStatus(call, document_kind === 'bill' ? 'bill' : 'invoice', String(document_id));
+  }
+  return voided;
+}
+
+/** The money that was for this document alone. */
+const ownPayments = ({ book }: LedgerCall, kind: 'sale' | 'purchase', id: string): string[] =>
+  book
+    .all(
+      `SELECT p.id FROM payments p JOIN payment_allocations a ON a.payment_id = p.id AND a.${kind}_id = ?
+       WHERE p.sync_state <> 'deleted' AND p.method <> '${SETTLEMENT}' AND a.amount_minor = p.amount_minor`,
+      [id],
+    )
+    .map((payment) => String(payment.id));
+
+/** What the screens read of a document that was taken back. */
+export function tellReversal({ id, reversalIds, replayed }: Voided, askedId?: string) {
+  const [reversal_entry_id = null] = reversalIds;
+  return {
+    id,
+    status: 'void',
+    replayed,
+    already_reversed: replayed && reversal_entry_id !== askedId,
+    reversal_entry_id,
+    reversal_entry_ids: reversalIds,
+  };
+}

@@ -1,0 +1,134 @@
+import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { refuse } from '../http/refusal.ts';
+import { moneyWriter } from './amounts.ts';
+import type { LedgerCall } from './feed.ts';
+import { MAX_LISTED } from './own-documents.ts';
+import { paidOf } from './settlements.ts';
+import { taxSnapshotOf } from './tax-snapshot.ts';
+
+export interface SaleFilter {
+  /** In the number or the customer's name. */
+  readonly q?: string | undefined;
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+  readonly customer_id?: string | undefined;
+  readonly status?: string | undefined;
+  /** Only those on which something is due. */
+  readonly unpaid?: '1' | undefined;
+  readonly limit?: number | undefined;
+}
+
+/** Who isn't named has paid at once. */
+const PAID = `CASE WHEN s.customer_id IS NULL THEN s.total_minor ELSE ${paidOf('sale', 's.id')} END`;
+
+const SELECT = `SELECT s.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor
+  FROM sales s LEFT JOIN parties p ON p.id = s.customer_id WHERE s.tenant_id = ?1 AND s.sync_state <> 'deleted'`;
+
+/** The latest sales. */
+export function listSales(call: LedgerCall, filter: SaleFilter = {}) {
+  const money = moneyWriter(call);
+  return call.book
+    .all(
+      `${SELECT} AND (?2 IS NULL OR s.sale_date >= ?2) AND (?3 IS NULL OR s.sale_date <= ?3)
+         AND (?4 IS NULL OR s.customer_id = ?4) AND (?5 IS NULL OR s.status = ?5)
+         AND (?6 IS NULL OR instr(lower(s.invoice_no || ' ' || COALESCE(p.display_name, '')), lower(?6)) > 0)
+         AND (?8 IS NULL OR (s.status = 'posted' AND ${PAID} < s.total_minor))
+       ORDER BY s.sale_date DESC, s.rowid DESC LIMIT ?7`,
+      [
+        call.tenant.id,
+        filter.from ?? null,
+        filter.to ?? null,
+        filter.customer_id ?? null,
+        filter.status ?? null,
+        filter.q ?? null,
+        filter.limit ?? MAX_LISTED,
+        filter.unpaid ?? null,
+      ],
+    )
+    .map((row) => tellSale(row, money));
+}
+
+/** One sale with its lines, as its papers show it. */
+export function readSale(call: LedgerCall, id: string) {
+  const { book, tenant } = call;
+  const row = book.get(`${SELECT} AND s.id = ?2`, [tenant.id, id]);
+  if (!row) refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
+  const money = moneyWriter(call);
+  const products = book.all(
+    `SELECT i.*, p.name AS product_name, p.sku FROM sale_items i JOIN products p ON p.id = i.product_id
+     WHERE i.sale_id = ? ORDER BY i.line_no`,
+    [id],
+  );
+  const services = book.all(
+    `SELECT i.*, s.name AS service_name FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id
+     WHERE i.sale_id = ? ORDER BY i.line_no`,
+    [id],
+  );
+  return {
+    ...tellSale(row, money),
+    customer_phone: row.customer_phone,
+    tax_snapshot: taxSnapshotOf(call, id),
+    items: [
+      ...products.map((line) => ({ ...tellLine(line, money), product_name: line.product_name, sku: line.sku })),
+      ...services.map((line) => {
+        const service_name = line.description ?? line.service_name ?? 'Service';
+        return { ...tellLine(line, money), service_name, product_name: service_name };
+      }),
+    ],
+  };
+}
+
+function tellSale(row: SqlRow, money: (minor: unknown) => string) {
+  const [subtotal, discount, tax, total, paid] = [
+    row.subtotal_minor,
+    row.discount_minor,
+    row.tax_minor,
+    row.total_minor,
+    row.paid_minor,
+  ].map(money);
+  const balance = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  return {
+    id: row.id,
+    invoice_no: row.invoice_no,
+    status: row.status,
+    sale_date: row.sale_date,
+    due_date: row.due_date,
+    notes: row.notes,
+    currency: row.currency,
+    customer_id: row.customer_id,
+    customer_name: row.customer_name,
+    warehouse_id: row.warehouse_id,
+    subtotal_exact: subtotal,
+    discount_exact: discount,
+    tax_amount_exact: tax,
+    total_exact: total,
+    total,
+    paid_exact: paid,
+    paid,
+    balance_due: balance,
+    balance,
+    created_at: row.created_at,
+  };
+}
+
+function tellLine(row: SqlRow, money: (minor: unknown) => string) {
+  const qty = writeShortDecimal(BigInt(Number(row.qty_scaled)), QTY_DECIMALS);
+  const rate = money(row.unit_price_minor);
+  const lineAmount = money(row.line_total_minor);
+  return {
+    id: row.id,
+    line_no: row.line_no,
+    product_id: row.product_id ?? null,
+    service_id: row.service_id ?? null,
+    qty,
+    qty_exact: qty,
+    rate,
+    rate_exact: rate,
+    amount: lineAmount,
+    amount_exact: lineAmount,
+    discount: money(row.discount_minor),
+    tax_amount: money(row.tax_minor),
+  };
+}

@@ -1,0 +1,94 @@
+import { insert } from '../../packages/database/insert.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { liveAccount } from './accounts.ts';
+import { majorText } from './amounts.ts';
+import type { LedgerCall } from './feed.ts';
+import { tell } from './record.ts';
+
+/** Work that a business sells or buys, by the names of its columns. */
+export interface ServiceTerms {
+  readonly code: string | null;
+  readonly name: string;
+  readonly description: string | null;
+  readonly pricing_model: 'fixed' | 'hourly' | 'quote';
+  readonly price_minor: number;
+  readonly hourly_rate_minor: number;
+  readonly duration_minutes: number | null;
+  readonly revenue_account_id: string | null;
+  readonly expense_account_id: string | null;
+  readonly taxable: 0 | 1;
+}
+
+export const listServices = (call: LedgerCall) =>
+  call.book.all('SELECT * FROM server_services ORDER BY name COLLATE NOCASE, id').map((row) => tellService(call, row));
+
+export function findService(call: LedgerCall, id: string) {
+  const row = call.book.get('SELECT * FROM server_services WHERE id = ?', [id]);
+  return row && tellService(call, row);
+}
+
+export function addService(call: Call, terms: ServiceTerms) {
+  checkAccounts(call, terms);
+  const id = uuidv7();
+  insert(call.book, 'server_services', { id, ...terms });
+  recordChange(call, { entity: 'service', id, action: 'create', after: { ...terms } });
+  return findService(call, id);
+}
+
+/** Changes these terms of a service, unless somebody else did since the person read it. */
+export function changeService(call: Call, id: string, terms: Partial<ServiceTerms>, expectedVersion?: number) {
+  const { book } = call;
+  const row = book.get('SELECT * FROM server_services WHERE id = ?', [id]);
+  if (!row) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
+  if (expectedVersion !== undefined && expectedVersion !== row.version) {
+    refuse(409, 'SERVICE_CHANGED', `Somebody else changed ${row.name} meanwhile. Open it again.`);
+  }
+  checkAccounts(call, terms);
+  const changed = Object.entries(terms).filter(([column, value]) => row[column] !== value);
+  if (changed.length === 0) return tellService(call, row);
+  book.run(
+    `UPDATE server_services SET version = version + 1, ${changed.map(([column]) => `${column} = ?`).join(', ')} WHERE id = ?`,
+    [...changed.map(([, value]) => value), id],
+  );
+  const before = Object.fromEntries(changed.map(([column]) => [column, row[column] ?? null]));
+  recordChange(call, { entity: 'service', id, action: 'update', before, after: Object.fromEntries(changed) });
+  return findService(call, id);
+}
+
+/** Devices refuse a list in which one service has no exact price, so a quoted one is told as zero. */
+function tellService(call: LedgerCall, row: SqlRow) {
+  const price = majorText(call, String(row.price_minor));
+  const hourlyRate = majorText(call, String(row.hourly_rate_minor));
+  return {
+    ...tell(row, 'id code name description pricing_model duration_minutes revenue_account_id expense_account_id'),
+    id: String(row.id),
+    name: String(row.name),
+    revenue_account_id: row.revenue_account_id === null ? null : String(row.revenue_account_id),
+    price,
+    price_exact: price,
+    hourly_rate: hourlyRate,
+    hourly_rate_exact: hourlyRate,
+    currency: call.tenant.currency,
+    taxable: row.taxable === 1,
+    active: true,
+    version: Number(row.version),
+  };
+}
+
+function checkAccounts(call: Call, { revenue_account_id, expense_account_id }: Partial<ServiceTerms>): void {
+  const heads = [
+    [revenue_account_id, 'Income'],
+    [expense_account_id, 'Expense'],
+  ] as const;
+  for (const [id, type] of heads) {
+    if (!id) continue;
+    const account = liveAccount(call, id);
+    if (account.type !== type || account.active !== 1) {
+      refuse(422, 'SERVICE_ACCOUNT_TYPE', `${account.name} is no ${type.toLowerCase()} account that is in use.`);
+    }
+  }
+}

@@ -1,0 +1,139 @@
+import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { refuse } from '../http/refusal.ts';
+import { moneyWriter } from './amounts.ts';
+import type { Posted } from './documents.ts';
+import type { LedgerCall } from './feed.ts';
+import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
+import { checkPeriod } from './periods.ts';
+import { nextNumber } from './posting.ts';
+import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
+
+/** Goods that go from one place to another, at their cost. No money moves, so nothing is posted. */
+export interface StockTransfer {
+  readonly id: string;
+  readonly date: string;
+  readonly fromId: string;
+  readonly toId: string;
+  readonly reason?: string | null | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+}
+
+interface Content {
+  readonly from_warehouse_id: string;
+  readonly to_warehouse_id: string;
+  readonly reason: string | null;
+  readonly reverses_id: string | null;
+  readonly items: readonly TransferredItem[];
+}
+
+interface TransferredItem {
+  readonly product_id: string;
+  readonly qty: string;
+  readonly unit_cost_minor: number;
+}
+
+export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Posted {
+  const { id, date, fromId, toId, reason = null } = transfer;
+  const asked = { date, fromId, toId, reason, items: transfer.items };
+  if (repeatedOwn(call, 'stock_transfer', id, asked)) return { id, replayed: true };
+  needPlace(call, fromId);
+  needPlace(call, toId);
+  if (fromId === toId) refuse(422, 'SAME_LOCATION', 'Choose two different locations.');
+  const items = transfer.items.map(({ productId, qty }): TransferredItem => {
+    const goods = readGoods(call, productId);
+    if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${goods.name}.`);
+    if (qtyToScaled(qty) <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    const text = writeShortDecimal(qtyToScaled(qty), QTY_DECIMALS);
+    return { product_id: productId, qty: text, unit_cost_minor: goods.unitCostMinor };
+  });
+  move(
+    call,
+    { id, date, asked },
+    { from_warehouse_id: fromId, to_warehouse_id: toId, reason, reverses_id: null, items },
+  );
+  return { id, replayed: false };
+}
+
+/** Moves the goods back by a transfer of their own. Gives its id. */
+export function reverseStockTransfer(call: LedgerCall, transferId: string, id: string = uuidv7()): Posted {
+  const { status, number, content } = readOwn<Content>(call, 'stock_transfer', transferId);
+  if (content.reverses_id) refuse(409, 'IS_REVERSAL', 'This transfer took another one back. Enter a new transfer.');
+  if (status === 'void') {
+    const [reversal] = listOwn(call, 'stock_transfer', { sourceId: transferId });
+    return { id: reversal?.id ?? transferId, replayed: true };
+  }
+  const { from_warehouse_id, to_warehouse_id, items } = content;
+  move(
+    call,
+    { id, date: call.today, asked: { reverses: transferId }, sourceId: transferId },
+    {
+      from_warehouse_id: to_warehouse_id,
+      to_warehouse_id: from_warehouse_id,
+      reason: `Reversal of ${number}`,
+      reverses_id: transferId,
+      items,
+    },
+  );
+  updateDocument(call, { id: transferId, kind: 'stock_transfer' }, { status: 'void' });
+  return { id, replayed: false };
+}
+
+function move(
+  call: LedgerCall,
+  document: { readonly id: string; readonly date: string; readonly asked: object; readonly sourceId?: string },
+  content: Content,
+): void {
+  const { id, date } = document;
+  checkPeriod(call, date);
+  const moves = (placeId: string, sign: bigint) =>
+    content.items.map(({ product_id, qty, unit_cost_minor }) => {
+      const moved = sign * qtyToScaled(qty);
+      const valueMinor = worthOf(unit_cost_minor, moved);
+      return { productId: product_id, placeId, qty: moved, unitCostMinor: unit_cost_minor, valueMinor };
+    });
+  const [out, into] = [moves(content.from_warehouse_id, -1n), moves(content.to_warehouse_id, 1n)];
+  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer' }, [...out, ...into]);
+  keepDocument<Content>(call, {
+    ...document,
+    kind: 'stock_transfer',
+    number: nextNumber(call, 'TRF'),
+    totalMinor: into.reduce((total, { valueMinor }) => total + valueMinor, 0),
+    content,
+  });
+  publishMovements(call, 'stock_transfer', id);
+}
+
+export function listStockTransfers(call: LedgerCall) {
+  const places = placeNames(call);
+  return listOwn<Content>(call, 'stock_transfer').map((document) => tellTransfer(call, document, places));
+}
+
+export const readStockTransfer = (call: LedgerCall, id: string) =>
+  tellTransfer(call, readOwn<Content>(call, 'stock_transfer', id), placeNames(call));
+
+function tellTransfer(
+  call: LedgerCall,
+  { id, number, date, status, totalMinor, content }: OwnDocument<Content>,
+  places: ReadonlyMap<string, string>,
+) {
+  return {
+    id,
+    transfer_no: number,
+    transfer_date: date,
+    status,
+    ...content,
+    from_name: places.get(content.from_warehouse_id) ?? null,
+    to_name: places.get(content.to_warehouse_id) ?? null,
+    value: moneyWriter(call)(totalMinor),
+  };
+}
+
+const placeNames = ({ book, tenant }: LedgerCall): ReadonlyMap<string, string> =>
+  new Map(
+    book
+      .all('SELECT id, name FROM warehouses WHERE tenant_id = ?', [tenant.id])
+      .map((place) => [String(place.id), String(place.name)]),
+  );

@@ -1,0 +1,258 @@
+import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
+import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
+import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { refuse } from '../http/refusal.ts';
+import { liveAccount } from './accounts.ts';
+import { moneyWriter } from './amounts.ts';
+import { entriesOf } from './documents.ts';
+import type { LedgerCall } from './feed.ts';
+import { accountByCode, type NewLine, postJournalEntry } from './journal.ts';
+import {
+  keepDocument,
+  listOwn,
+  type OwnDocument,
+  type OwnFilter,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+  voidOwn,
+} from './own-documents.ts';
+import { readParty } from './parties.ts';
+import { nextNumber, taxRuleOn } from './posting.ts';
+import type { Reversal } from './reversals.ts';
+import { findPayable } from './settlements.ts';
+
+/** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
+export type TradeKind = 'invoice' | 'bill';
+
+export interface TradeDraft {
+  readonly partyId: string;
+  readonly date: string;
+  readonly dueDate: string | null;
+  readonly notes: string | null;
+  /** Only of a bill: the order or the supplier's number that it answers. */
+  readonly poReference: string | null;
+  readonly lines: readonly TradeLine[];
+}
+
+export interface TradeLine {
+  readonly description: string;
+  readonly quantity: string;
+  readonly unitPriceMinor: number;
+  /** Hundredths of a per cent. */
+  readonly discountBps: bigint;
+  readonly taxPpm: bigint;
+  readonly taxCode: string;
+  readonly priceMode: PriceMode;
+  readonly accountId: string;
+}
+
+interface Content {
+  readonly due_date: string | null;
+  readonly notes: string | null;
+  readonly po_reference: string | null;
+  readonly tax_minor: number;
+  readonly lines: readonly StoredLine[];
+}
+
+interface StoredLine {
+  readonly id: string;
+  readonly description: string;
+  readonly quantity: string;
+  readonly unit_price_minor: number;
+  readonly discount_percent: string;
+  readonly tax_percent: string;
+  readonly tax_code: string;
+  readonly price_mode: PriceMode;
+  readonly account_id: string;
+  /** As it is quoted, after the discount. */
+  readonly amount_minor: number;
+  readonly net_minor: number;
+  readonly tax_minor: number;
+}
+
+/** What differs between what customers owe and what the business owes. */
+const SIDES = {
+  invoice: { party: 'customer', prefix: 'SINV', posted: 'sent', control: '1100', account: 'Income' },
+  bill: { party: 'supplier', prefix: 'SBILL', posted: 'received', control: '2000', account: 'Expense' },
+} as const;
+
+/** Saves a draft. Nothing is posted yet. */
+export function addDraft(call: LedgerCall, kind: TradeKind, id: string, draft: TradeDraft): { replayed: boolean } {
+  const asked = JSON.parse(JSON.stringify(draft, (_, value) => (typeof value === 'bigint' ? String(value) : value)));
+  if (repeatedOwn(call, kind, id, asked)) return { replayed: true };
+  const { content, totalMinor } = priceDraft(call, kind, draft);
+  keepDocument<Content>(call, {
+    id,
+    kind,
+    number: nextNumber(call, SIDES[kind].prefix),
+    date: draft.date,
+    partyId: draft.partyId,
+    totalMinor,
+    status: 'draft',
+    asked,
+    content,
+  });
+  return { replayed: false };
+}
+
+/** Changes a draft that nobody else has changed meanwhile. */
+export function changeDraft(
+  call: LedgerCall,
+  kind: TradeKind,
+  id: string,
+  draft: TradeDraft,
+  revision: number | undefined,
+): void {
+  const document = readOwn<Content>(call, kind, id);
+  if (document.status !== 'draft') refuse(409, 'DOCUMENT_POSTED', `${document.number} is posted. Reverse it instead.`);
+  if (revision !== undefined && revision !== document.revision) {
+    refuse(409, 'STALE_DRAFT', `Somebody else changed ${document.number} meanwhile. Review the latest version.`);
+  }
+  const { content, totalMinor } = priceDraft(call, kind, draft);
+  updateDocument(call, document, { content, totalMinor, date: draft.date, partyId: draft.partyId });
+}
+
+function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft) {
+  readParty(call, draft.partyId, SIDES[kind].party);
+  if (draft.dueDate && draft.dueDate < draft.date) refuse(422, 'DUE_DATE', "The due date can't be before the date.");
+  const lines = draft.lines.map((line): StoredLine => {
+    const { type, active, name } = liveAccount(call, line.accountId);
+    const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset');
+    if (!fits || active !== 1) refuse(422, 'BAD_LINE_ACCOUNT', `${name} can't be used on this ${kind}.`);
+    const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
+      quantity: line.quantity,
+      unitPriceMinor: BigInt(line.unitPriceMinor),
+      discountBps: line.discountBps,
+      taxRatePpm: line.taxPpm,
+      priceMode: line.priceMode,
+    });
+    return {
+      id: uuidv7(),
+      description: line.description,
+      quantity: line.quantity,
+      unit_price_minor: line.unitPriceMinor,
+      discount_percent: writeShortDecimal(line.discountBps, 2),
+      tax_percent: writeShortDecimal(line.taxPpm, 4),
+      tax_code: line.taxCode,
+      price_mode: line.priceMode,
+      account_id: line.accountId,
+      amount_minor: exactToNumber(grossAfterDiscountMinor ?? taxableMinor, 'A line'),
+      net_minor: exactToNumber(taxableMinor, 'A line'),
+      tax_minor: exactToNumber(taxMinor, 'The tax of a line'),
+    };
+  });
+  const total = (field: 'net_minor' | 'tax_minor') =>
+    exactToNumber(sum(lines.map((line) => BigInt(line[field]))), 'A document');
+  const { dueDate: due_date, notes, poReference: po_reference } = draft;
+  return {
+    totalMinor: total('net_minor') + total('tax_minor'),
+    content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies Content,
+  };
+}
+
+/** Posts a draft: from now on it is owed. */
+export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { replayed: boolean } {
+  const document = readOwn<Content>(call, kind, id);
+  const { number, date, partyId, totalMinor, status, content } = document;
+  if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
+  if (status !== 'draft') return { replayed: true };
+  if (totalMinor === 0) refuse(422, 'NOTHING_TO_POST', `${number} comes to nothing.`);
+  const { control, posted } = SIDES[kind];
+  updateDocument(call, document, { status: posted });
+  const owed = { account: control, party: partyId };
+  postJournalEntry(call, {
+    date,
+    reference: number,
+    memo: content.notes,
+    source: { type: kind, id },
+    dueDate: content.due_date,
+    lines:
+      kind === 'invoice'
+        ? [
+            { ...owed, debit: totalMinor },
+            ...content.lines.map((line) => ({ account: line.account_id, credit: line.net_minor })),
+            ...content.lines.map((line) => ({ account: taxHead(call, line.tax_code), credit: line.tax_minor })),
+          ]
+        : [...content.lines.flatMap((line) => costOf(call, date, line)), { ...owed, credit: totalMinor }],
+  });
+  return { replayed: false };
+}
+
+/** Tax that can't be claimed back is part of what the thing cost. */
+function costOf(call: LedgerCall, date: string, line: StoredLine): NewLine[] {
+  const rule = taxRuleOn(call, line.tax_code, date);
+  const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : line.tax_minor;
+  return [
+    { account: line.account_id, debit: line.net_minor + line.tax_minor - claimedBack },
+    { account: '1300', debit: claimedBack },
+  ];
+}
+
+function taxHead(call: LedgerCall, code: string): string {
+  const row = call.book.get('SELECT payable_account_id AS id FROM tax_codes WHERE tenant_id = ? AND code = ?', [
+    call.tenant.id,
+    code,
+  ]);
+  return row?.id ? String(row.id) : accountByCode(call, '2100');
+}
+
+/** Takes a posted document back, while nothing is paid on it. */
+export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: string, reversal: Reversal) {
+  const document = readOwn<Content>(call, kind, id);
+  if (document.status === 'draft') refuse(409, 'NOT_POSTED', `${document.number} is a draft. Change it instead.`);
+  if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
+    refuse(409, 'DOCUMENT_PAID', `Something is paid on ${document.number}. Take the payment back first.`);
+  }
+  return voidOwn(call, document, reversal);
+}
+
+export const listTradeDocuments = (call: LedgerCall, kind: TradeKind, filter: OwnFilter) =>
+  listOwn<Content>(call, kind, filter).map((document) => tellSummary(call, kind, document));
+
+/** The document with its lines. Both kinds are told under the names that their own screens read. */
+export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string) {
+  const document = readOwn<Content>(call, kind, id);
+  const money = moneyWriter(call);
+  return {
+    ...tellSummary(call, kind, document),
+    revision: document.revision,
+    posted_entry_id: entriesOf(call, kind, id)[0] ?? null,
+    lines: document.content.lines.map((line) => ({
+      id: line.id,
+      description: line.description,
+      quantity: line.quantity,
+      unit_price_exact: money(line.unit_price_minor),
+      amount_exact: money(line.amount_minor),
+      account_id: line.account_id,
+      tax_code: line.tax_code,
+      price_mode: line.price_mode,
+      discountPercent: line.discount_percent,
+      taxPercent: line.tax_percent,
+      tax_amount: money(line.tax_minor),
+    })),
+  };
+}
+
+function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Content>) {
+  const { id, number, date, partyId, totalMinor, status, content } = document;
+  const money = moneyWriter(call);
+  const { paidMinor } = findPayable(call, kind, id);
+  const party = String(readParty(call, partyId ?? '').display_name);
+  return {
+    id,
+    [`${kind}_number`]: number,
+    issue_date: date,
+    due_date: content.due_date,
+    currency: call.tenant.currency,
+    status,
+    party_id: partyId,
+    [kind === 'invoice' ? 'customer_name' : 'supplier_name']: party,
+    ...(kind === 'invoice' ? { notes: content.notes } : { po_reference: content.po_reference }),
+    total: money(totalMinor),
+    tax_amount: money(content.tax_minor),
+    amount_paid: money(paidMinor),
+    amount_due: money(totalMinor - paidMinor),
+  };
+}

@@ -1,0 +1,95 @@
+import { insert } from '../../packages/database/insert.ts';
+import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { refuse } from '../http/refusal.ts';
+import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
+import { type LedgerCall, publishChange, stamp } from './feed.ts';
+import { reversalOf, reverseJournalEntry } from './journal.ts';
+
+export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
+
+/** A document that was taken back. */
+export interface Voided {
+  readonly id: string;
+  /** One for each entry that the document had brought. */
+  readonly reversalIds: readonly string[];
+  /** It had been taken back before; nothing was posted again. */
+  readonly replayed: boolean;
+}
+
+/** Sales and purchases stay, marked as void. Of payments and expenses devices keep nothing but the entries. */
+const KEEPS_STATUS: readonly Voidable[] = ['sale', 'purchase'];
+
+/**
+ * Takes a document back today: its entries by their opposites, its stock by opposite movements, and what was paid for
+ * it becomes the party's credit. `reversalId` is the id that the screen gave to the first reversing entry.
+ */
+export function voidDocument(
+  call: LedgerCall,
+  kind: Voidable,
+  id: string,
+  { reversalId, memo }: { reversalId?: string | undefined; memo?: string | undefined } = {},
+): Voided {
+  const document = findDocument(call, kind, id) ?? refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind}.`);
+  const entries = entriesOf(call, kind, id);
+  if (document.status === 'void' || document.sync_state === 'deleted') {
+    return { id, reversalIds: entries.flatMap((entry) => reversalOf(call, entry) ?? []), replayed: true };
+  }
+  returnStock(call, kind, id);
+  releasePayments(call, kind, id);
+  const reversalIds = entries.map(
+    (entry, index) => reverseJournalEntry(call, entry, { id: index === 0 ? reversalId : undefined, memo }).id,
+  );
+  if (!KEEPS_STATUS.includes(kind)) {
+    publishChange(call, kind, 'DELETE', id);
+  } else {
+    call.book.run(`UPDATE ${kind === 'sale' ? 'sales' : 'purchases'} SET status = 'void' WHERE id = ?`, [id]);
+    publishChange(call, kind, 'UPDATE', id);
+  }
+  return { id, reversalIds, replayed: false };
+}
+
+/** Takes back the movements of a document, under the ids that devices give to the same movements. */
+export function returnStock(call: LedgerCall, kind: string, id: string): void {
+  const { book, tenant, today } = call;
+  const movements = book.all(
+    "SELECT * FROM stock_movements WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted'",
+    [tenant.id, kind, id],
+  );
+  const hlc = stamp(call);
+  for (const movement of movements) {
+    const qty = -Number(movement.qty_delta_scaled);
+    if (qty < 0) refuseMissingStock(call, movement, qty);
+    insert(book, 'stock_movements', {
+      ...movement,
+      id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
+      movement_date: today,
+      movement_type: 'reversal',
+      qty_delta_scaled: qty,
+      total_cost_minor: movement.total_cost_minor == null ? null : 0 - Number(movement.total_cost_minor),
+      hlc,
+      server_seq: null,
+    });
+  }
+}
+
+function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty: number): void {
+  const { product_id, warehouse_id } = movement;
+  const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [product_id ?? null]);
+  if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
+  const onHand = localStockOnHandScaled(book, String(product_id), tenant.id, String(warehouse_id));
+  if (onHand + BigInt(qty) >= 0n) return;
+  refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${product.name} of this document is gone already. Return it first.`);
+}
+
+/** A payment stays when its document goes: it no longer settles it. */
+function releasePayments({ book, ...call }: LedgerCall, kind: Voidable, id: string): void {
+  if (kind !== 'sale' && kind !== 'purchase') return;
+  const payments = book.all(
+    `SELECT id FROM payments WHERE sync_state <> 'deleted'
+       AND id IN (SELECT payment_id FROM payment_allocations WHERE ${kind}_id = ?)`,
+    [id],
+  );
+  book.run(`DELETE FROM payment_allocations WHERE ${kind}_id = ?`, [id]);
+  for (const payment of payments) publishChange({ book, ...call }, 'payment', 'UPDATE', String(payment.id));
+}

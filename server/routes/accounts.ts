@@ -1,0 +1,106 @@
+import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, oneOf, onOff, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, del, get, post, put } from '../http/route.ts';
+import {
+  ACCOUNT_TYPES,
+  checkParent,
+  hasPostings,
+  isSystemAccount,
+  liveAccount,
+  openAccount,
+  removeAccount,
+} from '../ledger/accounts.ts';
+import { amount, minorOf } from '../ledger/amounts.ts';
+import { editMaster } from '../ledger/masters.ts';
+import { postAccountOpening } from '../ledger/openings.ts';
+import { confirmDate } from '../ledger/periods.ts';
+
+/** The chart of accounts. */
+
+const head = {
+  code: text(20, { min: 1 }),
+  name: text(200, { min: 1 }),
+  type: oneOf(...ACCOUNT_TYPES),
+  parent_id: optional(id),
+};
+
+export default defineRoutes(
+  get('/accounts', ({ book, tenant }) =>
+    book
+      .all("SELECT * FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code", [tenant.id])
+      .map(tellAccount),
+  ),
+
+  get('/accounts/:id', (call) => {
+    const account = liveAccount(call, call.params.id);
+    const isFree = !isSystemAccount(account) && !hasPostings(call, call.params.id);
+    return { ...tellAccount(account), can_edit_code: isFree, can_edit_type: isFree, can_delete: isFree };
+  }),
+
+  post(
+    '/accounts',
+    { body: record({ ...head, opening_balance: optional(amount), opening_balance_date: optional(day) }) },
+    (call) => {
+      const { code, name, type, parent_id, opening_balance = '0', opening_balance_date = call.today } = call.body;
+      confirmDate(call, opening_balance_date);
+      const opened = openAccount(call, uuidv7(), { code: code.trim(), name: name.trim(), type, parentId: parent_id });
+      if (!opened.isNew) refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+      postAccountOpening(call, { id: opened.id, type, name }, minorOf(call, opening_balance), opening_balance_date);
+      audit(call, opened.id, 'create', undefined, { code, name, type });
+      return tellAccount(liveAccount(call, opened.id));
+    },
+  ),
+
+  put('/accounts/:id', { body: record({ ...head, active: optional(onOff) }) }, (call) => {
+    const { code, name, type, parent_id = null, active = true } = call.body;
+    const before = liveAccount(call, call.params.id);
+    const isMoved = code !== before.code || type !== before.type;
+    if (isMoved && (isSystemAccount(before) || hasPostings(call, call.params.id))) {
+      refuse(409, 'ACCOUNT_IN_USE', `${before.name} has postings: its code and type stay as they are.`);
+    }
+    if (!active && isSystemAccount(before)) {
+      refuse(409, 'ACCOUNT_IN_USE', `${before.name} is one of the accounts that the system itself posts to.`);
+    }
+    if (parent_id) checkParent(call, parent_id, type, call.params.id);
+    const fields = { code: code.trim(), name: name.trim(), type, parent_id, active: active ? 1 : 0 };
+    const changed = Object.entries(fields).filter(([field, value]) => before[field] !== value);
+    if (changed.length > 0) {
+      editMaster(call, 'account', call.params.id, Object.fromEntries(changed));
+      const held = Object.fromEntries(changed.map(([field]) => [field, before[field] as string | number | null]));
+      audit(call, call.params.id, 'update', held, Object.fromEntries(changed));
+    }
+    return tellAccount(liveAccount(call, call.params.id));
+  }),
+
+  del('/accounts/:id', (call) => {
+    const { code, name } = liveAccount(call, call.params.id);
+    removeAccount(call, call.params.id);
+    audit(call, call.params.id, 'erase', { code: String(code), name: String(name) });
+    return { id: call.params.id, deleted: true };
+  }),
+);
+
+const ROLES = new Map(DEFAULT_CHART.map(({ code, role }) => [code, role]));
+
+const tellAccount = (account: SqlRow) => ({
+  id: account.id,
+  code: account.code,
+  name: account.name,
+  type: account.type,
+  currency: account.currency,
+  parent_id: account.parent_id,
+  active: account.active === 1,
+  is_control: account.is_control === 1,
+  system: isSystemAccount(account),
+  role: ROLES.get(String(account.code)) ?? null,
+});
+
+type Fields = Parameters<typeof recordChange>[1]['before'];
+
+function audit(call: Call, id: string, action: 'create' | 'update' | 'erase', before: Fields, after?: Fields): void {
+  recordChange(call, { entity: 'account', id, action, ...(before && { before }), ...(after && { after }) });
+}

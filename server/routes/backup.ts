@@ -1,0 +1,37 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { flag, Misfit, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { checkBackup, restoreBackup } from '../ledger/backup.ts';
+import { makeBackup } from '../ledger/backup-file.ts';
+
+/** The books of years in one file. */
+const WHOLE_BOOKS = 256 * 1024 * 1024;
+
+/** Says whose books it holds. The rest is read where it is checked, so that a damaged file gets its own sentence. */
+const file: Reader<object> = (content) => {
+  if (!isRecord(content) || typeof content.tenant_id !== 'string') throw new Misfit('must be the backup of a business');
+  return content;
+};
+
+const restore = record({
+  backup: file,
+  confirm: flag,
+  reopen_closed_periods: optional(flag),
+  reason: optional(text(500)),
+});
+
+/** A business's books as a file, and back. */
+export default defineRoutes(
+  get('/backup', makeBackup),
+
+  post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, body: file }, (call) =>
+    checkBackup(call, call.body),
+  ),
+
+  post('/backup/restore', { stepUp: true, bodyLimit: WHOLE_BOOKS, body: restore }, (call) => {
+    const { backup, confirm, reopen_closed_periods = false, reason = '' } = call.body;
+    if (!confirm) refuse(422, 'CONFIRMATION_REQUIRED', 'Confirm that the books of now are to be replaced.');
+    return { restored_rows: restoreBackup(call, backup, { allowed: reopen_closed_periods, reason }) };
+  }),
+);

@@ -1,0 +1,108 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { amount, minorOf } from '../ledger/amounts.ts';
+import { keepDetails, readDetails } from '../ledger/document-details.ts';
+import { findDocument } from '../ledger/documents.ts';
+import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/journal.ts';
+import { listJournal } from '../ledger/journal-list.ts';
+import { moneySource } from '../ledger/money-source.ts';
+import { confirmDate } from '../ledger/periods.ts';
+
+/** Money between the business's own accounts, and what banks charge and pay. */
+
+const common = { id: optional(id), amount, date: optional(day), memo: optional(text(2000)) };
+
+const transaction = record({
+  ...common,
+  type: oneOf('deposit', 'withdrawal', 'charge', 'interest'),
+  bank_account_id: id,
+});
+
+const transfer = record({ ...common, from: id, to: id, transfer_fee: optional(amount) });
+
+/** Where the other side stands; the second word says whether the account itself gains. */
+const MOVEMENTS = {
+  deposit: ['1000', true],
+  withdrawal: ['1000', false],
+  charge: ['6350', false],
+  interest: ['4270', true],
+} as const;
+
+export default defineRoutes(
+  get('/cashbook', { query: record({ from: optional(day), to: optional(day) }) }, (call) =>
+    listJournal(call, { ...call.query, sourceType: 'cashbook' }),
+  ),
+
+  post('/cashbook/transaction', { body: transaction }, (call) => {
+    const { type, bank_account_id, amount: sent } = call.body;
+    const account = moneySource(call, { bank_account_id }).id;
+    const [other, gains] = MOVEMENTS[type];
+    const [debit, credit] = gains ? [account, other] : [other, account];
+    const size = minorOf(call, sent);
+    const entry = postOnce(call, [
+      { account: debit, debit: size },
+      { account: credit, credit: size },
+    ]);
+    return { ...entry, type, amount: sent };
+  }),
+
+  post('/cashbook/move', { body: transfer }, (call) => {
+    const { from, to, amount: moved, transfer_fee: fee = '0' } = call.body;
+    const [source, target] = [from, to].map((bank_account_id) => moneySource(call, { bank_account_id }).id);
+    if (!source || !target || source === target) refuse(422, 'SAME_ACCOUNT', 'Choose two different accounts.');
+    const [size, charge] = [minorOf(call, moved), minorOf(call, fee)];
+    if (charge < 0) refuse(422, 'INVALID_AMOUNT', 'A fee is zero or more.');
+    const entry = postOnce(call, [
+      { account: target, debit: size },
+      { account: '6350', debit: charge },
+      { account: source, credit: size + charge },
+    ]);
+    return { ...entry, moved, fee };
+  }),
+
+  post('/cashbook/:id/reverse', { body: record({ id: optional(id), reason: optional(text(1000)) }) }, (call) => {
+    const { id: entryId } = call.params;
+    if (findDocument(call, 'journal_entry', entryId)?.source_type !== 'cashbook') {
+      refuse(404, 'ENTRY_NOT_FOUND', 'There is no such movement in the cash book.');
+    }
+    const { id: askedId, reason: memo } = call.body;
+    const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
+    if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
+    return {
+      id: reversal.id,
+      original_id: entryId,
+      replayed: reversal.replayed,
+      already_reversed: reversal.replayed && reversal.id !== askedId,
+    };
+  }),
+);
+
+/** A movement is its journal entry, under the id that the form gave it. */
+function postOnce(
+  call: Call & {
+    readonly body: { id?: string | undefined; date?: string | undefined; memo?: string | undefined; amount: string };
+  },
+  lines: NewLine[],
+) {
+  const { id: entryId = uuidv7(), date = call.today, memo } = call.body;
+  const asked = JSON.stringify({ date, memo, lines });
+  if (findDocument(call, 'journal_entry', entryId)) {
+    if (readDetails<{ asked: string }>(call, entryId).asked !== asked) {
+      refuse(
+        409,
+        'IDEMPOTENCY_CONFLICT',
+        'This movement was posted before with other terms. Nothing was posted again.',
+      );
+    }
+    return { id: entryId, entry_id: entryId, replayed: true };
+  }
+  if (minorOf(call, call.body.amount) <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+  confirmDate(call, date);
+  postJournalEntry(call, { id: entryId, date, memo, source: { type: 'cashbook', id: entryId }, lines });
+  keepDetails(call, entryId, { asked });
+  recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
+  return { id: entryId, entry_id: entryId, replayed: false };
+}

@@ -1,0 +1,61 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { checkAccess } from '../business/access.ts';
+import { confirmReview, findReview, prepareReview, reviewsMigration } from '../http/command-reviews.ts';
+import { oneOf, optional, record, text } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+
+export const migrations = [reviewsMigration];
+
+const request = {
+  method: oneOf('POST', 'PUT', 'PATCH', 'DELETE'),
+  path: text(2_000, { min: 1 }),
+  body: (content: unknown) => content,
+};
+
+/** Under one of these names an answer says which record was made. */
+const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId'];
+
+/**
+ * Whoever may send a request may have it reviewed. Nothing is posted here: the confirmed request is sent afterwards, and
+ * `passReviewed` lets through only what was reviewed.
+ */
+export default defineRoutes(
+  post(
+    '/ai-entry/commands/reviews',
+    { who: 'session', body: record({ operation: text(100, { min: 1 }), source: optional(text(40)), ...request }) },
+    ({ body, book, now, role, session, tenant }) => {
+      checkAccess(tenant, role, body.method, body.path, body.body);
+      const id = prepareReview(book, { ...body, personId: session.personId }, body.operation, now);
+      return { id, posting_allowed: false };
+    },
+  ),
+
+  post(
+    '/ai-entry/commands/reviews/:id/confirm',
+    { who: 'session', body: record({ submission_key: text(200, { min: 1 }), ...request }) },
+    ({ body, book, params: { id }, session }) => {
+      confirmReview(book, id, { ...body, personId: session.personId, key: body.submission_key });
+      return { id, confirmed: true };
+    },
+  ),
+
+  // For an instruction that is taken up again: whether it led to anything yet.
+  get('/ai-entry/commands/reviews/:id', { who: 'session' }, ({ book, params: { id }, session }) => {
+    const { operation, method, path, submission_key: key, posted_at } = findReview(book, id, session.personId);
+    const made = book.get(
+      'SELECT answer FROM server_submissions WHERE person_id = ? AND key = ? AND method = ? AND path = ?',
+      [session.personId, key, method, path],
+    );
+    const answer: unknown = posted_at === null || !made ? {} : JSON.parse(String(made.answer));
+    const saved = isRecord(answer) ? answer : {};
+    return {
+      id,
+      operation,
+      posting_allowed: false,
+      state: posted_at !== null ? 'saved' : key !== null ? 'confirmed' : 'prepared',
+      status: saved.status ?? null,
+      record_ids: Object.fromEntries(RECORD_IDS.filter((name) => saved[name]).map((name) => [name, saved[name]])),
+      can_resume: key === null,
+    };
+  }),
+);

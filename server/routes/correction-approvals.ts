@@ -1,0 +1,12 @@
+import { approve, listApprovals, reject } from '../business/approvals.ts';
+import { record, text } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+
+/** Returns and reversals that wait for a manager. */
+export default defineRoutes(
+  get('/correction-approvals', (call) => ({ items: listApprovals(call) })),
+  post('/correction-approvals/:id/approve', { ownWrites: true }, (call) => approve(call, call.params.id)),
+  post('/correction-approvals/:id/reject', { body: record({ reason: text(1000, { min: 1 }) }) }, (call) =>
+    reject(call, call.params.id, call.body.reason),
+  ),
+);

@@ -1,0 +1,49 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import { listChallans, postChallan, readChallan } from '../ledger/challans.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+
+/** Notes that travel with goods. */
+
+const note = optional(text(500));
+
+const challan = record({
+  id: optional(id),
+  dispatch_date: optional(day),
+  customer_id: optional(id),
+  sale_id: optional(id),
+  warehouse_id: optional(id),
+  reason: note,
+  carrier_name: note,
+  vehicle_no: note,
+  driver_name: note,
+  lr_no: note,
+  notes: note,
+  items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 500 }),
+});
+
+export default defineRoutes(
+  get('/delivery-challans', listChallans),
+  get('/delivery-challans/:id', (call) => readChallan(call, call.params.id)),
+
+  post('/delivery-challans', { body: challan }, (call) => {
+    const { id: challanId = uuidv7(), dispatch_date: date = call.today, ...body } = call.body;
+    confirmDate(call, date);
+    const { customer_id, sale_id, warehouse_id, reason, items, ...papers } = body;
+    const { replayed } = postChallan(call, {
+      id: challanId,
+      date,
+      customerId: customer_id,
+      saleId: sale_id,
+      placeId: warehouse_id,
+      reason,
+      papers,
+      items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
+    });
+    if (!replayed) recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });
+    return { ...readChallan(call, challanId), replayed };
+  }),
+);

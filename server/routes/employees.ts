@@ -1,0 +1,37 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { day, emptyOr, id, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import { addEmployee, employeeNumbers, listEmployees, tellEmployee } from '../ledger/employees.ts';
+import { findMaster } from '../ledger/masters.ts';
+
+/** The people on the payroll. */
+
+const employee = record({
+  id: optional(id),
+  employee_no: text(40, { min: 1 }),
+  name: text(200, { min: 1 }),
+  job_title: emptyOr(text(120)),
+  hire_date: emptyOr(day),
+});
+
+export default defineRoutes(
+  get('/employees', listEmployees),
+
+  post('/employees', { body: employee }, (call) => {
+    const { id: employeeId = uuidv7(), employee_no, name, job_title, hire_date } = call.body;
+    if (!findMaster(call, 'employee', employeeId)) {
+      const employeeNo = employee_no.trim();
+      if (employeeNumbers(call).includes(employeeNo)) {
+        refuse(409, 'EMPLOYEE_NO_TAKEN', `There is an employee with the number ${employeeNo} already.`);
+      }
+      addEmployee(call, employeeId, {
+        employeeNo,
+        name,
+        jobTitle: job_title ?? undefined,
+        hireDate: hire_date ?? call.today,
+      });
+    }
+    return tellEmployee(findMaster(call, 'employee', employeeId) ?? {});
+  }),
+);

@@ -1,0 +1,61 @@
+import { recordChange } from '../business/audit.ts';
+import { needPermission } from '../business/roles.ts';
+import { record, text } from '../http/read.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { closePeriod, reopenPeriod } from '../ledger/close.ts';
+import { addMonths, findPeriod, hasCurrentYear, listPeriods, openCurrentYear, type Period } from '../ledger/periods.ts';
+
+/** The fiscal years of a business and their months. */
+export default defineRoutes(
+  get('/fiscal-periods', (call) => {
+    const periods = () => listPeriods(call).map(tellPeriod);
+    if (hasCurrentYear(call)) return periods();
+    // Nobody sets up a year: it is there when its first day comes.
+    return call.write(() => {
+      openCurrentYear(call);
+      return periods();
+    });
+  }),
+
+  // Documents may be dated where no period has been set up.
+  get('/fiscal-periods/policy', () => ({ require_configured_period: false })),
+
+  post('/fiscal-periods/:id/months', (call) => {
+    addMonths(call, call.params.id);
+    return tellPeriod(findPeriod(call, call.params.id));
+  }),
+  post('/fiscal-periods/:id/close', (call) => close(call, call.params.id, 'closed')),
+  post('/fiscal-periods/:id/lock', (call) => close(call, call.params.id, 'locked')),
+
+  post('/fiscal-periods/:id/reopen', { body: record({ reason: text(500, { min: 8 }) }) }, (call) => {
+    const { id } = call.params;
+    needPermission(call.role, 'period.reopen', 'Your role may not reopen a period.');
+    reopenPeriod(call, id);
+    recordChange(call, {
+      entity: 'fiscal_period',
+      id,
+      action: 'update',
+      after: { status: 'open', reason: call.body.reason },
+    });
+    return tellPeriod(findPeriod(call, id));
+  }),
+);
+
+function close(call: Call, id: string, status: 'closed' | 'locked') {
+  const { id: close_check_id, bank, tax } = closePeriod(call, id, status);
+  recordChange(call, { entity: 'fiscal_period', id, action: 'update', after: { status } });
+  return { ...tellPeriod(findPeriod(call, id)), close_check_id, verified: { bank, tax } };
+}
+
+/** The screens read the dates under either name. */
+const tellPeriod = ({ id, kind, parentId, name, start, end, status }: Period) => ({
+  id,
+  kind,
+  parentId,
+  name,
+  startDate: start,
+  endDate: end,
+  start_date: start,
+  end_date: end,
+  status,
+});

@@ -1,0 +1,57 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { day, emptyOr, id, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import { amount, priceOf } from '../ledger/amounts.ts';
+import { listAssets, registerAsset } from '../ledger/fixed-assets.ts';
+import { findMaster } from '../ledger/masters.ts';
+import type { Migration } from '../store/migrations.ts';
+
+/** The things that a business uses for years, and what they are still worth. */
+
+export const migrations: readonly Migration[] = [
+  {
+    id: '2026-12-26 fixed assets',
+    sql: `
+      -- What the engine's table has no column for.
+      CREATE TABLE server_fixed_assets (
+        id TEXT PRIMARY KEY REFERENCES fixed_assets (id) ON DELETE CASCADE,
+        category TEXT,
+        acquisition_entry_id TEXT REFERENCES journal_entries (id)
+      )`,
+  },
+];
+
+const asset = record({
+  id: optional(id),
+  name: text(200, { min: 1 }),
+  category: emptyOr(text(120)),
+  purchase_date: day,
+  in_service_date: optional(day),
+  cost: amount,
+  salvage_value: emptyOr(amount),
+  useful_life_months: whole({ min: 1, max: 1200 }),
+  acquisition_entry_id: optional(id),
+});
+
+export default defineRoutes(
+  get('/fixed-assets', { query: record({ status: optional(oneOf('active', 'disposed')) }) }, (call) => ({
+    rows: listAssets(call, call.query),
+  })),
+
+  post('/fixed-assets', { body: asset }, (call) => {
+    const { id: assetId = uuidv7(), name, category, purchase_date, in_service_date, ...terms } = call.body;
+    if (!findMaster(call, 'fixed_asset', assetId)) {
+      registerAsset(call, assetId, {
+        name,
+        category: category ?? undefined,
+        acquiredOn: purchase_date,
+        inServiceOn: in_service_date,
+        costMinor: priceOf(call, terms.cost),
+        residualMinor: priceOf(call, terms.salvage_value ?? '0'),
+        lifeMonths: terms.useful_life_months,
+        acquisitionEntryId: terms.acquisition_entry_id,
+      });
+    }
+    return listAssets(call, { id: assetId })[0];
+  }),
+);

@@ -1,0 +1,103 @@
+import { checkAccess } from '../business/access.ts';
+import { refusalOf } from '../http/errors.ts';
+import { list, optional, record, text } from '../http/read.ts';
+import { type Call, defineRoutes, post, type Reader, Reply } from '../http/route.ts';
+import { acceptedAnswer, bindAnswer } from '../http/submissions.ts';
+import { importAccounts } from '../ledger/imports/accounts.ts';
+import { importItems } from '../ledger/imports/items.ts';
+import { importJournal } from '../ledger/imports/journal.ts';
+import {
+  importBankAccounts,
+  importCategories,
+  importDimensions,
+  importEmployees,
+  importServices,
+} from '../ledger/imports/masters.ts';
+import { importCustomers, importSuppliers } from '../ledger/imports/parties.ts';
+import type { RowImport, Taken } from '../ledger/imports/row-import.ts';
+import { importTaxCodes, importTaxRates } from '../ledger/imports/taxes.ts';
+
+/** Whole lists at once, as a business brings them along from a spreadsheet. */
+
+const MOST_ROWS = 5_000;
+
+/** Each row stands for itself, and is read by its own kind. */
+const row: Reader<unknown> = (value) => value;
+
+/** `as` is the route that does the same for a single record: whoever may not use it may not import either. */
+const importRoute = (path: string, as: string, kind: RowImport) => {
+  const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
+  return post(path, { body }, (call) => {
+    checkAccess(call.tenant, call.role, 'POST', as, {});
+    return once(call, path, call.body.import_id, call.body.rows, () => {
+      const { counts, results } = takeRows(call, kind, call.body.rows);
+      return { ...counts, results };
+    });
+  });
+};
+
+export default defineRoutes(
+  importRoute('/import/customers', '/customers', importCustomers),
+  importRoute('/import/suppliers', '/suppliers', importSuppliers),
+  importRoute('/import/accounts', '/accounts', importAccounts),
+  importRoute('/import/journal', '/journal', importJournal),
+  importRoute('/import/categories', '/categories', importCategories),
+  importRoute('/import/dimensions', '/dimensions', importDimensions),
+  importRoute('/import/services', '/services', importServices),
+  importRoute('/import/tax-codes', '/tax/codes', importTaxCodes),
+  importRoute('/import/tax-rates', '/tax/rates', importTaxRates),
+  importRoute('/import/bank-accounts', '/bank-accounts', importBankAccounts),
+  importRoute('/import/employees', '/employees', importEmployees),
+
+  post(
+    '/products/bulk-import',
+    { body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
+    (call) =>
+      once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
+        const { counts, results } = takeRows(call, importItems, call.body.products);
+        return { ...counts, errors: results.filter(({ ok }) => !ok) };
+      }),
+  ),
+);
+
+/** A repeat under the same id, after a lost answer, gets the first answer again. */
+function once(call: Call, path: string, key: string | undefined, body: unknown, work: () => object): Reply | object {
+  if (!key) return work();
+  const submission = { personId: call.session.personId, key, method: 'POST', path, body };
+  const known = acceptedAnswer(call.book, submission);
+  if (known) return new Reply(known.answer, { headers: { 'content-type': 'application/json' } });
+  const answer = work();
+  bindAnswer(call.book, submission, { status: 200, answer: JSON.stringify(answer) }, call.now);
+  return answer;
+}
+
+interface RowResult {
+  /** Its number in the request, from 1. */
+  row: number;
+  ok: boolean;
+  error?: string;
+  code?: string;
+}
+
+/** Takes the rows one by one: one that is refused leaves nothing behind and stops no other. */
+function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
+  const take = kind(call);
+  const counts = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0 };
+  const results = rows.map((content, at): RowResult => {
+    const number = at + 1;
+    try {
+      const taken: Taken = call.book.transaction(() => take(content));
+      counts[taken] += 1;
+      if (taken !== 'skipped') counts.imported += 1;
+      return { row: number, ok: true };
+    } catch (error) {
+      const { status, code, message } = refusalOf(error);
+      // Without its disk the server can't answer for any of them.
+      if (status === 503) throw error;
+      if (status >= 500) console.error(`Row ${number} of an import failed:`, error);
+      counts.rejected += 1;
+      return { row: number, ok: false, error: message, code };
+    }
+  });
+  return { counts, results };
+}

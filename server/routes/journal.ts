@@ -1,0 +1,115 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, digits, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { ACCOUNT_TYPES } from '../ledger/accounts.ts';
+import { amount, minorOf } from '../ledger/amounts.ts';
+import { postJournal } from '../ledger/documents.ts';
+import { type NewLine, reverseJournalEntry } from '../ledger/journal.ts';
+import { findAnomalies, listJournal, MAX_ENTRIES, readEntry } from '../ledger/journal-list.ts';
+import { needCurrency } from '../ledger/money-source.ts';
+import { confirmDate } from '../ledger/periods.ts';
+
+/** The general journal: every posted entry, and those that people write by hand. */
+
+const filter = record({
+  q: optional(text(200)),
+  limit: optional(digits({ min: 1, max: MAX_ENTRIES })),
+  from: optional(day),
+  to: optional(day),
+  account_type: optional(oneOf(...ACCOUNT_TYPES)),
+  min_amount: optional(amount),
+  max_amount: optional(amount),
+});
+
+const lines = list(
+  record({
+    account_id: id,
+    party_id: optional(id),
+    debit: optional(amount),
+    credit: optional(amount),
+    memo: optional(text(500)),
+  }),
+  { min: 2, max: 200 },
+);
+
+const entry = {
+  id: optional(id),
+  /** The forms name it differently. */
+  date: optional(day),
+  entry_date: optional(day),
+  reference: optional(text(200)),
+  memo: optional(text(2000)),
+  currency: optional(text(3)),
+  lines,
+};
+
+type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;
+
+export default defineRoutes(
+  get('/journal', { query: filter }, (call) => {
+    const { min_amount, max_amount, account_type, ...rest } = call.query;
+    const minMinor = min_amount === undefined ? undefined : minorOf(call, min_amount);
+    const maxMinor = max_amount === undefined ? undefined : minorOf(call, max_amount);
+    return listJournal(call, { ...rest, accountType: account_type, minMinor, maxMinor });
+  }),
+  get('/journal/anomalies', findAnomalies),
+  get('/journal/:id', (call) => readEntry(call, call.params.id) ?? refuseUnknown()),
+
+  post('/journal', { body: record(entry) }, (call) => {
+    const posted = postByHand(call, call.body);
+    return { ...readEntry(call, posted.id), ...posted };
+  }),
+
+  post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
+    const reversal = reverseByHand(call, call.params.id, call.body.id);
+    return {
+      id: reversal.id,
+      original_id: call.params.id,
+      replayed: reversal.replayed,
+      already_reversed: reversal.replayed && reversal.id !== call.body.id,
+    };
+  }),
+
+  post('/journal/:id/correct', { body: record({ ...entry, reason: text(500, { min: 1 }) }) }, (call) => {
+    const { reason } = call.body;
+    const replacement = call.body.id ?? uuidv7();
+    const reversal = reverseByHand(call, call.params.id, undefined, reason);
+    if (reversal.replayed && !readEntry(call, replacement)) {
+      refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
+    }
+    const { id, replayed } = postByHand(call, { ...call.body, id: replacement });
+    return { id, original_id: call.params.id, replacement_id: id, reversal_id: reversal.id, replayed };
+  }),
+);
+
+function postByHand(call: Call, body: Entry) {
+  const { id = uuidv7(), entry_date, date = entry_date ?? call.today, reference, memo, currency } = body;
+  needCurrency(call, currency);
+  confirmDate(call, date);
+  const lines = body.lines.map(
+    (line): NewLine => ({
+      account: line.account_id,
+      party: line.party_id,
+      memo: line.memo,
+      debit: minorOf(call, line.debit ?? '0'),
+      credit: minorOf(call, line.credit ?? '0'),
+    }),
+  );
+  const posted = postJournal(call, { id, date, reference: reference?.trim() || undefined, memo, lines });
+  if (!posted.replayed) recordChange(call, { entity: 'journal_entry', id, action: 'post' });
+  return posted;
+}
+
+function reverseByHand(call: Call, entryId: string, reversalId?: string, reason?: string) {
+  const original = readEntry(call, entryId) ?? refuseUnknown();
+  if (original.source_type !== 'manual') {
+    refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
+  }
+  const reversal = reverseJournalEntry(call, entryId, { id: reversalId, memo: reason });
+  if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
+  return reversal;
+}
+
+const refuseUnknown = () => refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');

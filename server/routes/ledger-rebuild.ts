@@ -1,0 +1,4 @@
+import { defineRoutes, post } from '../http/route.ts';
+import { checkLines } from '../ledger/line-check.ts';
+
+export default defineRoutes(post('/ledger/rebuild', {}, checkLines));

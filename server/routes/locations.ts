@@ -1,0 +1,69 @@
+import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { majorText } from '../ledger/amounts.ts';
+import { createMaster } from '../ledger/masters.ts';
+import { tell } from '../ledger/record.ts';
+import { type Holding, stockHoldings } from '../ledger/stock.ts';
+
+/** The places where stock lies, and what lies there. */
+
+export default defineRoutes(
+  get('/locations', listPlaces),
+  get('/warehouses', listPlaces),
+
+  post('/locations', { body: record({ name: text(120, { min: 1 }), code: text(20, { min: 1 }) }) }, (call) => {
+    const id = uuidv7();
+    const [name, code] = [call.body.name.trim(), call.body.code.trim()];
+    const taken = placesOf(call).some((place) => place.code === code || place.name === name);
+    if (taken) refuse(409, 'LOCATION_EXISTS', 'There is a location with this name or code already.');
+    createMaster(call, 'warehouse', id, { name, code });
+    return listPlaces(call).find((place) => place.id === id);
+  }),
+
+  get('/stock/by-location', (call) => {
+    const names = new Map(placesOf(call).map(({ id, name }) => [id, name]));
+    const products = new Map(
+      call.book
+        .all('SELECT id, name, sku FROM products WHERE tenant_id = ?', [call.tenant.id])
+        .map((row) => [row.id, row]),
+    );
+    return stockHoldings(call)
+      .map((held) => ({
+        product_id: held.productId,
+        name: String(products.get(held.productId)?.name),
+        sku: products.get(held.productId)?.sku,
+        warehouse_id: held.placeId,
+        location: names.get(held.placeId),
+        qty: quantityText([held]),
+        value: majorText(call, held.valueMinor),
+      }))
+      .sort((one, other) => one.name.localeCompare(other.name));
+  }),
+);
+
+/** The main place first: the screens choose it when nobody else does. */
+function listPlaces(call: Call) {
+  const holdings = stockHoldings(call);
+  return placesOf(call).map((place) => {
+    const held = holdings.filter(({ placeId }) => placeId === place.id);
+    const value = sum(held.map(({ valueMinor }) => valueMinor));
+    return {
+      ...tell(place, 'id name code is_default active'),
+      units: quantityText(held),
+      value: majorText(call, value),
+      value_minor: Number(value),
+    };
+  });
+}
+
+const placesOf = ({ book, tenant }: Call) =>
+  book.all(
+    "SELECT * FROM warehouses WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY is_default DESC, code",
+    [tenant.id],
+  );
+
+const quantityText = (held: readonly Holding[]) => writeShortDecimal(sum(held.map(({ qty }) => qty)), QTY_DECIMALS);

@@ -1,0 +1,118 @@
+import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, post, type Reader } from '../http/route.ts';
+import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
+import { needParty } from '../ledger/control-parties.ts';
+import { keepDetails, readDetails } from '../ledger/document-details.ts';
+import { findDocument } from '../ledger/documents.ts';
+import { publishChange } from '../ledger/feed.ts';
+import { accountByCode, postJournalEntry } from '../ledger/journal.ts';
+import { needUnopened } from '../ledger/openings.ts';
+import { checkPeriod, confirmDate } from '../ledger/periods.ts';
+import { postedOpenings } from '../ledger/posted-openings.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+import { mainPlace } from '../ledger/stock.ts';
+import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock-moves.ts';
+
+/** What a business brings into its new book: balances, and the stock that is there with what it had cost. */
+
+const STOCK = '1200';
+
+const line = record({
+  /** Screens name the account, imports its code. */
+  account_id: optional(id),
+  account_code: optional(text(20)),
+  party_id: optional(id),
+  debit: optional(amount),
+  credit: optional(amount),
+  memo: optional(text(500)),
+  items: optional(list(record({ product_id: id, qty: quantity, unit_cost: amount }), { min: 1, max: 2000 })),
+});
+
+const opening = record({
+  id: optional(id),
+  entry_date: optional(day),
+  warehouse_id: optional(id),
+  reference: optional(text(200)),
+  memo: optional(text(2000)),
+  lines: list(line, { min: 2, max: 10_000 }),
+});
+
+export default defineRoutes(
+  post('/opening-balances', { body: opening }, (call) => {
+    const { id: entryId = uuidv7(), entry_date: date = call.today, reference, memo, lines } = call.body;
+    const asked = JSON.stringify({ ...call.body, id: entryId });
+    if (findDocument(call, 'journal_entry', entryId)) {
+      if (readDetails<{ asked: string }>(call, entryId).asked === asked) return { id: entryId, replayed: true };
+      refuse(409, 'IDEMPOTENCY_CONFLICT', 'This opening was posted before with other terms. Nothing was posted again.');
+    }
+    confirmDate(call, date);
+    checkPeriod(call, date);
+    const posted = lines.map((terms) => {
+      const account = terms.account_id ?? accountByCode(call, terms.account_code ?? '');
+      needParty(call, account, terms.party_id);
+      const debit = priceOf(call, terms.debit ?? '0');
+      const isStock = account === accountByCode(call, STOCK);
+      if (isStock && stockValue(call, terms) !== debit) {
+        refuse(422, 'STOCK_VALUE', 'Name the items of the opening stock; their cost must be its value.');
+      }
+      if (!isStock && terms.items) refuse(422, 'STOCK_VALUE', 'Items stand on the inventory account.');
+      return { account, party: terms.party_id, debit, credit: priceOf(call, terms.credit ?? '0'), memo: terms.memo };
+    });
+    refuseRepeated(call, lines);
+    bringStock(call, entryId, date);
+    postJournalEntry(call, {
+      id: entryId,
+      date,
+      reference: reference?.trim() || 'Opening balance',
+      memo,
+      source: { type: 'opening_balance', id: entryId },
+      lines: posted,
+    });
+    keepDetails(call, entryId, { asked });
+    recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
+    return { id: entryId, replayed: false };
+  }),
+);
+
+type Line = typeof line extends Reader<infer T> ? T : never;
+type OpeningCall = Call & { readonly body: ReturnType<typeof opening> };
+
+const OPENING_EQUITY = '3900';
+
+/**
+ * A list comes again once its mistakes are mended, and most of it is posted by then. Names the places of those lines, so that
+ * the rest can be posted without them. Who enters balances by hand sees what is there.
+ */
+function refuseRepeated(call: Call, lines: readonly Line[]): void {
+  if (!lines.some(({ account_code }) => account_code)) return;
+  const openings = postedOpenings(call);
+  const isPosted = ({ account_code: code, party_id }: Line) =>
+    code && code !== OPENING_EQUITY && openings.get(party_id ?? accountByCode(call, code));
+  const repeated = lines.flatMap((terms, at) => (isPosted(terms) ? [at] : []));
+  if (repeated.length === 0) return;
+  refuse(409, 'OPENING_POSTED', 'Some of these opening balances are posted already.', { lines: repeated });
+}
+
+const stockValue = (call: Call, { items = [] }: Line): number =>
+  items.reduce((total, { qty, unit_cost }) => total + worthOf(minorOf(call, unit_cost), qtyToScaled(qty)), 0);
+
+function bringStock(call: OpeningCall, entryId: string, date: string): void {
+  const items = call.body.lines.flatMap((terms) => terms.items ?? []);
+  if (items.length === 0) return;
+  const placeId = needPlace(call, call.body.warehouse_id ?? mainPlace(call));
+  const moves = items.map(({ product_id, qty, unit_cost }) => {
+    const { name, isCounted } = readGoods(call, product_id);
+    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+    needUnopened(call, product_id);
+    const unitCostMinor = priceOf(call, unit_cost);
+    const scaled = qtyToScaled(qty);
+    if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
+    return { productId: product_id, placeId, qty: scaled, unitCostMinor, valueMinor: worthOf(unitCostMinor, scaled) };
+  });
+  moveStock(call, { type: 'opening_balance', id: entryId, date, movementType: 'opening_stock' }, moves);
+  publishChange(call, 'opening_stock', 'CREATE', entryId);
+}

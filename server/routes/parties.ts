@@ -1,0 +1,155 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { needPartyRight } from '../business/party-access.ts';
+import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, del, get, post, put, type Reader } from '../http/route.ts';
+import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
+import { createMaster, editMaster, stated } from '../ledger/masters.ts';
+import { postPartyOpening } from '../ledger/openings.ts';
+import {
+  archiveParty,
+  type Contact,
+  findDuplicates,
+  listParties,
+  liveParties,
+  type PartyType,
+  partyHistory,
+  readParty,
+  tellParty,
+  tellProfile,
+} from '../ledger/parties.ts';
+import { confirmDate } from '../ledger/periods.ts';
+
+/** Who a business sells to and buys from. */
+
+const MAX_TERMS_DAYS = 3650;
+
+/** Whole days as the form sends them: text. */
+const days: Reader<number> = (value) => {
+  if (!/^(0|[1-9]\d{0,3})$/.test(String(value)) || Number(value) > MAX_TERMS_DAYS) {
+    throw new Misfit(`must be whole days from 0 to ${MAX_TERMS_DAYS}`);
+  }
+  return Number(value);
+};
+
+const contact = {
+  name: text(200, { min: 1 }),
+  phone: emptyOr(text(40)),
+  email: emptyOr(text(254)),
+  address: emptyOr(text(500)),
+  /** Refuses a party that is there already under another id. */
+  duplicate_check: optional(flag),
+};
+
+const newParty = record({ ...contact, opening_balance: emptyOr(amount), opening_balance_date: optional(day) });
+
+const profile = record({
+  ...contact,
+  credit_limit: emptyOr(amount),
+  payment_terms_days: emptyOr(days),
+  expected_revision: optional(text(64)),
+});
+
+const query = record({ q: optional(text(200)) });
+const likeness = record({
+  name: optional(text(200)),
+  email: optional(text(254)),
+  phone: optional(text(40)),
+  exclude_id: optional(id),
+});
+
+/** The same routes for both; the screens know them apart by the path. */
+const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
+  get(`/${kind}`, { query }, (call) => listParties(call, type, call.query.q)),
+
+  get(`/${kind}/duplicates`, { query: likeness }, (call) =>
+    findDuplicates(call, type, call.query, call.query.exclude_id),
+  ),
+
+  get(`/${kind}/:id/profile`, (call) => ({ ...tellProfile(call, readParty(call, call.params.id, type)), kind })),
+
+  get(`/${kind}/:id/history`, (call) => partyHistory(call, readParty(call, call.params.id, type))),
+
+  post(`/${kind}`, { body: newParty }, (call) => {
+    const partyId = uuidv7();
+    const { name, duplicate_check, opening_balance, opening_balance_date = call.today, ...fields } = call.body;
+    confirmDate(call, opening_balance_date);
+    if (duplicate_check) refuseDuplicate(call, type, call.body);
+    const opening = minorOf(call, opening_balance ?? '0');
+    createMaster(call, 'party', partyId, {
+      ...stated(fields),
+      display_name: name.trim(),
+      party_type: type,
+      currency: call.tenant.currency,
+      opening_balance_minor: opening,
+    });
+    postPartyOpening(call, { id: partyId, type, name: name.trim() }, opening, opening_balance_date);
+    return { ...tellProfile(call, readParty(call, partyId)), kind };
+  }),
+
+  put(`/${kind}/:id`, { body: profile }, (call) => {
+    const { id: partyId } = call.params;
+    const before = tellProfile(call, readParty(call, partyId, type));
+    const { name, credit_limit, duplicate_check, expected_revision, ...fields } = call.body;
+    if (before.archived) refuse(409, 'PARTY_ARCHIVED', `${before.name} is archived.`);
+    if (expected_revision !== undefined && expected_revision !== before.revision) {
+      refuse(409, 'PARTY_CHANGED', `Somebody else changed ${before.name} meanwhile. Open the profile again.`);
+    }
+    if (duplicate_check) {
+      const changed = (['name', 'phone', 'email'] as const).filter((field) => call.body[field] !== before[field]);
+      refuseDuplicate(call, type, Object.fromEntries(changed.map((field) => [field, call.body[field]])), partyId);
+    }
+    const limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
+    editMaster(call, 'party', partyId, stated({ ...fields, display_name: name.trim(), credit_limit_minor: limit }));
+    return { ...tellProfile(call, readParty(call, partyId)), kind };
+  }),
+
+  del(`/${kind}/:id`, (call) => {
+    archiveParty(call, readParty(call, call.params.id, type));
+    return { id: call.params.id, archived: true };
+  }),
+];
+
+export default defineRoutes(
+  ...familyOf('customers', 'customer'),
+  ...familyOf('suppliers', 'supplier'),
+
+  get(
+    '/parties',
+    {
+      query: record({
+        partyType: optional(oneOf('customer', 'supplier')),
+        limit: optional(digits({ min: 1, max: 500 })),
+        offset: optional(digits()),
+      }),
+    },
+    (call) => {
+      const { partyType, limit = 500, offset = 0 } = call.query;
+      const types = partyType ? [partyType] : (['customer', 'supplier'] as const);
+      for (const type of types) needPartyRight(call, 'GET', type);
+      return types
+        .flatMap((type) => liveParties(call, type))
+        .slice(offset, offset + limit)
+        .map(tellParty);
+    },
+  ),
+
+  get('/parties/:id', (call) => {
+    const party = readParty(call, call.params.id);
+    needPartyRight(call, 'GET', party.party_type, call.params.id);
+    return tellParty(party);
+  }),
+
+  put('/parties/:id', { body: record({ notes: emptyOr(text(5000)) }) }, (call) => {
+    const { id: partyId } = call.params;
+    needPartyRight(call, 'PUT', readParty(call, partyId).party_type, partyId);
+    editMaster(call, 'party', partyId, stated(call.body));
+    return tellParty(readParty(call, partyId));
+  }),
+);
+
+function refuseDuplicate(call: Call, type: PartyType, likeness: Contact, exceptId?: string): void {
+  const [match] = findDuplicates(call, type, likeness, exceptId).matches;
+  if (!match) return;
+  refuse(409, 'PARTY_DUPLICATE', `${match.name} has the same ${match.matched_on.join(' and ')} already.`);
+}

@@ -1,0 +1,171 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { correction } from '../business/approvals.ts';
+import { recordChange } from '../business/audit.ts';
+import { needPartyRight } from '../business/party-access.ts';
+import { day, digits, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { amount, majorText, minorOf } from '../ledger/amounts.ts';
+import { type Posted, postPayment } from '../ledger/documents.ts';
+import { moneySource, needCurrency } from '../ledger/money-source.ts';
+import { readParty } from '../ledger/parties.ts';
+import { applyAdvance, listPayments, readAdvance, readPayment, releaseAllocation } from '../ledger/payments.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { reversePayment, tellReversal } from '../ledger/reversals.ts';
+import { openDocuments, postAllocatedPayment } from '../ledger/settlements.ts';
+
+/** Money from customers and to suppliers. */
+
+const kind = oneOf('sale', 'purchase', 'invoice', 'bill');
+const direction = oneOf('receipt', 'disbursement');
+
+const filter = record({
+  direction: optional(direction),
+  party_id: optional(id),
+  from: optional(day),
+  to: optional(day),
+  limit: optional(digits({ min: 1, max: 5000 })),
+});
+
+const payment = record({
+  id: optional(id),
+  party_id: optional(id),
+  direction: optional(direction),
+  payment_date: optional(day),
+  currency: optional(text(3)),
+  amount,
+  cash_account_id: optional(id),
+  bank_account_id: optional(id),
+  payment_method: optional(text(20)),
+  method: optional(text(20)),
+  allocation_policy: optional(oneOf('selected', 'on_account', 'none', 'oldest-first', 'named')),
+  accounting_treatment: optional(oneOf('advance', 'party_control')),
+  allocations: optional(list(record({ kind, document_id: id, amount }), { max: 20 })),
+  /** The one document that the whole payment is for. */
+  sale_id: optional(id),
+  purchase_id: optional(id),
+  reference: optional(text(200)),
+});
+
+const advance = record({ id, kind, document_id: id, amount });
+const reversal = record({ id: optional(id), reason: optional(text(1000)) });
+
+const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>
+  get(`/${kind}/:id/payments`, (call) => {
+    readParty(call, call.params.id, type);
+    return { rows: listPayments(call, { party_id: call.params.id }) };
+  });
+
+export default defineRoutes(
+  get('/payments', { query: filter }, (call) => listPayments(call, call.query)),
+  get('/payments/:id', (call) => {
+    const payment = readPayment(call, call.params.id);
+    needPartyRight(call, 'GET', payment.direction === 'receipt' ? 'customer' : 'supplier', payment.party_id);
+    return payment;
+  }),
+  get('/payments/:id/advance', (call) => {
+    const advance = readAdvance(call, call.params.id);
+    needPartyRight(call, 'GET', readParty(call, advance.party_id).party_type, advance.party_id);
+    return advance;
+  }),
+  paymentsOf('customers', 'customer'),
+  paymentsOf('suppliers', 'supplier'),
+
+  get('/parties/:id/open-documents', { query: record({ direction: optional(direction) }) }, (call) => {
+    const party = readParty(call, call.params.id);
+    needPartyRight(call, 'GET', party.party_type, party.id);
+    const { currency } = call.tenant;
+    return {
+      party_id: party.id,
+      currency,
+      documents: openDocuments(call, call.params.id, party.party_type === 'customer').map((document) => ({
+        id: document.id,
+        kind: document.kind,
+        reference: document.reference,
+        date: document.date,
+        currency,
+        outstanding: majorText(call, document.totalMinor - document.paidMinor),
+      })),
+    };
+  }),
+
+  post('/payments', { body: payment }, (call) => {
+    const { id: paymentId, replayed } = postPaymentBody(call, call.body);
+    if (!replayed) recordChange(call, { entity: 'payment', id: paymentId, action: 'post' });
+    return { ...readPayment(call, paymentId), replayed };
+  }),
+
+  post(
+    '/payments/:id/reverse',
+    { body: reversal },
+    correction('/payments/:id/reverse', (call) => {
+      const { id: reversalId, reason: memo } = call.body;
+      const voided = reversePayment(call, call.params.id, { reversalId, memo });
+      if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
+      return tellReversal(voided, reversalId);
+    }),
+  ),
+
+  post('/payments/:id/apply-advance', { body: advance }, (call) => {
+    const { body, params } = call;
+    const applied = applyAdvance(call, params.id, {
+      id: body.id,
+      kind: body.kind,
+      documentId: body.document_id,
+      amountMinor: minorOf(call, body.amount),
+    });
+    if (!applied.replayed) recordChange(call, { entity: 'payment', id: params.id, action: 'update' });
+    return applied;
+  }),
+
+  post('/payments/:id/allocations/:allocationId/release', { body: reversal }, (call) => {
+    const { id: paymentId, allocationId } = call.params;
+    const { replayed } = releaseAllocation(call, paymentId, allocationId);
+    if (!replayed) recordChange(call, { entity: 'payment_allocation', id: allocationId, action: 'reverse' });
+    return { id: paymentId, replayed, allocation_id: allocationId, released: true };
+  }),
+);
+
+type PaymentBody = typeof payment extends Reader<infer T> ? T : never;
+
+function postPaymentBody(call: Call, body: PaymentBody): Posted {
+  const { id = uuidv7(), party_id: partyId, payment_date: date = call.today, reference } = body;
+  const { allocations = [], allocation_policy: policy, payment_method = body.method } = body;
+  needCurrency(call, body.currency);
+  confirmDate(call, date);
+  const source = moneySource(call, { ...body, payment_method });
+  const terms = {
+    id,
+    direction: body.direction ?? (body.purchase_id ? 'disbursement' : 'receipt'),
+    amountMinor: minorOf(call, body.amount),
+    method: source.method,
+    cashAccountId: source.id,
+    reference: reference?.trim() || null,
+  } as const;
+  const isAdvance = body.accounting_treatment === 'advance';
+  if (isAdvance && allocations.length > 0) {
+    refuse(422, 'ADVANCE_ALLOCATED', 'Record the advance first, then apply it to a document.');
+  }
+  if (partyId && (isAdvance || allocations.length > 0)) {
+    return postAllocatedPayment(call, {
+      ...terms,
+      partyId,
+      date,
+      isAdvance,
+      allocations: allocations.map((part) => ({
+        kind: part.kind,
+        id: part.document_id,
+        amountMinor: minorOf(call, part.amount),
+      })),
+    });
+  }
+  return postPayment(call, {
+    ...terms,
+    partyId,
+    saleId: body.sale_id,
+    purchaseId: body.purchase_id,
+    paymentDate: date,
+    currency: call.tenant.currency,
+    allocationPolicy: policy === 'on_account' || policy === 'none' ? 'none' : 'oldest-first',
+  });
+}

@@ -1,0 +1,141 @@
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { day, digits, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, del, get, patch, post, put } from '../http/route.ts';
+import { amount, priceOf } from '../ledger/amounts.ts';
+import { liveCategory } from '../ledger/categories.ts';
+import { editMaster, type Fields, stated } from '../ledger/masters.ts';
+import { postOpeningStock } from '../ledger/openings.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import {
+  createProduct,
+  listProducts,
+  liveProduct,
+  productBySku,
+  productHistory,
+  readProduct,
+  removeProduct,
+} from '../ledger/products.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+
+/** The goods that a business buys and sells. */
+
+const query = record({
+  q: optional(text(200)),
+  search: optional(text(200)),
+  status: optional(oneOf('active', 'archived', 'all')),
+  /** "1" lists the archived ones too. */
+  all: optional(oneOf('0', '1')),
+  location: optional(id),
+  warehouse_id: optional(id),
+  page: optional(digits({ min: 1 })),
+  pageSize: optional(digits({ min: 1, max: 1000 })),
+});
+
+const terms = {
+  name: text(200, { min: 1 }),
+  barcode: emptyOr(text(100)),
+  category_id: emptyOr(id),
+  tax_class: optional(oneOf('standard', 'zero')),
+  purchase_price: optional(amount),
+  selling_price: optional(amount),
+  min_stock: emptyOr(quantity),
+};
+
+const product = record({
+  ...terms,
+  sku: emptyOr(text(100)),
+  opening_qty: emptyOr(quantity),
+  opening_date: optional(day),
+});
+
+export default defineRoutes(
+  get('/products', { query }, (call) => {
+    const { q, search, all, status = all === '1' ? 'all' : 'active', location, warehouse_id, ...page } = call.query;
+    return listProducts(call, { ...page, q: q ?? search, status, placeId: location ?? warehouse_id });
+  }),
+
+  get('/products/:id', (call) => readProduct(call, call.params.id)),
+  get('/products/:id/history', (call) => {
+    liveProduct(call, call.params.id);
+    return productHistory(call, call.params.id);
+  }),
+
+  post('/products', { body: product }, (call) => {
+    const productId = uuidv7();
+    const { sku, opening_qty, opening_date = call.today, purchase_price = '0' } = call.body;
+    confirmDate(call, opening_date);
+    if (sku && productBySku(call, sku.trim())) {
+      refuse(409, 'SKU_TAKEN', `There is an item with the code ${sku.trim()} already.`);
+    }
+    createProduct(call, productId, { ...fieldsOf(call, call.body), sku: sku?.trim() ?? null });
+    const qty = opening_qty ?? '0';
+    if (qtyToScaled(qty) !== 0n) {
+      const unitCostMinor = priceOf(call, purchase_price);
+      if (unitCostMinor === 0) {
+        refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
+      }
+      postOpeningStock(call, uuidv7(), { date: opening_date, items: [{ productId, qty, unitCostMinor }] });
+    }
+    return readProduct(call, productId);
+  }),
+
+  put('/products/:id', { body: record({ ...terms, expected_version: optional(whole()) }) }, (call) => {
+    const { id } = call.params;
+    const { expected_version, ...body } = call.body;
+    const { name, base_version } = liveProduct(call, id);
+    if (expected_version !== undefined && expected_version !== Number(base_version ?? 1)) {
+      refuse(409, 'PRODUCT_CHANGED', `Somebody else changed ${name} meanwhile. Open it again.`);
+    }
+    editMaster(call, 'product', id, fieldsOf(call, body));
+    return readProduct(call, id);
+  }),
+
+  patch('/products/:id/status', { body: record({ active: flag }) }, (call) => {
+    const { id } = call.params;
+    liveProduct(call, id);
+    editMaster(call, 'product', id, { active: call.body.active ? 1 : 0 });
+    return readProduct(call, id);
+  }),
+
+  post('/products/:id/duplicate', (call) => {
+    const source = liveProduct(call, call.params.id);
+    const copied = ['category_id', 'selling_price_minor', 'cost_price_minor', 'track_stock', 'negative_stock'];
+    const more = ['tax_class', 'unit', 'brand'];
+    const copy = uuidv7();
+    createProduct(call, copy, {
+      ...Object.fromEntries([...copied, ...more].map((field) => [field, source[field] ?? null])),
+      name: `${source.name} (copy)`,
+      reorder_level: source.reorder_level_scaled ?? null,
+      tax_class: source.tax_class ?? 'standard',
+    });
+    return readProduct(call, copy);
+  }),
+
+  del('/products/:id', (call) => {
+    removeProduct(call, call.params.id);
+    return { id: call.params.id, deleted: true };
+  }),
+);
+
+type Terms = ReturnType<ReturnType<typeof record<typeof terms>>>;
+
+function fieldsOf(call: Call, { name, barcode, category_id, tax_class, ...amounts }: Terms): Fields {
+  const { purchase_price, selling_price, min_stock } = amounts;
+  if (category_id) liveCategory(call, category_id);
+  return stated({
+    name: name.trim(),
+    barcode,
+    category_id,
+    tax_class,
+    cost_price_minor: purchase_price === undefined ? undefined : priceOf(call, purchase_price),
+    selling_price_minor: selling_price === undefined ? undefined : priceOf(call, selling_price),
+    reorder_level: min_stock == null ? min_stock : levelOf(min_stock),
+  });
+}
+
+function levelOf(text: string | number): number {
+  const level = exactToNumber(qtyToScaled(text), 'A minimum stock');
+  return level >= 0 ? level : refuse(422, 'INVALID_QUANTITY', "The minimum stock can't be below zero.");
+}

@@ -1,0 +1,138 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
+import { entriesOf } from '../ledger/documents.ts';
+import { needCurrency } from '../ledger/money-source.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import {
+  addOrder,
+  cancelOrder,
+  listDeliveries,
+  listOrders,
+  readDelivery,
+  readOrder,
+  receiveOrder,
+} from '../ledger/purchase-orders.ts';
+import { readPurchase } from '../ledger/purchases.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+import { percent } from '../ledger/trade-body.ts';
+
+/** Orders to suppliers, and what came of them. */
+
+/** Forms send the other kind's id empty. */
+const emptyId: Reader<string | undefined> = (value) => (value === '' ? undefined : optional(id)(value));
+
+const order = record({
+  id: optional(id),
+  currency: optional(text(3)),
+  supplier_id: id,
+  order_date: optional(day),
+  expected_date: optional(day),
+  tax_code: optional(text(32)),
+  price_mode: optional(oneOf('exclusive', 'inclusive')),
+  notes: optional(text(2000)),
+  items: list(
+    record({
+      product_id: emptyId,
+      service_id: emptyId,
+      qty: quantity,
+      unit_price: optional(amount),
+      unit_cost: optional(amount),
+      tax_percent: optional(percent(4)),
+      expense_account_id: emptyId,
+    }),
+    { min: 1, max: 500 },
+  ),
+});
+
+const receipt = record({
+  id: optional(id),
+  purchase_date: optional(day),
+  currency: optional(text(3)),
+  warehouse_id: optional(id),
+  notes: optional(text(2000)),
+  items: list(record({ order_line_id: id, qty_receiving: quantity }), { min: 1, max: 500 }),
+});
+
+const paged = <Row>(rows: readonly Row[]) => ({
+  rows,
+  total: rows.length,
+  page: 1,
+  pageSize: Math.max(rows.length, 1),
+});
+
+export default defineRoutes(
+  get(
+    '/purchase-orders',
+    {
+      query: record({
+        q: optional(text(200)),
+        status: optional(oneOf('all', 'pending', 'partial', 'fulfilled', 'cancelled')),
+        supplierId: optional(id),
+      }),
+    },
+    (call) => paged(listOrders(call, call.query)),
+  ),
+  get('/purchase-orders/:id', (call) => readOrder(call, call.params.id)),
+
+  post('/purchase-orders', { body: order }, (call) => {
+    const { body, today } = call;
+    const { id: orderId = uuidv7(), order_date: date = today } = body;
+    needCurrency(call, body.currency);
+    const { replayed } = addOrder(call, {
+      id: orderId,
+      supplierId: body.supplier_id,
+      date,
+      expectedDate: body.expected_date,
+      taxCode: body.tax_code,
+      priceMode: body.price_mode ?? 'exclusive',
+      notes: body.notes,
+      lines: body.items.map((item) => ({
+        productId: item.product_id,
+        serviceId: item.service_id,
+        qty: item.qty,
+        unitCostMinor: priceOf(call, item.unit_price ?? item.unit_cost ?? '0'),
+        taxPpm: Number(item.tax_percent ?? 0n),
+        expenseAccountId: item.expense_account_id,
+      })),
+    });
+    if (!replayed) recordChange(call, { entity: 'purchase_order', id: orderId, action: 'create' });
+    return { ...readOrder(call, orderId), replayed };
+  }),
+
+  post('/purchase-orders/:id/cancel', { body: record({ reason: text(2000, { min: 8 }) }) }, (call) => {
+    cancelOrder(call, call.params.id, call.body.reason.trim());
+    recordChange(call, { entity: 'purchase_order', id: call.params.id, action: 'update' });
+    return readOrder(call, call.params.id);
+  }),
+
+  post('/purchase-orders/:id/receive', { body: receipt }, (call) => {
+    const { body, today } = call;
+    const { id: purchaseId = uuidv7(), purchase_date: date = today, currency } = body;
+    needCurrency(call, currency);
+    confirmDate(call, date);
+    const { replayed } = receiveOrder(call, call.params.id, {
+      id: purchaseId,
+      date,
+      placeId: body.warehouse_id,
+      notes: body.notes,
+      items: body.items.map((item) => ({ lineId: item.order_line_id, qty: item.qty_receiving })),
+    });
+    if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+    const purchase = readPurchase(call, purchaseId);
+    return {
+      ...purchase,
+      billNo: purchase.bill_no,
+      entryId: entriesOf(call, 'purchase', purchaseId)[0],
+      totalMinor: String(minorOf(call, String(purchase.total))),
+      replayed,
+    };
+  }),
+
+  get('/delivery-notes', { query: record({ q: optional(text(200)) }) }, (call) =>
+    paged(listDeliveries(call, call.query.q)),
+  ),
+  get('/delivery-notes/:id', (call) => readDelivery(call, call.params.id)),
+);

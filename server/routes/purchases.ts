@@ -1,0 +1,93 @@
+import { correction } from '../business/approvals.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, digits, flag, id, oneOf, optional, record, text } from '../http/read.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { entriesOf, findDocument } from '../ledger/documents.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchase-body.ts';
+import { listPurchases, postPurchaseBill, readPurchase } from '../ledger/purchases.ts';
+import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { documentPayment, partId, payDocument } from '../ledger/split-payments.ts';
+
+/** What was bought from suppliers and is here already. */
+
+const filter = record({
+  q: optional(text(200)),
+  from: optional(day),
+  to: optional(day),
+  supplier_id: optional(id),
+  status: optional(oneOf('posted', 'void')),
+  limit: optional(digits({ min: 1, max: 5000 })),
+});
+
+const reversal = record({ id: optional(id), reason: optional(text(1000)), with_payments: optional(flag) });
+
+export default defineRoutes(
+  get('/purchases', { query: filter }, (call) => listPurchases(call, call.query)),
+  get('/purchases/:id', (call) => readPurchase(call, call.params.id)),
+
+  post('/purchases', { body: purchaseBody }, (call) => {
+    const purchase = purchaseFromBody(call, call.body);
+    confirmDate(call, purchase.purchaseDate);
+    const { id: purchaseId, replayed } = postPurchaseBill(call, purchase);
+    if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+    const { initial_payment } = call.body;
+    const paid = initial_payment && payAtOnce(call, purchaseId, purchase.purchaseDate, initial_payment);
+    return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };
+  }),
+
+  post('/purchases/:id/pay', { body: documentPayment }, (call) =>
+    payDocument(call, 'purchase', call.params.id, call.body),
+  ),
+
+  post(
+    '/purchases/:id/reverse',
+    { body: reversal },
+    correction('/purchases/:id/reverse', (call) => {
+      return tellReversal(reversePurchase(call, call.params.id, call.body), call.body.id);
+    }),
+  ),
+
+  post(
+    '/purchases/:id/reverse-services',
+    { body: reversal },
+    correction('/purchases/:id/reverse-services', (call) => {
+      const { items } = readPurchase(call, call.params.id);
+      const voided = reversePurchase(call, call.params.id, call.body);
+      return {
+        ...tellReversal(voided, call.body.id),
+        entry_id: voided.reversalIds[0],
+        stock_removed: items.filter(({ product_id }) => product_id !== null).length,
+      };
+    }),
+  ),
+);
+
+function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
+  const { id: reversalId, reason: memo, with_payments: withPayments } = body;
+  const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments });
+  if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
+  return voided;
+}
+
+/** What was paid when the goods came, as the form compares it with what it sent. */
+function payAtOnce(
+  call: Call,
+  purchaseId: string,
+  date: string,
+  { id: paymentId = partId(purchaseId, 0), ...terms }: NonNullable<PurchaseBody['initial_payment']>,
+) {
+  const { currency, amount } = payDocument(call, 'purchase', purchaseId, {
+    ...terms,
+    id: paymentId,
+    payment_date: date,
+  });
+  return {
+    id: paymentId,
+    currency,
+    amount,
+    cash_account_id: findDocument(call, 'payment', paymentId)?.cash_account_id,
+    status: 'posted',
+    posted_entry_id: entriesOf(call, 'payment', paymentId)[0],
+  };
+}

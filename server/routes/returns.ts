@@ -1,0 +1,75 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { correction } from '../business/approvals.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+import { type GoodsReturn, listReturns, postReturn, readReturn, reverseReturn } from '../ledger/returns.ts';
+import { tellReversal } from '../ledger/reversals.ts';
+
+/** Goods that come back from customers and go back to suppliers. */
+
+const filter = record({
+  type: optional(oneOf('all', 'customer', 'supplier')),
+  q: optional(text(200)),
+  party_id: optional(id),
+});
+
+const goods = {
+  id: optional(id),
+  return_date: optional(day),
+  reason: optional(text(2000)),
+  items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
+};
+const reversal = record({ id: optional(id), reason: optional(text(2000)) });
+
+/** Customers' and suppliers' returns stand in one list, under two paths. */
+const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/reverse') =>
+  post(
+    path,
+    { body: reversal },
+    correction(path, (call) => {
+      const { id: reversalId, reason: memo } = call.body;
+      const voided = reverseReturn(call, call.params.id, { reversalId, memo });
+      if (!voided.replayed) recordChange(call, { entity: 'return', id: voided.id, action: 'reverse' });
+      return tellReversal(voided, reversalId);
+    }),
+  );
+
+export default defineRoutes(
+  get('/returns', { query: filter }, (call) => ({ rows: listReturns(call, call.query) })),
+  get('/returns/:id', (call) => readReturn(call, call.params.id)),
+  get('/purchase-returns/:id', (call) => readReturn(call, call.params.id)),
+
+  post(
+    '/returns',
+    { body: record({ ...goods, sale_id: id }) },
+    correction('/returns', (call) => returnGoods(call, { kind: 'sale', id: call.body.sale_id }, call.body)),
+  ),
+  post(
+    '/purchase-returns',
+    { body: record({ ...goods, purchase_id: id }) },
+    correction('/purchase-returns', (call) =>
+      returnGoods(call, { kind: 'purchase', id: call.body.purchase_id }, call.body),
+    ),
+  ),
+  reversalOf('/returns/:id/reverse'),
+  reversalOf('/purchase-returns/:id/reverse'),
+);
+
+type Goods = ReturnType<ReturnType<typeof record<typeof goods>>>;
+
+function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
+  const { id: returnId = uuidv7(), return_date: date = call.today, reason, items } = body;
+  confirmDate(call, date);
+  const { replayed } = postReturn(call, {
+    id: returnId,
+    source,
+    date,
+    reason,
+    items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
+  });
+  if (!replayed) recordChange(call, { entity: 'return', id: returnId, action: 'post' });
+  return { ...readReturn(call, returnId), replayed };
+}

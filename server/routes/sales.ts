@@ -1,0 +1,76 @@
+import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { correction } from '../business/approvals.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, digits, flag, id, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { minorOf } from '../ledger/amounts.ts';
+import { postSale } from '../ledger/documents.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { saleBody, saleFromBody } from '../ledger/sale-body.ts';
+import { listSales, readSale } from '../ledger/sales.ts';
+import { documentPayment, payDocument } from '../ledger/split-payments.ts';
+
+/** What was sold: at the till, by the sale form and on devices. */
+
+const filter = record({
+  q: optional(text(200)),
+  from: optional(day),
+  to: optional(day),
+  customer_id: optional(id),
+  status: optional(oneOf('posted', 'void')),
+  unpaid: optional(oneOf('1')),
+  limit: optional(digits({ min: 1, max: 5000 })),
+});
+
+const reversal = record({
+  id: optional(id),
+  reason: optional(text(1000)),
+  with_payments: optional(flag),
+  expected_reversal_date: optional(day),
+});
+
+const one = (call: Call & { readonly params: { readonly id: string } }) => readSale(call, call.params.id);
+
+export default defineRoutes(
+  get('/sales', { query: filter }, (call) => listSales(call, call.query)),
+  get('/sales/:id', one),
+  // The same for those whose role may print or export it.
+  get('/sales/:id/print', one),
+  get('/sales/:id/export', one),
+
+  post('/sales', { body: saleBody }, (call) => {
+    const { body, today } = call;
+    confirmDate(call, body.sale_date ?? today);
+    const sale = { ...saleFromBody(call, body), id: body.id ?? uuidv7() };
+    if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
+    const { id: saleId, replayed } = postSale(call, sale);
+    if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
+    return { ...readSale(call, saleId), replayed };
+  }),
+
+  post('/sales/:id/pay', { body: documentPayment }, (call) => payDocument(call, 'sale', call.params.id, call.body)),
+
+  post(
+    '/sales/:id/reverse',
+    { body: reversal },
+    correction('/sales/:id/reverse', (call) => {
+      const { id: reversalId, reason, with_payments: withPayments, expected_reversal_date: expected } = call.body;
+      if (expected && expected !== call.today) {
+        refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${call.today}. Review it again.`);
+      }
+      const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo: reason, withPayments });
+      if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
+      return tellReversal(voided, reversalId);
+    }),
+  ),
+);
+
+/** Nobody owes what a walk-in customer didn't pay. */
+function needFullPayment(call: Call, sale: Parameters<typeof priceSale>[0], received: string): void {
+  const { totalMinor } = priceSale(sale);
+  if (minorOf(call, received) === totalMinor) return;
+  refuse(422, 'PAYMENT_INCOMPLETE', 'Enter the full payment, or choose the customer who owes the rest.');
+}

@@ -1,0 +1,142 @@
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { checkAccess } from '../business/access.ts';
+import { record, text } from '../http/read.ts';
+import { Refusal } from '../http/refusal.ts';
+import { type Call, defineRoutes, get } from '../http/route.ts';
+
+/** The search field of the top bar: the business's records by number, name, phone or reference. */
+
+interface Source {
+  /** Where such a record is read: who may not read it doesn't find it either. */
+  path: string;
+  from: string;
+  where?: string;
+  /** Its number or name. */
+  label: string;
+  /** What tells it apart from others of that name. */
+  secondary: string;
+  /** What is searched besides. */
+  more?: string;
+}
+
+const party = (type: string): Omit<Source, 'path'> => ({
+  from: 'parties r',
+  where: `party_type = '${type}' AND archived_at IS NULL AND sync_state <> 'deleted'`,
+  label: 'display_name',
+  secondary: 'phone',
+  more: "replace(replace(replace(replace(phone, ' ', ''), '-', ''), '(', ''), ')', '')",
+});
+
+const nameOf = (id: string) => `(SELECT display_name FROM parties WHERE parties.id = r.${id})`;
+
+/** The kinds of records in the order in which they are shown. A family that brings a new one adds its line. */
+const SOURCES: Readonly<Record<string, Source>> = {
+  customers: { path: '/customers/-', ...party('customer') },
+  suppliers: { path: '/suppliers/-', ...party('supplier') },
+  products: {
+    path: '/products/-',
+    from: 'products r',
+    where: "active = 1 AND sync_state <> 'deleted'",
+    label: 'name',
+    secondary: 'sku',
+    more: 'barcode',
+  },
+  sales: {
+    path: '/sales/-',
+    from: 'sales r',
+    label: 'invoice_no',
+    secondary: nameOf('customer_id'),
+    more: 'notes',
+  },
+  purchases: {
+    path: '/purchases/-',
+    from: 'purchases r',
+    label: 'bill_no',
+    secondary: nameOf('supplier_id'),
+  },
+  accounts: {
+    path: '/accounts/-',
+    from: 'accounts r',
+    where: "sync_state <> 'deleted'",
+    label: 'name',
+    secondary: 'code',
+  },
+  journals: {
+    path: '/journal/-',
+    from: 'journal_entries r',
+    // The entries of sales and purchases are found through their documents.
+    where: "state = 'final' AND source_type NOT IN ('sale', 'sale_cogs', 'purchase')",
+    label: "COALESCE(NULLIF(trim(reference), ''), NULLIF(trim(memo), ''), entry_date)",
+    secondary: 'memo',
+  },
+  production_orders: {
+    path: '/production-orders/-',
+    from: 'production_orders r',
+    label: 'order_no',
+    secondary: '(SELECT name FROM products WHERE products.id = r.product_id)',
+  },
+  fixed_assets: { path: '/fixed-assets/-', from: 'fixed_assets r', label: 'name', secondary: 'asset_code' },
+};
+
+const MOST_OF_A_KIND = 5;
+const LEAST_QUERY = 2;
+const LONGEST_LABEL = 600;
+
+export default defineRoutes(
+  get('/search', { query: record({ q: text(120) }) }, (call) => {
+    const query = normalizeSearch(call.query.q);
+    const results =
+      query.length < LEAST_QUERY
+        ? []
+        : Object.entries(SOURCES)
+            .filter(([, { path }]) => mayRead(call, path))
+            .flatMap(([kind, source]) => find(call, source, query).map((row) => tellResult(kind, row)));
+    return { source: 'online', results };
+  }),
+);
+
+function mayRead({ tenant, role }: Call, path: string): boolean {
+  try {
+    checkAccess(tenant, role, 'GET', path, undefined);
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
+const tellResult = (kind: string, { id, label, secondary }: SqlRow) => ({
+  id,
+  kind,
+  label: String(label).slice(0, LONGEST_LABEL),
+  secondary,
+});
+
+/** The records whose name or number begins with the query first, then the latest. */
+function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
+  const { from, where = 'true', label, secondary, more = "''" } = source;
+  const records = `SELECT r.id, ${label} AS label, ${secondary} AS secondary, r.rowid AS age,
+    ${label} || ' ' || COALESCE(${secondary}, '') || ' ' || COALESCE(${more}, '') AS searched
+    FROM ${from} WHERE r.tenant_id = ? AND ${where}`;
+  // Telephone numbers are typed and kept with all sorts of marks between the digits.
+  const wanted = [query, /^[+(]*\d[-+() .\d]+$/.test(query) ? searchDigits(query) : query];
+
+  const found = book.all(
+    `SELECT * FROM (${records}) WHERE trim(label) <> '' AND (searched LIKE ? ESCAPE '\\' OR searched LIKE ? ESCAPE '\\')
+     ORDER BY label LIKE ? ESCAPE '\\' DESC, age DESC LIMIT ${MOST_OF_A_KIND}`,
+    [tenant.id, ...wanted.map((one) => `%${literal(one)}%`), `${literal(query)}%`],
+  );
+  if (found.length === MOST_OF_A_KIND) return found;
+
+  // SQLite knows the letters of English only; the others are folded here.
+  const known = new Set(found.map(({ id }) => id));
+  const others = book
+    .all(`SELECT * FROM (${records}) WHERE trim(label) <> '' AND searched GLOB '*[^ -~]*' ORDER BY age DESC`, [
+      tenant.id,
+    ])
+    .filter(({ id, searched }) => !known.has(id) && wanted.some((one) => normalizeSearch(searched).includes(one)));
+  return [...found, ...others].slice(0, MOST_OF_A_KIND);
+}
+
+const literal = (text: string) => text.replace(/[\\%_]/g, '\\$&');

@@ -1,0 +1,66 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import { amount, priceOf } from '../ledger/amounts.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+import { tellReversal } from '../ledger/reversals.ts';
+import {
+  listStockAdjustments,
+  postStockAdjustment,
+  readStockAdjustment,
+  reverseStockAdjustment,
+} from '../ledger/stock-adjustments.ts';
+
+/** Stock takes, write-offs and what turned up. */
+
+const item = record({
+  product_id: id,
+  counted_qty: optional(quantity),
+  qty_delta: optional(quantity),
+  unit_cost: optional(amount),
+});
+
+const adjustment = record({
+  id: optional(id),
+  reason: text(500, { min: 1 }),
+  warehouse_id: optional(id),
+  adjustment_date: optional(day),
+  items: list(item, { min: 1, max: 2000 }),
+});
+
+export default defineRoutes(
+  get('/stock-adjustments', listStockAdjustments),
+  get('/stock-adjustments/:id', (call) => readStockAdjustment(call, call.params.id)),
+
+  post('/stock-adjustments', { body: adjustment }, (call) => {
+    const { id: adjustmentId = uuidv7(), adjustment_date: date = call.today, reason, warehouse_id, items } = call.body;
+    confirmDate(call, date);
+    const { replayed } = postStockAdjustment(call, {
+      id: adjustmentId,
+      date,
+      reason: reason.trim(),
+      placeId: warehouse_id,
+      items: items.map(({ product_id, counted_qty, qty_delta, unit_cost }) => ({
+        productId: product_id,
+        counted: counted_qty,
+        delta: qty_delta,
+        unitCostMinor: unit_cost === undefined ? undefined : priceOf(call, unit_cost),
+      })),
+    });
+    if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
+    return { ...readStockAdjustment(call, adjustmentId), replayed };
+  }),
+
+  post(
+    '/stock-adjustments/:id/reverse',
+    { body: record({ id: optional(id), reason: optional(text(1000)) }) },
+    (call) => {
+      const { id: reversalId, reason: memo } = call.body;
+      const voided = reverseStockAdjustment(call, call.params.id, { reversalId, memo });
+      if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
+      return tellReversal(voided, reversalId);
+    },
+  ),
+);

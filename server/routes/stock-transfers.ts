@@ -1,0 +1,54 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/periods.ts';
+import { quantity } from '../ledger/read-amounts.ts';
+import {
+  listStockTransfers,
+  postStockTransfer,
+  readStockTransfer,
+  reverseStockTransfer,
+} from '../ledger/stock-transfers.ts';
+
+/** Goods between the shop, the godown and other places. */
+
+const transfer = record({
+  id: optional(id),
+  from_warehouse_id: id,
+  to_warehouse_id: id,
+  transfer_date: optional(day),
+  reason: text(500, { min: 1 }),
+  items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
+});
+
+export default defineRoutes(
+  get('/stock-transfers', listStockTransfers),
+  get('/stock-transfers/:id', (call) => readStockTransfer(call, call.params.id)),
+
+  post('/stock-transfers', { body: transfer }, (call) => {
+    const { body, today } = call;
+    const { id: transferId = uuidv7(), transfer_date: date = today } = body;
+    confirmDate(call, date);
+    const { replayed } = postStockTransfer(call, {
+      id: transferId,
+      date,
+      fromId: body.from_warehouse_id,
+      toId: body.to_warehouse_id,
+      reason: body.reason.trim(),
+      items: body.items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
+    });
+    if (!replayed) recordChange(call, { entity: 'stock_transfer', id: transferId, action: 'post' });
+    return { ...readStockTransfer(call, transferId), replayed };
+  }),
+
+  post('/stock-transfers/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
+    const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
+    if (!replayed) recordChange(call, { entity: 'stock_transfer', id: call.params.id, action: 'reverse' });
+    return {
+      ...readStockTransfer(call, reversal),
+      replayed,
+      already_reversed: replayed && reversal !== call.body.id,
+    };
+  }),
+);

@@ -1,0 +1,25 @@
+import { record, text } from '../http/read.ts';
+import { defineRoutes, post } from '../http/route.ts';
+import { acceptedAnswer, isInWork } from '../http/submissions.ts';
+
+const question = record({
+  key: text(200, { min: 1 }),
+  method: text(10, { min: 1 }),
+  path: text(2000, { min: 1 }),
+  body: (content) => content,
+});
+
+/**
+ * What became of a write whose answer was lost on its way. Everybody may ask about what they sent themselves; nobody
+ * learns anything about the writes of others.
+ */
+export default defineRoutes(
+  post('/submission-status', { who: 'session', ownWrites: true, body: question }, ({ body, book, session, tenant }) => {
+    const submission = { ...body, personId: session.personId };
+    const accepted = acceptedAnswer(book, submission);
+    if (accepted) {
+      return { state: 'completed', response_status: accepted.status, response_body: JSON.parse(accepted.answer) };
+    }
+    return { state: isInWork(tenant.id, submission) ? 'in_progress' : 'missing' };
+  }),
+);

@@ -1,0 +1,238 @@
+import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
+import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
+import { fullBookAllowed } from '../../public/shared/offline-access.ts';
+import { checkKeys } from '../business/access.ts';
+import { recordChange } from '../business/audit.ts';
+import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
+import { conflictStats, listConflicts, readConflict, refusedOperation, settleConflicts } from '../ledger/conflicts.ts';
+import { claimUploader, listDevices, registerDevice } from '../ledger/devices.ts';
+import { checkEpoch, dataEpoch } from '../ledger/epoch.ts';
+import { issueTicket, openEvents } from '../ledger/events.ts';
+import { headOf, readChanges, readManifest } from '../ledger/pull.ts';
+import { applyOperation, applyOperations, type Operation } from '../ledger/push.ts';
+
+/**
+ * What devices that keep the whole book exchange with the server. Earlier releases ask the same paths with other bodies;
+ * they are told by the names of the members.
+ */
+
+const deviceId = text(200, { min: 1 });
+
+/** In the one width in which stamps sort as text; older devices wrote them in others. */
+const clockStamp: Reader<string> = (value) => {
+  const stamp = decodeHlc(text(100)(value));
+  if (!stamp) throw new Misfit('must be a clock stamp');
+  return encodeHlc(stamp);
+};
+
+const content: Reader<Readonly<Record<string, unknown>>> = (value) => {
+  const payload: unknown = typeof value === 'string' ? JSON.parse(value) : value;
+  if (typeof payload !== 'object' || payload === null) throw new Misfit('must be a record');
+  return payload as Record<string, unknown>;
+};
+
+/** What can't be read of an operation is refused with that operation, not with all of them. */
+const ifReadable =
+  <T>(reader: Reader<T>): Reader<T | undefined> =>
+  (value) => {
+    try {
+      return reader(value);
+    } catch {
+      return undefined;
+    }
+  };
+
+const operation: Reader<Operation> = record({
+  op_id: text(100, { min: 1 }),
+  entity_type: ifReadable(text(100, { min: 1 })),
+  entity_id: ifReadable(text(100, { min: 1 })),
+  operation_type: ifReadable(oneOf('CREATE', 'UPDATE', 'DELETE')),
+  hlc: ifReadable(clockStamp),
+  payload: ifReadable(content),
+});
+
+const push = record({
+  device_id: optional(deviceId),
+  deviceId: optional(deviceId),
+  data_epoch: optional(whole()),
+  operations: (value) => {
+    if (!Array.isArray(value)) throw new Misfit('must be a list');
+    if (value.length > MAX_PUSH_OPERATIONS) refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
+    return list(operation, { max: MAX_PUSH_OPERATIONS })(value);
+  },
+});
+
+const sequence = digits();
+
+const older = record({ deviceId: optional(deviceId), fromSequence: sequence, limit: optional(whole({ min: 1 })) });
+
+const resolution = oneOf('accepted', 'ignored', 'retry');
+
+/** The record stores that the earliest release keeps for itself; it holds no money. */
+const STORES: Readonly<Record<string, string>> = { account: 'accounts', party: 'contacts' };
+
+export default defineRoutes(
+  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
+    data_epoch: dataEpoch(call),
+    deviceId: call.body.deviceId ?? null,
+    serverSequenceNumber: headOf(call),
+  })),
+
+  post('/sync/push', { who: 'session', body: push }, (call) => {
+    const { operations, data_epoch = 0, device_id, deviceId } = call.body;
+    needFullBook(call);
+    const device = device_id ?? deviceId;
+    if (!device) refuse(400, 'DEVICE_MISSING', 'The upload does not say from which device it comes.');
+    claimUploader(call, device);
+    checkEpoch(call, data_epoch);
+    const results = applyOperations(call, operations);
+    if (device_id) return { results, server_seq: headOf(call) };
+    const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
+    return {
+      accepted: results.length - refused.length,
+      rejected: refused.length,
+      conflicts: refused,
+      sessionId: device,
+    };
+  }),
+
+  get(
+    '/sync/pull',
+    {
+      who: 'session',
+      query: record({ since: optional(sequence), limit: optional(digits({ min: 1 })), data_epoch: optional(sequence) }),
+    },
+    (call) => {
+      const { since = 0, limit = MAX_PULL_CHANGES, data_epoch = 0 } = call.query;
+      needFullBook(call);
+      checkEpoch(call, data_epoch);
+      return readChanges(call, since, Math.min(limit, MAX_PULL_CHANGES));
+    },
+  ),
+
+  post('/sync/pull', { who: 'session', body: older }, (call) => {
+    const { deviceId, fromSequence, limit = MAX_PULL_CHANGES } = call.body;
+    needFullBook(call);
+    const { changes, cursor, has_more } = readChanges(call, fromSequence, Math.min(limit, MAX_PULL_CHANGES));
+    if (deviceId) return { changes, toSequence: cursor, hasMore: has_more };
+    const stored = changes.flatMap(({ entity_type = '', entity_id, op_type, payload }) => {
+      const table = STORES[entity_type];
+      const operation = op_type.endsWith(':DELETE') ? 'delete' : 'put';
+      return table ? [{ table, id: entity_id, operation, data: payload }] : [];
+    });
+    return { changes: stored, toSequence: cursor };
+  }),
+
+  post('/sync/ack', { who: 'session', body: record({ sessionId: text(200), toSequence: sequence }) }, ({ body }) => ({
+    acknowledged: true,
+    toSequence: body.toSequence,
+  })),
+
+  get('/sync/status', { who: 'session' }, (call) => ({
+    // Each of these is told apart by a version, and the first is the one there is.
+    financial_intents: { sale_amounts_v2: 1, bank_sale: 1, sale_receipts: 1, service_sale: 1, sale_headers: 1 },
+    data_epoch: dataEpoch(call),
+    server_seq: headOf(call),
+  })),
+
+  get(
+    '/sync/manifest',
+    { who: 'session', query: record({ data_epoch: optional(sequence), upto: sequence }) },
+    (call) => {
+      needFullBook(call);
+      checkEpoch(call, call.query.data_epoch ?? 0);
+      return readManifest(call, call.query.upto);
+    },
+  ),
+
+  post(
+    '/_diagnostics/device-rebuild',
+    {
+      who: 'session',
+      body: record({ id: text(100), outcome: text(100), phase: optional(text(100)), duration_ms: optional(whole()) }),
+    },
+    (call) => {
+      const { id, outcome, phase = null } = call.body;
+      recordChange(call, { entity: 'device_rebuild', id, action: 'update', after: { outcome, phase } });
+    },
+  ),
+
+  post('/sync/events/ticket', { who: 'session' }, ({ tenant, now }) => ({ ticket: issueTicket(tenant.id, now) })),
+
+  get('/sync/events', { who: 'anyone', query: record({ ticket: text(100) }) }, ({ query, now }) => {
+    const events = openEvents(query.ticket, now) ?? refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
+    return new Reply(events, { headers: { 'content-type': 'text/event-stream; charset=utf-8' } });
+  }),
+
+  post(
+    '/sync/device',
+    {
+      who: 'session',
+      body: record({
+        device_id: deviceId,
+        platform: oneOf('android', 'ios', 'web'),
+        model: optional(text(500)),
+        app_version: optional(text(100)),
+      }),
+    },
+    (call) => {
+      registerDevice(call, call.body);
+      return { device_id: call.body.device_id, registered: true };
+    },
+  ),
+  get('/sync/devices', { who: 'session' }, (call) => ({ devices: listDevices(call) })),
+
+  get(
+    '/sync/conflicts',
+    { who: 'session', query: record({ limit: optional(digits({ min: 1, max: 100 })), offset: optional(sequence) }) },
+    (call) => {
+      mayReview(call, 'view');
+      return listConflicts(call, call.query);
+    },
+  ),
+  get('/sync/conflict-stats', { who: 'session' }, (call) => {
+    mayReview(call, 'view');
+    return conflictStats(call);
+  }),
+  get('/sync/conflicts/:id', { who: 'session' }, (call) => {
+    mayReview(call, 'view');
+    return readConflict(call, call.params.id);
+  }),
+  post('/sync/conflicts/:id/resolve', { who: 'session', body: record({ resolution }) }, (call) =>
+    resolve(call, call.params.id, call.body.resolution),
+  ),
+  post(
+    '/sync/conflicts/bulk-resolve',
+    {
+      who: 'session',
+      body: record({ ids: list(id, { min: 1, max: 1000 }), resolution: oneOf('accepted', 'ignored') }),
+    },
+    (call) => {
+      mayReview(call, 'edit');
+      return { resolved_count: settleConflicts(call, call.body.ids, call.body.resolution) };
+    },
+  ),
+  post('/sync/resolve', { who: 'session', body: record({ conflictId: id, resolution }) }, (call) =>
+    resolve(call, call.body.conflictId, call.body.resolution),
+  ),
+);
+
+function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry') {
+  mayReview(call, 'edit');
+  if (chosen !== 'retry') settleConflicts(call, [id], chosen);
+  const again = chosen === 'retry' ? refusedOperation(call, id) : undefined;
+  const result = again && applyOperation(call, again);
+  if (result?.reason) refuse(409, 'STILL_REFUSED', result.reason);
+  return readConflict(call, id);
+}
+
+const mayReview = ({ tenant, role }: Call, action: 'view' | 'edit') =>
+  checkKeys(tenant, role, [`tools.conflicts.${action}`]);
+
+/** The rest of the staff works against the server, which shows each role what it may see. */
+function needFullBook({ role }: Call): void {
+  if (fullBookAllowed(role)) return;
+  refuse(403, 'HOSTED_ACCESS_REQUIRED', 'Only the owner and accountants keep the whole book on a device.');
+}

@@ -1,0 +1,108 @@
+import { recordChange } from '../business/audit.ts';
+import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { country, listCountries } from '../http/read-place.ts';
+import { refuse } from '../http/refusal.ts';
+import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { MAX_PPM, percent, taxCodeName } from '../ledger/read-tax.ts';
+import { REGISTRATIONS, taxLocations } from '../ledger/tax-locations.ts';
+import { moveTaxLocation } from '../ledger/tax-moves.ts';
+import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax-rates.ts';
+import { listTaxReviews, reviewTaxRate } from '../ledger/tax-reviews.ts';
+
+/** Where the business is taxed, under which codes, at which rates, and what it checked them against. */
+
+const location = record({
+  country_code: country,
+  subdivision: text(100),
+  registration_status: oneOf(...REGISTRATIONS),
+  effective_from: day,
+  reason: text(500, { min: 1 }),
+  revision: whole(),
+});
+
+const taxCode = record({
+  code: taxCodeName,
+  name: optional(text(200)),
+  tax_type: optional(oneOf(...TAX_TYPES)),
+  recoverable: optional(flag),
+  payable_account_id: emptyOr(id),
+  receivable_account_id: emptyOr(id),
+});
+
+const taxRate = record({
+  tax_code: taxCodeName,
+  rate_percent: optional(percent),
+  rate_ppm: optional(digits({ max: MAX_PPM })),
+  mode: optional(oneOf('exclusive', 'inclusive')),
+  valid_from: day,
+  valid_to: emptyOr(day),
+});
+
+const isTrue: Reader<true> = (value) => {
+  if (value !== true) throw new Misfit('must be confirmed');
+  return value;
+};
+
+const review = record({
+  rate_id: id,
+  snapshot_digest: text(64, { min: 64 }),
+  expected_review_id: optional(id),
+  source_type: oneOf('authority', 'professional', 'internal'),
+  source_reference: text(500, { min: 1 }),
+  source_url: emptyOr((value) => {
+    const url = text(1000)(value);
+    if (!URL.canParse(url) || new URL(url).protocol !== 'https:') throw new Misfit('must be an https address');
+    return url;
+  }),
+  review_note: text(1000, { min: 1 }),
+  confirmed: isTrue,
+});
+
+export default defineRoutes(
+  get('/tax/countries', listCountries),
+
+  get('/tax/location', tellLocation),
+  post('/tax/location', { body: location }, (call) => {
+    moveTaxLocation(call, { ...call.body, subdivision: call.body.subdivision.trim() });
+    return tellLocation(call);
+  }),
+
+  get('/tax/codes', taxCodes),
+  post('/tax/codes', { body: taxCode }, (call) => {
+    const { name = '', tax_type = 'sales', ...terms } = call.body;
+    const { before, after } = saveTaxCode(call, { ...terms, name, tax_type });
+    const action = before ? 'update' : 'create';
+    recordChange(call, { entity: 'tax_code', id: String(after.id), action, ...(before && { before }), after });
+    return after;
+  }),
+
+  get('/tax/rates', taxRates),
+  post('/tax/rates', { body: taxRate }, (call) => {
+    const { tax_code, rate_percent, rate_ppm, mode = 'exclusive', valid_from, valid_to } = call.body;
+    const ppm = rate_ppm ?? rate_percent ?? refuse(422, 'INVALID_FIELD', 'Enter the rate.', { field: 'rate_percent' });
+    const rateId = addTaxRate(call, { code: tax_code, ppm, mode, from: valid_from, to: valid_to });
+    recordChange(call, {
+      entity: 'tax_rate',
+      id: rateId,
+      action: 'create',
+      reference: tax_code,
+      after: { tax_code, rate_ppm: ppm, mode, valid_from, valid_to: valid_to ?? null },
+    });
+    return taxRates(call).find((rate) => rate.id === rateId);
+  }),
+
+  get(
+    '/tax/rate-reviews',
+    { query: record({ date: day, limit: optional(digits({ min: 1, max: 100 })), cursor: optional(digits()) }) },
+    (call) => listTaxReviews(call, call.query.date, { limit: call.query.limit ?? 25, offset: call.query.cursor ?? 0 }),
+  ),
+  post('/tax/rate-reviews', { body: review }, (call) => {
+    const { confirmed: _, ...terms } = call.body;
+    return reviewTaxRate(call, terms);
+  }),
+);
+
+/** Sales are calculated line by line, with the discounts, price modes and reviewed rules of each. */
+function tellLocation(call: Call) {
+  return { history: taxLocations(call), sale_calculation_version: 2 };
+}

@@ -1,0 +1,189 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
+import { type Answer, type Client, test } from './harness.ts';
+import { device, openShop, purchaseOf } from './ledger/device.ts';
+
+/** What people see of a business's books. */
+const booksOf = async (client: Client) => ({
+  balance: await client.get('/ledger/trial-balance'),
+  journal: await client.get('/journal?limit=500'),
+  sales: await client.get('/sales'),
+  products: await client.get('/products'),
+  customers: await client.get('/customers'),
+});
+
+const restore = (client: Client, backup: object, more: object = {}): Promise<Answer> =>
+  client.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '', ...more });
+
+/** A file that somebody changed and that doesn't show it. */
+function forged({ checksum: _, ...content }: Answer, change: (content: Answer) => void): Answer {
+  const copy = structuredClone(content);
+  change(copy);
+  copy.row_count = Object.values<Answer>(copy.data).reduce((sum, { rows }) => sum + rows.length, 0);
+  return { ...copy, checksum: createHash('sha256').update(JSON.stringify(copy)).digest('hex') };
+}
+
+const setCell = ({ columns, rows }: Answer, column: string, value: unknown, row = 0) => {
+  rows[row][columns.indexOf(column)] = value;
+};
+
+test('a restore brings back the books as they were, and what came since can be sent again', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const { till, sale, rice, buyer } = await openShop(owner);
+  const sold = sale('2');
+  await till.do(['sale', sold], ['purchase', purchaseOf(rice, '5')]);
+  await till.do(['payment', { id: randomUUID(), direction: 'receipt', party_id: buyer, amount_minor: 10_000 }]);
+  const then = await booksOf(owner);
+  const backup = await owner.get('/backup');
+  expect(backup).toMatchObject({ row_count: expect.any(Number), currency: 'PKR', checksum: expect.any(String) });
+  const text = JSON.stringify(backup);
+  for (const secret of [owner.email, 'password', 'token', 'cookie']) expect(text).not.toContain(secret);
+
+  server.pass({ minutes: 1 });
+  const later = till.operation('sale', sale('4'));
+  await till.push([later]);
+  const [{ invoice_no: lastNumber }] = await owner.get('/sales');
+  const now = await booksOf(owner);
+  expect(await owner.post('/backup/verify', backup)).toEqual({
+    valid: true,
+    problems: [],
+    warnings: ['2 posted journal entries of now will be gone.'],
+    summary: { rows: backup.row_count, tables: expect.any(Number), created_at: backup.created_at },
+  });
+  expect(await booksOf(owner)).toEqual(now);
+
+  expect(await restore(owner, backup)).toEqual({ restored_rows: backup.row_count });
+  expect(await booksOf(owner)).toEqual(then);
+
+  // Devices notice, and find in the feed what there is now.
+  await expect(till.push([later])).rejects.toMatchObject({ status: 409, code: 'DATA_EPOCH_CHANGED' });
+  const changes = await device(owner).pull(0, 1);
+  expect(changes.filter(({ entity_type }) => entity_type === 'sale')).toHaveLength(1);
+  expect((await till.push([later], 1)).results).toMatchObject([{ status: 'applied' }]);
+  const [{ invoice_no: nextNumber }] = await owner.get('/sales');
+  expect(nextNumber > lastNumber).toBe(true);
+  const { balanced } = await owner.get('/ledger/trial-balance');
+  expect(balanced).toBe(true);
+});
+
+test('a backup that can not be right is named and changes nothing', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  const backup = await owner.get('/backup');
+  const other = await server.signUp();
+  await till.do(['sale', sale('1')]);
+  const before = await booksOf(owner);
+
+  const cases: [problem: RegExp, file: unknown][] = [
+    [/not a backup/, { tenant_id: backup.tenant_id }],
+    [/not a backup/, { ...backup, data: { sales: {} } }],
+    [/changed or damaged/, { ...backup, created_at: '2020-01-01T00:00:00.000Z' }],
+    [/another business/, await other.get('/backup')],
+    [/another business/, forged(backup, ({ data }) => setCell(data.parties, 'tenant_id', randomUUID()))],
+    [/newer release/, forged(backup, (content) => content.steps.push('2030-01-01 later'))],
+    [/doesn't know/, forged(backup, ({ data }) => Object.assign(data, { server_policy: data.sales }))],
+    [/doesn't know/, forged(backup, ({ data }) => Object.assign(data.sales.columns, ['id) SELECT 1; --']))],
+    [/does not balance/, forged(backup, ({ data }) => setCell(data.journal_lines, 'debit_minor', '1'))],
+    [/missing/, forged(backup, ({ data }) => data.accounts.rows.splice(0, 5))],
+    [/contradict/, forged(backup, ({ data }) => data.sales.rows.push(data.sales.rows[0]))],
+  ];
+  for (const [problem, file] of cases) {
+    const answer = await owner.post('/backup/verify', file);
+    expect(answer, String(problem)).toEqual({
+      valid: false,
+      problems: [expect.stringMatching(problem)],
+      warnings: [],
+      summary: null,
+    });
+    await expect(restore(owner, file as object)).rejects.toMatchObject({ status: 422, code: 'BACKUP_INVALID' });
+  }
+  // It passes every check and fails while devices are being told of it.
+  const late = forged(backup, ({ data }) => setCell(data.parties, 'field_hlc', 'no JSON'));
+  await expect(restore(owner, late)).rejects.toMatchObject({ status: 500 });
+  expect(await booksOf(owner)).toEqual(before);
+  // The guards of the book are back, too.
+  await till.do(['sale', sale('1')]);
+});
+
+test('a backup of an earlier release is brought up to date', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  const then = await booksOf(owner);
+  const older = forged(await owner.get('/backup'), (content) => {
+    content.steps = content.steps.filter((step: string) => step !== '0003 documents');
+    for (const table of ['documents', 'document_details', 'approvals']) delete content.data[`server_${table}`];
+  });
+  await restore(owner, older);
+  expect(await booksOf(owner)).toEqual(then);
+});
+
+test('only who may reopen a period restores books in which it was open', async ({ server }) => {
+  const owner = await server.signUp();
+  const accountant = await server.hire(owner, 'accountant');
+  const cashier = await server.hire(owner, 'cashier');
+  const [year] = await owner.get('/fiscal-periods');
+  const backup = await accountant.get('/backup');
+  await owner.post(`/fiscal-periods/${year.id}/close`, {});
+  const { warnings } = await owner.post('/backup/verify', backup);
+  expect(warnings).toEqual([`Closed since, and open again after the restore: ${year.name}.`]);
+
+  const reopen = { reopen_closed_periods: true, reason: 'The import went wrong' };
+  await expect(cashier.get('/backup')).rejects.toMatchObject({ status: 403 });
+  await expect(restore(cashier, backup, reopen)).rejects.toMatchObject({ status: 403 });
+  await expect(restore(accountant, backup, reopen)).rejects.toMatchObject({ status: 403, code: 'FORBIDDEN' });
+  await expect(restore(owner, backup)).rejects.toMatchObject({ status: 409, code: 'PERIOD_CLOSED' });
+  await expect(restore(owner, backup, { ...reopen, reason: ' ' })).rejects.toMatchObject({ code: 'REASON_REQUIRED' });
+  await expect(restore(owner, backup, { confirm: false })).rejects.toMatchObject({ code: 'CONFIRMATION_REQUIRED' });
+  await restore(owner, backup, reopen);
+  expect(await owner.get('/fiscal-periods')).toMatchObject([{ id: year.id, status: 'open' }]);
+  const trail = await owner.get('/audit-logs?entity_type=backup');
+  expect(JSON.stringify(trail)).toContain('The import went wrong');
+});
+
+test('only the owner clears the books, and the accounts stay', async ({ server }) => {
+  const owner = await server.signUp();
+  const accountant = await server.hire(owner, 'accountant');
+  const { till, sale } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  const accounts = (await owner.get('/accounts')).map(({ id, code }: Answer) => [id, code]);
+
+  await expect(accountant.post('/tenant/reset', { confirm: RESET_CONFIRMATION })).rejects.toMatchObject({
+    status: 403,
+  });
+  await expect(owner.post('/tenant/reset', { confirm: 'yes' })).rejects.toMatchObject({
+    code: 'CONFIRMATION_REQUIRED',
+  });
+  server.pass({ hours: 1 });
+  const proof = owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  await expect(proof).rejects.toMatchObject({ code: 'STEP_UP_REQUIRED' });
+  server.pass({ hours: -1 });
+  const answer = await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  expect(answer).toEqual({ data_epoch: 1, rows_removed: expect.any(Number) });
+  expect(answer.rows_removed).toBeGreaterThan(10);
+
+  const { balance, ...lists } = await booksOf(owner);
+  expect(balance).toMatchObject({ balanced: true, rows: [] });
+  for (const list of Object.values(lists)) expect(list).toEqual([]);
+  expect((await owner.get('/accounts')).map(({ id, code }: Answer) => [id, code])).toEqual(accounts);
+  // A shop can begin again at once.
+  const { till: next, sale: first } = await openShopAgain(owner);
+  expect((await next.push([next.operation('sale', first('1'))], 1)).results).toMatchObject([{ status: 'applied' }]);
+});
+
+async function openShopAgain(owner: Client) {
+  const next = device(owner);
+  const rice = randomUUID();
+  const product = { id: rice, sku: 'RICE', name: 'Rice', selling_price_minor: 15_000, cost_price_minor: 10_000 };
+  await next.push([next.operation('product', product), next.operation('purchase', purchaseOf(rice, '5'))], 1);
+  const sale = (qty: string) => ({
+    id: randomUUID(),
+    customer_id: null,
+    sale_date: '2026-03-10',
+    currency: 'PKR',
+    items: [{ id: randomUUID(), product_id: rice, qty, unit_price_minor: 15_000 }],
+  });
+  return { till: next, sale };
+}

@@ -1,0 +1,49 @@
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+import { device } from './ledger/device.ts';
+
+test('the accounts of the chart get names, and new ones an opening balance', async ({ server }) => {
+  const owner = await server.signUp();
+  expect(await owner.get('/bank-accounts')).toEqual([]);
+  const sources = await owner.get('/payment-sources');
+  expect(sources.map(({ code, method }: Answer) => [code, method])).toEqual([
+    ['1000', 'cash'],
+    ['1010', 'bank'],
+  ]);
+  const till = await owner.post('/bank-accounts', { account_id: sources[0].id, name: 'Till', institution: '' });
+  expect(till).toMatchObject({ account_id: sources[0].id, account_code: '1000', is_main: true, type: 'cash' });
+  const again = owner.post('/bank-accounts', { account_id: sources[0].id, name: 'Till', institution: '' });
+  await expect(again).rejects.toMatchObject({ status: 409, code: 'BANK_ACCOUNT_EXISTS' });
+
+  const opening = { opening_balance_date: '2026-03-01', currency: 'PKR', is_main: 1 };
+  const terms = { name: 'Meezan', institution: 'Gulberg', code: '1015', ...opening };
+  const bank = await owner.post('/bank-accounts', { ...terms, opening_balance: '1250.50' });
+  expect(await owner.get('/bank-accounts')).toMatchObject([
+    { id: bank.id, name: 'Meezan', institution: 'Gulberg', is_main: true, account_code: '1015' },
+    { id: till.id, is_main: false },
+  ]);
+  expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({
+    ba: { id: bank.id, currency: 'PKR', account_code: '1015', opening_balance: '0.00' },
+    closing_balance: '1250.50',
+    rows: [{ entry_date: '2026-03-01', in: '1250.50', out: '0.00', balance: '1250.50', cleared: 0 }],
+  });
+  expect((await owner.get('/payment-sources')).map(({ name }: Answer) => name)).toEqual([
+    'Till',
+    'Bank Account',
+    'Meezan',
+  ]);
+
+  await owner.put(`/bank-accounts/${bank.id}`, { name: 'Meezan Bank', institution: '', is_main: 0 });
+  expect(await owner.post(`/bank-accounts/${till.id}/set-main`, {})).toMatchObject({ id: till.id, is_main: true });
+  const [last] = (await device(owner).pull()).filter(({ entity_id }) => entity_id === bank.id).slice(-1);
+  expect(last.payload).toMatchObject({ name: 'Meezan Bank', account_code: '1015', currency: 'PKR' });
+
+  const foreign = { ...terms, code: '1016', currency: 'USD' };
+  await expect(owner.post('/bank-accounts', { ...foreign, opening_balance: '5' })).rejects.toMatchObject({
+    status: 422,
+    code: 'FX_JOURNAL_REQUIRED',
+  });
+  expect(await owner.post('/bank-accounts', { ...foreign, opening_balance: '0.00' })).toMatchObject({
+    currency: 'USD',
+  });
+});

@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+
+const bodyOf = (path: string, rows: readonly object[]) =>
+  path === '/products/bulk-import' ? { products: rows } : { rows };
+
+const counted = ({ created, updated, skipped, rejected }: Answer) => [created, updated, skipped, rejected];
+
+async function balances(owner: Client): Promise<Record<string, number>> {
+  const { balanced, rows } = await owner.get('/ledger/trial-balance');
+  expect(balanced).toBe(true);
+  return Object.fromEntries(rows.map(({ code, net_debit, net_credit }: Answer) => [code, net_debit - net_credit]));
+}
+
+const ali = {
+  id: randomUUID(),
+  name: 'Ali',
+  phone: '0300-1234567',
+  opening_balance_minor: 25_000,
+  credit_limit_minor: null,
+};
+const sugar = {
+  ...{ sku: 'SUGAR', name: 'Sugar', selling_price: '150.00', purchase_price: '120.00', opening_qty: '2.5' },
+  ...{ category_name: 'Grocery', tax_class: 'standard' },
+};
+const rent = {
+  ...{ id: randomUUID(), date: '2026-03-02', reference: 'JV-1', narration: 'Rent' },
+  ...{ debit_account: '6000', credit_account: '1000', amount_minor: 4_500 },
+};
+
+test('a list that comes twice adds nothing the second time, and its balances are posted once', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting', 'services'] });
+  const lists: readonly [path: string, row: object][] = [
+    ['/import/customers', ali],
+    ['/import/suppliers', { name: 'Karachi Mills', opening_balance_minor: 9_800 }],
+    ['/products/bulk-import', sugar],
+    ['/import/accounts', { code: '1020', name: 'Second bank', type: 'Asset', opening_balance_minor: 700 }],
+    ['/import/journal', rent],
+    ['/import/categories', { name: 'Drinks' }],
+    ['/import/dimensions', { type: 'department', code: 'SALES', name: 'Sales' }],
+    ['/import/services', { name: 'Delivery', code: 'SVC-1', price_minor: 50_000, taxable: true }],
+    ['/import/tax-codes', { code: 'GST', name: 'Sales tax', tax_type: 'sales', recoverable: false }],
+    ['/import/tax-rates', { tax_code: 'GST', rate_percent: 17, mode: 'exclusive', valid_from: '2026-01-01' }],
+    ['/import/bank-accounts', { account_code: '1010', name: 'Meezan', institution: '' }],
+    ['/import/employees', { name: 'Bilal', employee_no: 'EMP-001', phone: '0300-1112222', hire_date: '2026-01-01' }],
+  ];
+  for (const [path, row] of lists) {
+    expect([path, ...counted(await owner.post(path, bodyOf(path, [row])))]).toEqual([path, 1, 0, 0, 0]);
+  }
+  const posted = await balances(owner);
+  expect(posted).toMatchObject({
+    1100: 250,
+    2000: -98,
+    1200: 300,
+    1020: 7,
+    6000: 45,
+    1000: -45,
+    3900: -250 + 98 - 300 - 7,
+  });
+
+  for (const [path, row] of lists) {
+    expect([path, ...counted(await owner.post(path, bodyOf(path, [row])))]).toEqual([path, 0, 0, 1, 0]);
+  }
+  expect(await balances(owner)).toEqual(posted);
+});
+
+test('the repeat of a part whose answer was lost gets that answer; another body under its id is refused', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const part = { import_id: randomUUID(), rows: [{ name: 'Ali' }, { name: 'Ali' }, { name: '' }] };
+  const first = await owner.post('/import/customers', part);
+  expect(first).toMatchObject({
+    imported: 2,
+    created: 2,
+    rejected: 1,
+    results: [{ ok: true }, {}, { row: 3, ok: false }],
+  });
+  expect(await owner.post('/import/customers', part)).toEqual(first);
+  expect(await owner.get('/customers')).toHaveLength(2);
+  await expect(owner.post('/import/customers', { ...part, rows: [] })).rejects.toMatchObject({ status: 409 });
+});
+
+test('a blank cell empties nothing, and a posted balance is never changed by a list', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/import/customers', { rows: [{ ...ali, credit_limit_minor: 90_000 }] });
+  await owner.post('/products/bulk-import', { products: [sugar] });
+
+  const blank = { id: ali.id, name: 'Ali Raza', phone: null, opening_balance_minor: null, credit_limit_minor: null };
+  expect(counted(await owner.post('/import/customers', { rows: [blank] }))).toEqual([0, 1, 0, 0]);
+  expect(await owner.get('/customers')).toMatchObject([
+    { name: 'Ali Raza', phone: '0300-1234567', balance: '250.00', credit_limit: '900.00' },
+  ]);
+  const dearer = { sku: 'SUGAR', name: 'Sugar', selling_price: '160', purchase_price: null, opening_qty: '0' };
+  expect(counted(await owner.post('/products/bulk-import', { products: [dearer] }))).toEqual([0, 1, 0, 0]);
+  expect(await owner.get('/products')).toMatchObject([
+    { selling_price: '160.00', purchase_price: '120.00', stock_qty: '2.5', category_name: 'Grocery' },
+  ]);
+
+  const [customer, item] = [
+    await owner.post('/import/customers', { rows: [{ ...ali, opening_balance_minor: 1 }] }),
+    await owner.post('/products/bulk-import', {
+      products: [
+        { ...sugar, opening_qty: '3' },
+        { ...sugar, opening_qty: 1.5 },
+      ],
+    }),
+  ];
+  expect(customer.results).toMatchObject([{ ok: false, code: 'OPENING_POSTED' }]);
+  expect(item.errors).toMatchObject([
+    { row: 1, code: 'OPENING_STOCK_EXISTS' },
+    { row: 2, code: 'INVALID_FIELD' },
+  ]);
+  expect(await balances(owner)).toMatchObject({ 1100: 250, 1200: 300 });
+});
+
+test('a row that can’t be posted is named, and the others are', async ({ server }) => {
+  const owner = await server.signUp();
+  const rows = [
+    { ...rent, id: randomUUID(), credit_account: '1234' },
+    { ...rent, id: randomUUID(), debit_account: '1100' },
+    { ...rent, id: randomUUID(), date: '' },
+    rent,
+  ];
+  const { results, imported } = await owner.post('/import/journal', { rows });
+  expect(imported).toBe(1);
+  expect(results.map(({ code = 'posted' }: Answer) => code)).toEqual([
+    'ACCOUNT_MISSING',
+    'PARTY_REQUIRED',
+    'INVALID_FIELD',
+    'posted',
+  ]);
+  expect(await balances(owner)).toMatchObject({ 6000: 45 });
+});
+
+test('opening balances that are posted already are named, for the rest to be posted without them', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/import/customers', { rows: [ali] });
+  const lines = [
+    { account_code: '1100', party_id: ali.id, debit: '250' },
+    { account_code: '1000', debit: '50' },
+    { account_code: '3900', credit: '300' },
+  ];
+  const entry = { id: randomUUID(), entry_date: '2026-03-10', lines };
+  await expect(owner.post('/opening-balances', entry)).rejects.toMatchObject({
+    code: 'OPENING_POSTED',
+    body: { lines: [0] },
+  });
+  const rest = { ...entry, lines: [lines[1], { account_code: '3900', credit: '50' }] };
+  expect(await owner.post('/opening-balances', rest)).toEqual({ id: entry.id, replayed: false });
+  expect(await owner.post('/opening-balances', rest)).toEqual({ id: entry.id, replayed: true });
+  expect(await balances(owner)).toMatchObject({ 1000: 50, 1100: 250 });
+});
+
+test('whoever may not add a record may not import a list of them', async ({ server }) => {
+  const owner = await server.signUp();
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(cashier.post('/import/journal', { rows: [rent] })).rejects.toMatchObject({ status: 403 });
+  const accountant = await server.hire(owner, 'accountant');
+  expect(await accountant.post('/import/customers', { rows: [ali] })).toMatchObject({ created: 1 });
+  await expect(accountant.post('/import/tax-codes', { rows: [] })).rejects.toMatchObject({ status: 403 });
+});

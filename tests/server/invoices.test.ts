@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import {
+  billDraftSourceBody,
+  confirmBillCreated,
+  confirmBillPayment,
+  confirmBillPosted,
+  confirmBillReversed,
+  confirmBillUpdated,
+  readBillDetail,
+  readBillList,
+} from '../../public/services/bill-values.ts';
+import {
+  confirmInvoicePayment,
+  confirmInvoicePosted,
+  confirmInvoiceReversed,
+  invoiceDraftBody,
+  readInvoiceDetail,
+  readInvoiceList,
+} from '../../public/services/invoice-values.ts';
+import { type Answer, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+const day = '2026-03-10';
+
+test('an invoice is written, posted, paid and taken back as its screens prove it', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const item = {
+    description: 'Repair',
+    quantity: '1.5',
+    unit_price: '100',
+    discount_percent: '10',
+    tax_percent: '17.5',
+    account_id: idOf('4900'),
+  };
+  const body = { party_id, issue_date: day, due_date: '2026-04-09', notes: null, items: [item] };
+  const { id } = await proved(owner, '/invoices', { id: randomUUID(), currency: 'PKR', ...body });
+  const path = `/invoices/${id}`;
+  const draft = readInvoiceDetail(await owner.get(path), id);
+  expect([draft.status, draft.total, draft.revision]).toEqual(['draft', '158.63', 1]);
+  expect(invoiceDraftBody(draft).items).toEqual([{ ...item, unit_price: '100.00' }]);
+  const changed = { ...body, notes: 'Two visits', items: [item, item] };
+  const invoice = readInvoiceDetail(await owner.put(path, { ...changed, revision: draft.revision }), id);
+  expect(invoice.total).toBe('317.26');
+  await expect(owner.put(path, { ...body, revision: draft.revision })).rejects.toMatchObject({ code: 'STALE_DRAFT' });
+  expect(await balances(owner, '1100')).toEqual(['0']);
+
+  confirmInvoicePosted(await proved(owner, `${path}/post`, {}), invoice);
+  expect(await balances(owner, '1100', '4900', '2100')).toEqual(['317.26', '-270.00', '-47.26']);
+  const payment = {
+    id: randomUUID(),
+    payment_date: day,
+    amount: '17.26',
+    cash_account_id: idOf('1000'),
+    reference: null,
+  };
+  const paid = await proved(owner, `${path}/payment`, payment);
+  confirmInvoicePayment(paid, invoice, payment.id);
+  expect(paid).toMatchObject({ status: 'partial', amount_due: '300.00' });
+  expect(await owner.get(`${path}/payment/${payment.id}`)).toMatchObject({
+    id: payment.id,
+    document_id: id,
+    document_number: invoice.invoice_number,
+    cash_account_name: 'Cash in Hand',
+    status: 'posted',
+  });
+  await expect(owner.get(`${path}/payment/${randomUUID()}`)).rejects.toMatchObject({ status: 404 });
+
+  const reversal = { id: randomUUID() };
+  await expect(owner.post(`${path}/reverse`, reversal)).rejects.toMatchObject({ code: 'DOCUMENT_PAID' });
+  await proved(owner, `/payments/${payment.id}/reverse`, { id: randomUUID() });
+  confirmInvoiceReversed(await proved(owner, `${path}/reverse`, reversal), invoice, reversal.id);
+  expect(readInvoiceList(await owner.get('/invoices?status=void'))).toHaveLength(1);
+  expect(await balances(owner, '1100', '4900', '2100', '1000')).toEqual(['0', '0', '0', '0']);
+});
+
+test('a bill is written, posted, paid and taken back as its screens prove it', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Landlord' });
+  const item = {
+    description: 'Rent',
+    quantity: '1',
+    unit_price: '117',
+    discount_percent: '0',
+    tax_percent: '17',
+    tax_code: 'STDP',
+    price_mode: 'inclusive',
+    account_id: idOf('6000'),
+  };
+  const body = { party_id, issue_date: day, due_date: '', po_reference: '', items: [item] };
+  const id = randomUUID();
+  confirmBillCreated(await proved(owner, '/bills', { id, currency: 'PKR', ...body }), id, 'PKR', day, 11_700n);
+  const path = `/bills/${id}`;
+  const draft = readBillDetail(await owner.get(path), id);
+  const saved = await owner.put(path, { ...billDraftSourceBody(draft), revision: String(draft.revision) });
+  const bill = confirmBillUpdated(saved, draft, body, 11_700n);
+
+  confirmBillPosted(await proved(owner, `${path}/post`, {}), bill);
+  expect(await balances(owner, '6000', '1300', '2000')).toEqual(['100.00', '17.00', '-117.00']);
+  const payment = {
+    id: randomUUID(),
+    payment_date: day,
+    amount: '117',
+    cash_account_id: idOf('1010'),
+    reference: null,
+  };
+  confirmBillPayment(await proved(owner, `${path}/payment`, payment), bill, payment.id);
+  expect(readBillList(await owner.get('/bills'))).toMatchObject([{ status: 'paid', amount_due: '0.00' }]);
+  await owner.post(`/payments/${payment.id}/reverse`, {});
+  const reversal = { id: randomUUID() };
+  confirmBillReversed(await proved(owner, `${path}/reverse`, reversal), bill, reversal.id);
+});

@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from '../harness.ts';
+import { device, openShop } from './device.ts';
+
+const accountsOf = async (client: Client): Promise<Map<string, Answer>> =>
+  new Map((await client.get('/accounts')).map((account: Answer) => [account.code, account]));
+
+/** A journal of 100 from the owner's capital into the cash. */
+async function capital(client: Client, more: object = {}) {
+  const accounts = await accountsOf(client);
+  const line = (code: string, side: object) => ({ account_id: accounts.get(code).id, ...side });
+  return {
+    id: randomUUID(),
+    date: '2026-03-10',
+    memo: 'Paid in',
+    lines: [line('1000', { debit: '100.00' }), line('3000', { credit: '100.00' })],
+    ...more,
+  };
+}
+
+test('an account is free until something is posted to it', async ({ server }) => {
+  const owner = await server.signUp();
+  const chart = await accountsOf(owner);
+  expect(chart.get('1100')).toMatchObject({ role: 'accounts_receivable', system: true, active: true, currency: 'PKR' });
+
+  const fields = { code: '6150', name: 'Bonuses', type: 'Expense', parent_id: null };
+  const account = await owner.post('/accounts', {
+    ...fields,
+    opening_balance: '0',
+    opening_balance_date: '2026-03-01',
+  });
+  const path = `/accounts/${account.id}`;
+  expect(await owner.get(path)).toMatchObject({ can_edit_code: true, can_edit_type: true, can_delete: true });
+  expect(await owner.put(path, { ...fields, name: 'Gifts', active: 1 })).toMatchObject({
+    id: account.id,
+    name: 'Gifts',
+  });
+  await expect(owner.post('/accounts', fields)).rejects.toMatchObject({ status: 409, code: 'ACCOUNT_CODE_TAKEN' });
+  await expect(owner.put(path, { ...fields, parent_id: account.id })).rejects.toMatchObject({ code: 'PARENT_CIRCLE' });
+
+  const till = { code: '1020', name: 'Second till', type: 'Asset', parent_id: chart.get('1000').id };
+  const used = await owner.post('/accounts', {
+    ...till,
+    opening_balance: '250.50',
+    opening_balance_date: '2026-03-01',
+  });
+  await expect(owner.delete(`/accounts/${used.id}`)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  await expect(owner.put(`/accounts/${used.id}`, { ...till, code: '1' })).rejects.toMatchObject({
+    code: 'ACCOUNT_IN_USE',
+  });
+  await expect(owner.delete(`/accounts/${chart.get('1000').id}`)).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
+  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-01');
+  expect(rows.map((row: Answer) => [row.code, row.d, row.c])).toEqual([
+    ['1020', '250.50', '0.00'],
+    ['3900', '0.00', '250.50'],
+  ]);
+
+  await owner.delete(path);
+  await expect(owner.get(path)).rejects.toMatchObject({ status: 404 });
+  // The code may be used again; devices get the same account back.
+  expect(
+    (await device(owner).push([device(owner).operation('account', { id: randomUUID(), ...fields })])).results,
+  ).toMatchObject([{ entity_id: account.id }]);
+  expect((await accountsOf(owner)).get('6150').name).toBe('Bonuses');
+});
+
+test('a journal is posted once, taken back once and corrected in one step', async ({ server }) => {
+  const owner = await server.signUp();
+  const body = await capital(owner);
+  expect(await owner.post('/journal', body)).toMatchObject({ id: body.id, replayed: false, reference: 'JV-000001' });
+  expect(await owner.post('/journal', body)).toMatchObject({ id: body.id, replayed: true });
+  const [row] = await owner.get('/journal?q=paid&min_amount=100&max_amount=100&account_type=Equity');
+  expect(row).toMatchObject({
+    id: body.id,
+    date: '2026-03-10',
+    total: '100.00',
+    currency: 'PKR',
+    source_type: 'manual',
+  });
+  expect(await owner.get('/journal?min_amount=100.01')).toEqual([]);
+
+  const corrected = await owner.post(`/journal/${body.id}/correct`, {
+    ...(await capital(owner, { date: undefined, entry_date: '2026-03-09' })),
+    reason: 'Wrong day',
+  });
+  expect(corrected).toMatchObject({ original_id: body.id, replacement_id: corrected.id });
+  const reversal = { original_id: body.id, replayed: true, already_reversed: true, id: corrected.reversal_id };
+  expect(await owner.post(`/journal/${body.id}/reverse`, { id: randomUUID() })).toEqual(reversal);
+  expect(await owner.get(`/journal/${corrected.reversal_id}`)).toMatchObject({
+    memo: 'Wrong day',
+    source_type: 'reversal',
+    lines: [
+      { code: '1000', debit: '0.00', credit: '100.00' },
+      { code: '3000', debit: '100.00', credit: '0.00' },
+    ],
+  });
+  expect(await owner.get('/journal')).toHaveLength(3);
+});
+
+test('a journal that can not be right is refused whole', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const accounts = await accountsOf(owner);
+  const good = await capital(owner);
+  const [cash, equity] = good.lines;
+  const receivable = { account_id: accounts.get('1100').id, credit: '100' };
+  const cases: [code: string, change: object, status?: number][] = [
+    ['UNBALANCED', { lines: [cash, { ...equity, credit: '99.99' }] }],
+    ['INVALID_AMOUNT', { lines: [{ ...cash, debit: '100.001' }, equity] }],
+    ['PARTY_REQUIRED', { lines: [cash, receivable] }],
+    ['ACCOUNT_NOT_FOUND', { lines: [{ ...cash, account_id: randomUUID() }, equity] }, 404],
+    ['FUTURE_DATE_CONFIRMATION_REQUIRED', { date: '2026-04-10' }],
+    ['CURRENCY_MISMATCH', { currency: 'USD' }],
+    ['INVALID_FIELD', { lines: [cash] }],
+  ];
+  for (const [code, change, status = 422] of cases) {
+    await expect(owner.post('/journal', { ...good, ...change }), code).rejects.toMatchObject({ status, code });
+  }
+  expect(await owner.get('/journal?q=Paid')).toEqual([]);
+  await owner.post('/journal', { ...good, date: '2026-04-10' }, { 'x-confirm-future-date': '2026-04-10' });
+
+  await till.do(['sale', sale('1')]);
+  const [entry] = await owner.get('/journal?q=INV-000001');
+  await expect(owner.post(`/journal/${entry.id}/reverse`, {})).rejects.toMatchObject({ code: 'DOCUMENT_ENTRY' });
+});
+
+test('two journals alike are pointed out', async ({ server }) => {
+  const owner = await server.signUp();
+  for (const reference of ['A', 'B']) await owner.post('/journal', await capital(owner, { reference }));
+  const { anomalies } = await owner.get('/journal/anomalies');
+  expect(anomalies).toMatchObject([
+    { reference: 'B', debit: '100.00', reason: 'Possible duplicate' },
+    { reference: 'A', credit: '100.00', reason: 'Possible duplicate' },
+  ]);
+});
+
+test('a closed month takes no document until it is opened again', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const { till, sale } = await openShop(owner);
+  const [year] = await owner.get('/fiscal-periods');
+  expect(year).toMatchObject({ kind: 'year', name: 'FY 2025-26', startDate: '2025-07-01', end_date: '2026-06-30' });
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const periods = await owner.get('/fiscal-periods');
+  expect(periods).toHaveLength(13);
+  const march = periods.find(({ name }: Answer) => name === 'March 2026');
+  expect(march).toMatchObject({ parentId: year.id, start_date: '2026-03-01', end_date: '2026-03-31', status: 'open' });
+
+  await expect(owner.post(`/fiscal-periods/${year.id}/close`, {})).rejects.toMatchObject({ code: 'MONTHS_OPEN' });
+  const path = `/fiscal-periods/${march.id}`;
+  expect(await owner.post(`${path}/close`, {})).toMatchObject({
+    id: march.id,
+    status: 'closed',
+    close_check_id: expect.any(String),
+    verified: { bank: true, tax: true },
+  });
+  await expect(owner.post('/journal', await capital(owner))).rejects.toMatchObject({
+    status: 409,
+    code: 'PERIOD_CLOSED',
+  });
+  const late = till.operation('sale', sale('1'));
+  expect((await till.push([late])).results).toMatchObject([{ status: 'rejected' }]);
+
+  await expect(owner.post(`${path}/reopen`, { reason: 'oops' })).rejects.toMatchObject({ status: 422 });
+  await owner.post(`${path}/reopen`, { reason: 'A late bill came in' });
+  expect((await till.push([late])).results).toMatchObject([{ status: 'applied' }]);
+  await owner.post(`${path}/lock`, {});
+  await expect(owner.post(`${path}/reopen`, { reason: 'A late bill came in' })).rejects.toMatchObject({
+    code: 'PERIOD_NOT_CLOSED',
+  });
+});

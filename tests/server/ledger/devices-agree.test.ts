@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
+import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { openBusiness } from '../../local/sync-appliers/devices.ts';
+import type { Answer } from '../harness.ts';
+import { openShop } from './device.ts';
+
+const day = '2026-03-10';
+
+test('a device that pulls every kind of document has the same balances, stock and debts', async () => {
+  const { owner, device, read } = await openBusiness();
+  const { rice, buyer } = await openShop(owner);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const goods = (qty: string, more: object = {}) => ({ items: [{ product_id: rice, qty, ...more }] });
+  const sell = (qty: string) =>
+    owner.post('/sales', { customer_id: buyer, due_date: '2026-03-01', ...goods(qty, { unit_price: '150' }) });
+
+  const [first, second, third] = [await sell('3'), await sell('1.5'), await sell('1')];
+  await owner.post('/returns', { sale_id: first.id, return_date: day, ...goods('1') });
+  const undone = await owner.post('/returns', { sale_id: first.id, return_date: day, ...goods('1') });
+  await owner.post(`/returns/${undone.id}/reverse`, {});
+  await owner.post(`/sales/${third.id}/reverse`, { reason: 'Wrong price' });
+  const purchase = await owner.post('/purchases', {
+    supplier_id: mill,
+    discount: '7',
+    tax_rate_ppm: 0,
+    ...goods('4', { unit_cost: '90.33' }),
+  });
+  await owner.post('/purchase-returns', { purchase_id: purchase.id, return_date: day, ...goods('1') });
+  await owner.post('/stock-adjustments', {
+    reason: 'Count',
+    ...goods('0').items,
+    items: [{ product_id: rice, counted_qty: '17' }],
+  });
+  await owner.post('/delivery-challans', { reason: 'Samples', ...goods('0.5') });
+  const item = { description: 'Repair', quantity: '1', unit_price: '80', account_id: idOf('4900') };
+  const terms = { party_id: buyer, issue_date: '2026-03-01', due_date: '2026-03-05', items: [item] };
+  const invoice = await owner.post('/invoices', terms);
+  await owner.post(`/invoices/${invoice.id}/post`, {});
+  await owner.post(`/invoices/${invoice.id}/payment`, { amount: '30', payment_date: day });
+  const allocations = [{ kind: 'sale', document_id: second.id, amount: '25' }];
+  await owner.post('/payments', { party_id: buyer, amount: '40', allocations });
+  const advance = await owner.post('/payments', { party_id: buyer, amount: '60', accounting_treatment: 'advance' });
+  const use = { id: randomUUID(), kind: 'sale', document_id: second.id, amount: '45' };
+  await owner.post(`/payments/${advance.id}/apply-advance`, use);
+  await owner.post(`/customers/${buyer}/write-off`, { amount: '10', reason: 'Rounded off', sale_id: first.id });
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '20' });
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '15', sale_id: first.id });
+  await owner.post('/expenses', { party_id: mill, amount: '12', payment_method: 'ap' });
+
+  const till = device('till');
+  await till.pull();
+  const stateOf = (book: SqliteLike) => ({
+    balances: localTrialBalance(book),
+    stock: book.all(
+      `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id`,
+    ),
+    owed: [localPartyAging(book, buyer, true, day, 'PKR'), localPartyAging(book, mill, false, day, 'PKR')],
+    allocated: book.all(
+      `SELECT a.sale_id, SUM(a.amount_minor) AS paid FROM payment_allocations a JOIN payments p ON p.id = a.payment_id
+       WHERE p.sync_state <> 'deleted' AND a.sale_id IS NOT NULL GROUP BY a.sale_id ORDER BY a.sale_id`,
+    ),
+  });
+  const onServer = read(stateOf);
+  expect(stateOf(till.db)).toEqual(onServer);
+  expect(onServer.stock).toMatchObject([{ qty: 165_000 }]);
+  const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
+  expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
+});

@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { stockLine } from '../../../packages/sync/manifest.ts';
+import { refuse } from '../../../server/http/refusal.ts';
+import { defineRoutes, post } from '../../../server/http/route.ts';
+import { raiseEpoch } from '../../../server/ledger/epoch.ts';
+import { publishChange } from '../../../server/ledger/feed.ts';
+import { type Voidable, voidDocument } from '../../../server/ledger/voids.ts';
+import { openSqlite } from '../../../server/sqlite.ts';
+import { createBusinesses } from '../../../server/store/businesses.ts';
+import { type Answer, startTestServer, type TestServer } from '../harness.ts';
+import { openShop, purchaseOf } from './device.ts';
+import { digestOf } from './digest.ts';
+
+/** What families of routes will do with the ledger. */
+const family = {
+  default: defineRoutes(
+    post('/test/restore', { who: 'session' }, (call) => ({ epoch: raiseEpoch(call) })),
+    post('/test/void/:kind/:id', { who: 'session' }, (call) =>
+      voidDocument(call, call.params.kind as Voidable, call.params.id),
+    ),
+    post('/test/undone', { who: 'session' }, (call) => {
+      publishChange(call, 'warehouse', 'UPDATE', String(call.book.get('SELECT id FROM warehouses')?.id));
+      refuse(409, 'CHANGED_MIND', 'Not after all.');
+    }),
+  ),
+};
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await startTestServer({ families: [family] });
+});
+afterAll(() => server.close());
+
+/** What brings or takes stock, and which way. */
+const STOCK: Readonly<Record<string, number>> = { opening_stock: 1, purchase: 1, sale: -1 };
+
+/** What the manifest says of a device that has taken these changes over. */
+function manifestOf(changes: readonly Answer[]) {
+  const latest = new Map(changes.map((change) => [`${change.entity_type} ${change.entity_id}`, change]));
+  const live = [...latest.values()].filter(({ op_type }) => !op_type.endsWith(':DELETE'));
+  const kinds = [...new Set(changes.map(({ entity_type }) => entity_type))];
+  const onHand = new Map<string, number>();
+  for (const { entity_type, payload } of live) {
+    if (!STOCK[entity_type] || payload.status === 'void') continue;
+    for (const { product_id, qty } of payload.items) {
+      onHand.set(product_id, (onHand.get(product_id) ?? 0) + STOCK[entity_type] * Number(qty) * 10_000);
+    }
+  }
+  const entry = (ids: readonly string[]) => ({ count: ids.length, digest: digestOf(ids) });
+  const stock = [...onHand].filter(([, qty]) => qty !== 0).map(([product, qty]) => stockLine(product, qty));
+  return {
+    entities: Object.fromEntries(
+      kinds.map((kind) => [kind, entry(live.filter((one) => one.entity_type === kind).map((one) => one.entity_id))]),
+    ),
+    stock: { products: stock.length, digest: digestOf(stock) },
+  };
+}
+
+test('a device that follows the feed holds what the manifest says, also after a restore', async () => {
+  const owner = await server.signUp();
+  const { till, sale, rice, buyer } = await openShop(owner);
+  const [first, second, bought] = [sale('2'), sale('3'), purchaseOf(rice, '5')];
+  const payment = { id: randomUUID(), direction: 'receipt', party_id: buyer, amount_minor: 40_000 };
+  await till.do(['sale', first], ['sale', second], ['purchase', bought], ['payment', payment]);
+  const expense = { id: randomUUID(), amount_minor: 5_000, expense_date: '2026-03-10' };
+  await till.do(['expense', expense]);
+  for (const path of [`sale/${first.id}`, `expense/${expense.id}`]) await owner.post(`/test/void/${path}`, {});
+
+  const changes = await till.pull();
+  const seqs = changes.map(({ server_seq }) => server_seq);
+  expect(seqs).toEqual([...seqs].sort((a, b) => a - b));
+  const manifest = await owner.get(`/sync/manifest?data_epoch=0&upto=${seqs.at(-1)}`);
+  expect(manifest).toMatchObject({ ...manifestOf(changes), upto: seqs.at(-1), head_seq: seqs.at(-1), data_epoch: 0 });
+  expect(await till.pull()).toEqual(changes);
+
+  const balance = await owner.get('/ledger/trial-balance');
+  expect(await owner.post('/test/restore', {})).toEqual({ epoch: 1 });
+  await expect(till.pull(seqs.at(-1))).rejects.toMatchObject({ code: 'DATA_EPOCH_CHANGED' });
+  const rebuilt = await till.pull(0, 1);
+  expect(rebuilt[0].server_seq).toBeGreaterThan(seqs.at(-1));
+  const head = rebuilt.at(-1).server_seq;
+  expect(await owner.get(`/sync/manifest?data_epoch=1&upto=${head}`)).toMatchObject(manifestOf(rebuilt));
+  expect(manifestOf(rebuilt).stock).toEqual(manifestOf(changes).stock);
+  expect(await owner.get('/ledger/trial-balance')).toEqual(balance);
+});
+
+test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {
+  const owner = await server.signUp();
+  const { till, sale, buyer } = await openShop(owner);
+  const terms = sale('2');
+  const before = await owner.get('/ledger/trial-balance');
+  const payment = { id: randomUUID(), direction: 'receipt', party_id: buyer, amount_minor: 30_000 };
+  await till.do(['sale', terms], ['payment', payment]);
+  const cursor = (await till.pull()).at(-1).server_seq;
+
+  const voided = await owner.post(`/test/void/sale/${terms.id}`, {});
+  expect(voided).toMatchObject({ id: terms.id, replayed: false });
+  expect(voided.reversalIds).toHaveLength(2);
+  expect(await owner.post(`/test/void/sale/${terms.id}`, {})).toMatchObject({ ...voided, replayed: true });
+  const changes = await till.pull(cursor);
+  expect(changes.map(({ op_type }) => op_type)).toEqual([
+    'payment:UPDATE',
+    'journal_entry:CREATE',
+    'journal_entry:CREATE',
+    'sale:UPDATE',
+  ]);
+  expect(changes[0].payload.allocations).toEqual([]);
+  expect(changes[1].payload.aging_context).toMatchObject({ reversal_of: expect.any(String) });
+  expect(changes[3].payload.status).toBe('void');
+
+  await owner.post(`/test/void/payment/${payment.id}`, {});
+  const netOf = ({ rows }: Answer) =>
+    rows.filter((row: Answer) => row.d !== row.c).map((row: Answer) => [row.code, row.net_debit, row.net_credit]);
+  expect(netOf(await owner.get('/ledger/trial-balance'))).toEqual(netOf(before));
+});
+
+test('a ticket opens the stream of events once, and a change is told when it is committed', async () => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const { ticket } = await owner.post('/sync/events/ticket', {});
+  const open = () => fetch(`${server.url}/api/sync/events?ticket=${ticket}`);
+  const stream = await open();
+  expect(stream.headers.get('content-type')).toContain('text/event-stream');
+  expect((await open()).status).toBe(403);
+
+  const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();
+  expect((await reader?.read())?.value).toBe(': open\n\n');
+  await till.do(['sale', sale('1')]);
+  expect((await reader?.read())?.value).toContain('event: change\n');
+  await reader?.cancel();
+});
+
+test('a change of a write that fails is never told', async () => {
+  const owner = await server.signUp();
+  const before = await owner.get('/sync/status');
+  await expect(owner.post('/test/undone', {})).rejects.toMatchObject({ code: 'CHANGED_MIND' });
+  expect(await owner.get('/sync/status')).toEqual(before);
+});
+
+test('the file of an earlier release becomes a book when it is opened', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  const id = randomUUID();
+  const old = openSqlite(join(folder, `${id}.sqlite`));
+  old.exec(`
+    CREATE TABLE server_migrations (id TEXT PRIMARY KEY, taken_at TEXT NOT NULL);
+    INSERT INTO server_migrations VALUES ('0000 business', '2026-01-01');
+    CREATE TABLE server_business (only_row INTEGER PRIMARY KEY, name TEXT, currency TEXT, timezone TEXT,
+      country_code TEXT, subdivision TEXT, registration_status TEXT);
+    INSERT INTO server_business VALUES (1, 'Old shop', 'PKR', 'Asia/Karachi', 'PK', NULL, NULL);`);
+  old.close();
+  const businesses = createBusinesses(folder, []);
+  const { name, book } = businesses.openBusiness(id);
+  expect(name).toBe('Old shop');
+  expect(book.get("SELECT tenant_id, currency FROM accounts WHERE code = '1100'")).toEqual({
+    tenant_id: id,
+    currency: 'PKR',
+  });
+  expect(book.get('SELECT COUNT(*) AS n FROM server_feed')?.n).toBe(DEFAULT_CHART.length + 1);
+  businesses.close();
+  await rm(folder, { recursive: true });
+});

@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { test } from '../harness.ts';
+import { device, openShop, purchaseOf } from './device.ts';
+
+test('a pushed sale is posted for good, with its stock and its cost', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  const before = (await till.pull()).at(-1).server_seq;
+  const terms = sale('2');
+  await till.do(['sale', terms]);
+
+  const changes = await till.pull(before);
+  expect(changes.map(({ op_type }) => op_type)).toEqual([
+    'sale:CREATE',
+    'journal_entry:CREATE',
+    'journal_entry:CREATE',
+  ]);
+  expect(changes[0].payload).toMatchObject({
+    id: terms.id,
+    invoice_no: 'INV-000001',
+    customer_name: 'Ayesha Traders',
+    total_minor: '30000',
+    cogs_minor: '20000',
+    items: [{ id: terms.items[0]?.id, product_id: rice, qty: '2', line_total_minor: '30000' }],
+  });
+  expect(changes[1].payload).toMatchObject({ state: 'final', source_type: 'sale', source_id: terms.id });
+  const { balanced, rows } = await owner.get('/ledger/trial-balance');
+  expect(balanced).toBe(true);
+  const net = Object.fromEntries(
+    rows.map((row: { code: string; d: string; c: string }) => [row.code, `${row.d} ${row.c}`]),
+  );
+  expect(net).toEqual({
+    1100: '300.00 0.00',
+    1200: '2000.00 200.00',
+    3900: '0.00 2000.00',
+    4000: '0.00 300.00',
+    5000: '200.00 0.00',
+  });
+});
+
+test('a document is posted once, whatever is sent again and from where', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const terms = sale('2');
+  const [first] = await till.do(['sale', terms]);
+  const otherDevice = device(owner);
+  const again = [first ?? {}, otherDevice.operation('sale', terms)];
+  expect((await otherDevice.push([...again, first ?? {}])).results).toMatchObject([
+    { status: 'duplicate' },
+    { status: 'duplicate' },
+  ]);
+  const changed = till.operation('sale', { ...sale('3'), id: terms.id });
+  expect((await till.push([changed])).results).toMatchObject([{ status: 'rejected' }]);
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('300.00');
+});
+
+test('each operation stands for itself, in the order in which it was done', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, buyer } = await openShop(owner);
+  const good = till.operation('sale', sale('1'));
+  const payment = till.operation('payment', {
+    id: randomUUID(),
+    direction: 'receipt',
+    party_id: buyer,
+    payment_date: '2026-03-10',
+    amount_minor: 15_000,
+    method: 'cheque',
+    allocation_policy: 'oldest-first',
+    allocations: [],
+  });
+  const operations = [
+    payment,
+    { ...till.operation('sale', sale('1')), payload: '{"id": broken' },
+    { ...till.operation('sale', sale('1')), entity_id: null },
+    { ...till.operation('sale', sale('1')), hlc: 'yesterday' },
+    till.operation('spaceship', { id: randomUUID() }),
+    till.operation('sale', sale('5000')),
+    till.operation('sale', { ...sale('1'), customer_id: randomUUID() }),
+    till.operation('sale', { ...sale('1'), sale_date: 'tomorrow' }),
+    till.operation('journal_entry', {
+      id: randomUUID(),
+      lines: [
+        { account_code: '1000', debit_minor: 100 },
+        { account_code: '3000', credit_minor: 99 },
+      ],
+    }),
+    good,
+  ];
+  const { results } = await till.push(operations);
+  expect(results).toHaveLength(operations.length);
+  const statusOf = new Map(results.map(({ op_id, status }: { op_id: string; status: string }) => [op_id, status]));
+  expect(operations.map(({ op_id }) => statusOf.get(op_id))).toEqual([
+    'applied',
+    ...Array.from({ length: 8 }, () => 'rejected'),
+    'applied',
+  ]);
+  // The payment was stamped after the sale that it settles: it finds it, though it stood before it in the upload.
+  const changes = await till.pull();
+  const paid = changes.find(({ op_type }) => op_type === 'payment:CREATE').payload;
+  expect(paid).toMatchObject({ method: 'cheque', amount_minor: '15000' });
+  expect((await owner.get('/ledger/trial-balance')).balanced).toBe(true);
+});
+
+test('who may not do it on a screen may not push it either', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(device(cashier).push([])).rejects.toMatchObject({ status: 403, code: 'HOSTED_ACCESS_REQUIRED' });
+  await expect(cashier.get('/sync/pull')).rejects.toMatchObject({ status: 403 });
+
+  const accountant = await server.hire(owner, 'accountant');
+  const desk = device(accountant);
+  const edit = desk.operation('product', { id: rice, name: 'Gold', field_hlc: { name: desk.stamp() } }, 'UPDATE');
+  const { results } = await desk.push([edit, desk.operation('sale', sale('1'))]);
+  expect(results).toMatchObject([{ status: 'rejected', reason: 'Your role may not do this.' }, { status: 'applied' }]);
+
+  const taken = device(accountant, till.id);
+  await expect(taken.push([])).rejects.toMatchObject({ status: 403, code: 'DEVICE_OWNED_BY_ANOTHER_USER' });
+  const many = Array.from({ length: 201 }, () => till.operation('sale', sale('1')));
+  await expect(till.push(many)).rejects.toMatchObject({ status: 413 });
+  await expect(till.push([], 7)).rejects.toMatchObject({ status: 409, code: 'DATA_EPOCH_CHANGED' });
+});
+
+test('of two edits the later one of each field wins, whichever arrives first', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, till } = await openShop(owner);
+  const phone = device(owner);
+  const [early, late] = [till.stamp(), phone.stamp()].sort();
+  const name = (name: string, at = '') => ({ id: rice, sku: 'RICE', name, field_hlc: { name: at } });
+  await phone.do(['product', { ...name('Basmati', late), selling_price_minor: 1, field_hlc: { name: late } }]);
+  expect((await till.push([till.operation('product', name('Old rice', early))])).results).toMatchObject([
+    { status: 'duplicate' },
+  ]);
+  const latest = async () => (await till.pull()).filter(({ entity_id }) => entity_id === rice).at(-1).payload;
+  // The price came without a stamp: nobody edited it.
+  expect(await latest()).toMatchObject({ name: 'Basmati', selling_price_minor: '15000', version: 2 });
+
+  const nextYear = Date.parse('2027-03-10').toString(16).padStart(12, '0');
+  await phone.do(['product', name('From the future', `${nextYear}:0000:phone`)]);
+  server.pass({ minutes: 1 });
+  const now = server.now().getTime().toString(16).padStart(12, '0');
+  await till.do(['product', name('Rice', `${now}:0000:till`)]);
+  expect((await latest()).name).toBe('Rice');
+});
+
+test('two devices that make the same product sell one and the same', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, sale } = await openShop(owner);
+  const phone = device(owner);
+  const twin = randomUUID();
+  const { results } = await phone.push([
+    phone.operation('product', { id: twin, sku: 'RICE', name: 'Rice', selling_price_minor: 1, field_hlc: {} }),
+    phone.operation(
+      'sale',
+      sale('1', { items: [{ id: randomUUID(), product_id: twin, qty: '1', unit_price_minor: 15_000 }] }),
+    ),
+  ]);
+  expect(results).toMatchObject([{ status: 'duplicate', entity_id: rice }, { status: 'applied' }]);
+});
+
+test('a refused operation waits for a person, once, and can be tried again', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  const refused = till.operation('sale', sale('50'));
+  await till.push([refused]);
+  await till.push([refused]);
+  const { conflicts, total } = await owner.get('/sync/conflicts');
+  expect(total).toBe(1);
+  expect(conflicts).toMatchObject([{ op_id: refused.op_id, entity_type: 'sale', reason: 'rejected' }]);
+  expect(await owner.get('/sync/conflict-stats')).toEqual({ total: 1, by_reason: { rejected: 1 }, recent_24h: 1 });
+  const path = `/sync/conflicts/${conflicts[0].id}`;
+  await expect(owner.post(`${path}/resolve`, { resolution: 'retry' })).rejects.toMatchObject({ code: 'STILL_REFUSED' });
+
+  const other = till.operation('sale', sale('60'));
+  await till.push([other]);
+  await till.do(['purchase', purchaseOf(rice, '40')]);
+  expect(await owner.post(`${path}/resolve`, { resolution: 'retry' })).toMatchObject({ resolution: 'retry' });
+  const [left] = (await owner.get('/sync/conflicts')).conflicts;
+  expect(left.op_id).toBe(other.op_id);
+  await owner.post('/sync/conflicts/bulk-resolve', { ids: [left.id], resolution: 'ignored' });
+  expect(await owner.get(`/sync/conflicts/${left.id}`)).toMatchObject({ resolution: 'ignored' });
+  expect((await owner.get('/sync/conflicts')).total).toBe(0);
+  await expect(owner.get(`/sync/conflicts/${randomUUID()}`)).rejects.toMatchObject({ status: 404 });
+});

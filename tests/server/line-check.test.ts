@@ -1,0 +1,36 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+test('the ledger check finds the sale whose total was changed behind its lines, and nothing else', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const transport = (await owner.get('/accounts')).find((one: Answer) => one.code === '6300');
+  const service = await owner.post('/services', { name: 'Freight', pricing_model: 'quote' });
+  const { rice, buyer } = await openShop(owner);
+  const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const common = { currency: 'PKR', discount: '10', tax_rate_ppm: 180_000 };
+  await owner.post('/purchases', {
+    ...{ ...common, id: randomUUID(), supplier_id: mill.id, purchase_date: '2026-03-10', notes: '' },
+    items: [{ product_id: rice, qty: '3', unit_cost: '100' }],
+    service_items: [{ service_id: service.id, qty: '1', unit_cost: '99.99', expense_account_id: transport.id }],
+  });
+  for (const price_mode of ['exclusive', 'inclusive']) {
+    await owner.post('/sales', {
+      ...{ ...common, id: randomUUID(), customer_id: buyer, sale_date: '2026-03-10', price_mode, tax_code: 'STD' },
+      items: [{ product_id: rice, qty: '1.5', unit_price: '150.33', rate: '150.33', price: '150.33' }],
+    });
+  }
+  const sound = { status: 'consistent', sales_diverged: 0, purchases_diverged: 0 };
+  expect(await owner.post('/ledger/rebuild', {})).toEqual(sound);
+
+  const { tenant_id } = await owner.get('/auth/me');
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  book.run('UPDATE sale_items SET line_total_minor = line_total_minor - 1 WHERE rowid = 1');
+  expect(await owner.post('/ledger/rebuild', {})).toEqual({ ...sound, status: 'diverged', sales_diverged: 1 });
+});

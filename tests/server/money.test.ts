@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances, proved } from './proved.ts';
+
+test('one payment settles several documents, and an advance waits for its own', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const [first, second] = [sale('1'), sale('2')];
+  await till.do(['sale', first], ['sale', second]);
+  const [cash] = await owner.get('/payment-sources');
+  const payment = (more: object) => ({
+    id: randomUUID(),
+    party_id: buyer,
+    direction: 'receipt',
+    payment_date: '2026-03-10',
+    currency: 'PKR',
+    amount: '200',
+    cash_account_id: cash.id,
+    payment_method: 'cash',
+    allocation_policy: 'on_account',
+    ...more,
+  });
+  const part = (document: Answer, amount: string) => ({ kind: 'sale', document_id: document.id, amount });
+  const allocations = [part(first, '150'), part(second, '50')];
+  const split = await proved(
+    owner,
+    '/payments',
+    payment({ allocation_policy: 'selected', allocations, reference: ' R 1 ' }),
+  );
+  expect(split).toMatchObject({ payment_no: 'RCP-000001', status: 'posted', reference: 'R 1' });
+  const open = async () => (await owner.get(`/parties/${buyer}/open-documents?direction=receipt`)).documents;
+  expect(await open()).toMatchObject([{ id: second.id, kind: 'sale', outstanding: '250.00' }]);
+  await expect(owner.post('/payments', payment({ allocations: [part(first, '1')] }))).rejects.toMatchObject({
+    code: 'OVER_ALLOCATED_DOCUMENT',
+  });
+
+  const advance = await proved(owner, '/payments', payment({ accounting_treatment: 'advance' }));
+  expect(await balances(owner, '1100', '2170', '1000')).toEqual(['250.00', '-200.00', '400.00']);
+  const applied = { id: randomUUID(), ...part(second, '120') };
+  await proved(owner, `/payments/${advance.id}/apply-advance`, applied);
+  expect(await owner.get(`/payments/${advance.id}/advance`)).toMatchObject({
+    available_minor: '8000',
+    documents: [{ id: second.id, outstanding_minor: '13000' }],
+    allocations: [{ id: applied.id, sale_id: second.id, amount_minor: '12000' }],
+  });
+  expect(await balances(owner, '1100', '2170')).toEqual(['130.00', '-80.00']);
+  await expect(owner.post(`/payments/${advance.id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_APPLIED' });
+  await proved(owner, `/payments/${advance.id}/allocations/${applied.id}/release`, { reason: 'Wrong invoice' });
+  await proved(owner, `/payments/${advance.id}/reverse`, { id: randomUUID() });
+  expect(await balances(owner, '1100', '2170', '1000')).toEqual(['250.00', '0', '200.00']);
+  expect(await owner.get('/payments')).toMatchObject([{ status: 'void' }, { status: 'posted' }]);
+});
+
+test('an expense is paid or owed, with its tax apart', async ({ server }) => {
+  const owner = await server.signUp();
+  const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const expense = (more: object) => ({
+    id: randomUUID(),
+    currency: 'PKR',
+    expense_date: '2026-03-10',
+    category: 'rent',
+    account_code: '6000',
+    description: 'March',
+    party_id: null,
+    amount: '100',
+    tax_code: 'STD',
+    tax_amount: '0',
+    payment_method: 'bank',
+    notes: 'March',
+    ...more,
+  });
+  await proved(owner, '/expenses', expense({}));
+  const owed = await proved(owner, '/expenses', expense({ party_id: mill.id, payment_method: 'ap', tax_amount: '17' }));
+  expect(await balances(owner, '6000', '1300', '1010', '2000')).toEqual(['200.00', '17.00', '-100.00', '-117.00']);
+  expect((await owner.get('/expenses?q=&from=&to=&category=rent'))[0]).toMatchObject({
+    amount: '100.00',
+    vendor: 'Ravi Mills',
+    payment_method: 'ap',
+    status: 'posted',
+  });
+  await proved(owner, `/expenses/${owed.id}/reverse`, { id: randomUUID() });
+  expect(await balances(owner, '6000', '1300', '2000')).toEqual(['100.00', '0', '0']);
+  await expect(owner.post('/expenses', expense({ payment_method: 'ap' }))).rejects.toMatchObject({
+    code: 'SUPPLIER_REQUIRED',
+  });
+});
+
+test('a count and a transfer change the stock where it lies', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, till } = await openShop(owner);
+  const [shop] = await owner.get('/locations');
+  const godown = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  const transfer = {
+    id: randomUUID(),
+    from_warehouse_id: shop.id,
+    to_warehouse_id: godown.id,
+    transfer_date: '2026-03-10',
+    reason: 'Full shelves',
+    items: [{ product_id: rice, qty: '12' }],
+  };
+  const stock = async () =>
+    new Map((await owner.get('/stock/by-location')).map((row: Answer) => [row.location, `${row.qty} ${row.value}`]));
+  await proved(owner, '/stock-transfers', transfer);
+  expect([...(await stock()).values()].sort()).toEqual(['12 1200.00', '8 800.00']);
+
+  const count = (counted_qty: string) => ({
+    id: randomUUID(),
+    reason: 'Yearly count',
+    adjustment_date: '2026-03-10',
+    items: [{ product_id: rice, counted_qty }],
+  });
+  const counted = await proved(owner, '/stock-adjustments', count('7.5'));
+  expect(counted).toMatchObject({ status: 'posted', net_qty: '-0.5', line_count: 1 });
+  expect(await balances(owner, '1200', '5100')).toEqual(['1950.00', '50.00']);
+  await proved(owner, '/stock-adjustments', count('7.5'));
+  await proved(owner, `/stock-adjustments/${counted.id}/reverse`, { id: randomUUID(), reason: 'Found it' });
+  await proved(owner, `/stock-transfers/${transfer.id}/reverse`, { id: randomUUID() });
+  expect([...(await stock()).values()]).toEqual(['20 2000.00']);
+  const kinds = new Set((await till.pull()).map(({ entity_type }) => entity_type));
+  expect([kinds.has('stock_adjustment'), kinds.has('stock_movement')]).toEqual([true, true]);
+});

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+const ayesha = { name: 'Ayesha', phone: '0300 1234567', email: 'ayesha@shop.example', address: '' };
+
+test('a customer keeps one balance, from the opening to the last sale', async ({ server }) => {
+  const owner = await server.signUp();
+  const made = await owner.post('/customers', {
+    ...ayesha,
+    opening_balance: '250.50',
+    opening_balance_date: '2026-03-01',
+    duplicate_check: true,
+  });
+  const { till, sale } = await openShop(owner);
+  await till.do(
+    ['sale', sale('2', { customer_id: made.id })],
+    [
+      'payment',
+      {
+        id: randomUUID(),
+        direction: 'receipt',
+        party_id: made.id,
+        payment_date: '2026-03-10',
+        amount_minor: 100_050,
+        currency: 'PKR',
+        method: 'cash',
+        cash_account_id: (await owner.get('/payment-sources'))[0].id,
+        allocation_policy: 'none',
+        allocations: [],
+      },
+    ],
+  );
+  expect(await owner.get('/customers?q=ayesha%40')).toMatchObject([
+    // What was paid ahead is owed back.
+    { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: null },
+  ]);
+  const { rows, ...statement } = await owner.get(`/customers/${made.id}/history`);
+  expect(statement).toEqual({
+    party_id: made.id,
+    currency: 'PKR',
+    opening_balance: '0.00',
+    closing_balance: '-450.00',
+  });
+  expect(rows.map((row: Answer) => [row.date, row.debit, row.credit, row.balance])).toEqual([
+    ['2026-03-01', '250.50', '0.00', '250.50'],
+    ['2026-03-10', '300.00', '0.00', '550.50'],
+    ['2026-03-10', '0.00', '1000.50', '-450.00'],
+  ]);
+  await expect(owner.delete(`/customers/${made.id}`)).rejects.toMatchObject({ code: 'PARTY_HAS_BALANCE' });
+  await expect(owner.get(`/suppliers/${made.id}/history`)).rejects.toMatchObject({ status: 404 });
+});
+
+test('a supplier is owed what the opening says, and is archived once it is nothing', async ({ server }) => {
+  const owner = await server.signUp();
+  const mill = await owner.post('/suppliers', { name: 'Mill', opening_balance: '-12' });
+  expect(await owner.get('/suppliers')).toMatchObject([{ name: 'Mill', balance: '-12.00' }]);
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.map((row: Answer) => [row.code, row.d])).toEqual([
+    ['2000', '12.00'],
+    ['3900', '0.00'],
+  ]);
+  const { id } = await owner.post('/suppliers', { name: 'Baker' });
+  expect(await owner.delete(`/suppliers/${id}`)).toEqual({ id, archived: true });
+  expect(await owner.get('/parties?partyType=supplier')).toMatchObject([{ id: mill.id, displayName: 'Mill' }]);
+  expect(await owner.get(`/parties/${id}`)).toMatchObject({ partyType: 'supplier', archived: true });
+});
+
+test('a profile is edited as it was read, and nobody is entered twice', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/customers', ayesha);
+  const path = `/customers/${id}`;
+  const { revision, ...profile } = await owner.get(`${path}/profile`);
+  expect(profile).toMatchObject({ id, kind: 'customers', archived: false, currency: 'PKR', address: null });
+  const edit = { ...ayesha, credit_limit: '0', expected_revision: revision, duplicate_check: true };
+  expect(await owner.put(path, edit)).toMatchObject({ id, credit_limit: '0.00' });
+  await expect(owner.put(path, edit)).rejects.toMatchObject({ status: 409, code: 'PARTY_CHANGED' });
+  expect(await owner.put(path, { ...ayesha, credit_limit: '' })).toMatchObject({ credit_limit: null });
+
+  const twin = { name: 'A. Khan', phone: '+92 300 123-4567' };
+  const likeness = new URLSearchParams(twin);
+  expect(await owner.get(`/customers/duplicates?${likeness}`)).toEqual({
+    matches: [{ id, name: 'Ayesha', matched_on: ['phone'], archived: false }],
+    truncated: false,
+  });
+  expect(await owner.get(`/customers/duplicates?${likeness}&exclude_id=${id}`)).toMatchObject({ matches: [] });
+  await expect(owner.post('/customers', { ...twin, duplicate_check: true })).rejects.toMatchObject({
+    code: 'PARTY_DUPLICATE',
+  });
+
+  const { logs } = await owner.get(`/audit-logs/party/${id}`);
+  expect(logs[0]).toMatchObject({ action: 'create', after_state: { display_name: 'Ayesha', phone: 'hidden' } });
+  expect(JSON.stringify(logs)).not.toContain('1234567');
+});
+
+test('notes are kept with the profile, and the common path opens no more than that of the kind', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/suppliers', { name: 'Mill' });
+  expect(await owner.put(`/parties/${id}`, { notes: ' Closed on Friday\n' })).toMatchObject({
+    notes: ' Closed on Friday\n',
+  });
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(cashier.get(`/parties/${id}`)).rejects.toMatchObject({ status: 403 });
+  const viewer = await server.hire(owner, 'viewer');
+  await expect(viewer.get('/parties?partyType=supplier')).rejects.toMatchObject({ status: 403 });
+  await expect(viewer.put(`/parties/${id}`, { notes: '' })).rejects.toMatchObject({ status: 403 });
+});

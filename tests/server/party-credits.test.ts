@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances, proved } from './proved.ts';
+
+test('a credit note is used on a sale and what is left is taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const sold = sale('1');
+  await till.do(['sale', sold]);
+  const body = { id: randomUUID(), party_id: buyer, currency: 'PKR', amount: '100', reason: 'Late delivery' };
+  const note = await proved(owner, '/credit-notes', body);
+  const path = `/credit-notes/${note.id}`;
+  await proved(owner, `${path}/redeem`, { id: randomUUID(), amount: '60', sale_id: sold.id });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ paid: '60.00', balance: '90.00' });
+  expect(await balances(owner, '1100', '2150', '4100')).toEqual(['90.00', '-40.00', '100.00']);
+  const voided = await owner.patch(`${path}/void`, { reason: 'Agreed' });
+  expect(voided).toMatchObject({ id: note.id, status: 'void', released: '40.00', entry_id: expect.any(String) });
+  expect(await owner.patch(`${path}/void`, { reason: 'Agreed' })).toMatchObject({ entry_id: voided.entry_id });
+  expect(await balances(owner, '2150', '4100')).toEqual(['0', '60.00']);
+  expect((await owner.get('/credit-notes?status=void')).rows).toMatchObject([{ balance: '0.00', original: '100.00' }]);
+});
+
+test('only credit is refunded, and only a debt is written off', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const sold = sale('2');
+  await till.do(['sale', sold]);
+  const writeOff = { id: randomUUID(), amount: '100', reason: 'Moved away', sale_id: sold.id };
+  const written = await proved(owner, `/customers/${buyer}/write-off`, writeOff);
+  expect(written).toMatchObject({ write_off_no: 'WO-000001', amount: '100.00' });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ balance: '200.00' });
+  const refund = {
+    id: randomUUID(),
+    amount: '50',
+    reason: 'Paid twice',
+    method: 'cash',
+    date: '2026-03-10',
+    reference: null,
+  };
+  const refundPath = `/customers/${buyer}/refund`;
+  await expect(owner.post(refundPath, refund)).rejects.toMatchObject({ code: 'REFUND_EXCEEDS_CREDIT' });
+
+  await owner.post('/payments', { party_id: buyer, amount: '250', payment_method: 'cash' });
+  const paidOut = await proved(owner, refundPath, refund);
+  expect(paidOut).toMatchObject({ party_id: buyer, status: 'posted', journal_entry_id: expect.any(String) });
+  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['0', '200.00', '100.00']);
+  await proved(owner, `/refunds/${refund.id}/reverse`, { id: randomUUID() });
+  await proved(owner, `/write-offs/${writeOff.id}/reverse`, { id: randomUUID() });
+  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['50.00', '250.00', '0']);
+});
+
+test('money moves between the own accounts, with the fee apart', async ({ server }) => {
+  const owner = await server.signUp();
+  const sources = await owner.get('/payment-sources');
+  const link = (method: string) =>
+    owner.post('/bank-accounts', {
+      account_id: sources.find((one: Answer) => one.method === method).id,
+      name: method,
+      institution: '',
+    });
+  const [cash, bank] = [await link('cash'), await link('bank')];
+  const deposit = {
+    id: randomUUID(),
+    type: 'deposit',
+    bank_account_id: bank.id,
+    amount: '100.00',
+    date: '2026-03-10',
+    memo: '',
+  };
+  expect(await proved(owner, '/cashbook/transaction', deposit)).toMatchObject({
+    entry_id: deposit.id,
+    amount: '100.00',
+  });
+  const move = {
+    id: randomUUID(),
+    from: bank.id,
+    to: cash.id,
+    amount: '40.00',
+    transfer_fee: '1.50',
+    date: '2026-03-10',
+    memo: '',
+  };
+  expect(await proved(owner, '/cashbook/move', move)).toMatchObject({ moved: '40.00', fee: '1.50' });
+  expect(await balances(owner, '1000', '1010', '6350')).toEqual(['-60.00', '58.50', '1.50']);
+  await proved(owner, `/cashbook/${move.id}/reverse`, { id: randomUUID() });
+  expect(await balances(owner, '1000', '1010', '6350')).toEqual(['-100.00', '100.00', '0']);
+});

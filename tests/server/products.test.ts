@@ -1,0 +1,151 @@
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+import { device, openShop } from './ledger/device.ts';
+
+const tea = {
+  name: 'Green tea',
+  purchase_price: '40.00',
+  selling_price: '55.5',
+  min_stock: '5',
+  tax_class: 'standard',
+};
+
+test('an item is made with its stock, edited by version, archived and brought back', async ({ server }) => {
+  const owner = await server.signUp();
+  const made = await owner.post('/products', { ...tea, sku: 'TEA', opening_qty: '12.5', opening_date: '2026-03-01' });
+  expect(made).toMatchObject({
+    sku: 'TEA',
+    selling_price_exact: '55.50',
+    min_stock_exact: '5',
+    stock_qty_exact: '12.5',
+    sellable_qty: '12.5',
+    status: 'active',
+    costing_method: 'FIFO',
+    unit: 'pcs',
+    created_at: '2026-03-10T07:00:00.000Z',
+  });
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.map((row: Answer) => [row.code, row.d, row.c])).toEqual([
+    ['1200', '500.00', '0.00'],
+    ['3900', '0.00', '500.00'],
+  ]);
+  expect(await owner.get(`/products/${made.id}/history`)).toMatchObject([
+    { date: '2026-03-01', type: 'opening_stock', qty_exact: '12.5' },
+  ]);
+
+  const path = `/products/${made.id}`;
+  const changed = await owner.put(path, { ...tea, name: 'Kahwa', expected_version: made.version });
+  expect(changed).toMatchObject({ name: 'Kahwa', sku: 'TEA', version: 2 });
+  await expect(owner.put(path, { ...tea, expected_version: made.version })).rejects.toMatchObject({
+    status: 409,
+    code: 'PRODUCT_CHANGED',
+  });
+  expect(await owner.patch(`${path}/status`, { active: false })).toMatchObject({ status: 'archived' });
+  const names = async (query: string) => (await owner.get(`/products${query}`)).map(({ name }: Answer) => name);
+  expect(await names('')).toEqual([]);
+  expect(await names('?all=1&q=tea')).toEqual(['Kahwa']);
+  expect(await names('?status=archived')).toEqual(['Kahwa']);
+  await owner.patch(`${path}/status`, { active: true });
+
+  const { logs } = await owner.get(`/audit-logs/product/${made.id}`);
+  expect(logs.map(({ action }: Answer) => action)).toEqual(['create', 'update', 'update', 'update']);
+  expect(logs[1]).toMatchObject({ before_state: { name: 'Green tea' }, after_state: { name: 'Kahwa' } });
+
+  const copy = await owner.post(`${path}/duplicate`);
+  expect(copy).toMatchObject({ name: 'Kahwa (copy)', sku: 'ITEM-000001', stock_qty: '0', min_stock: '5' });
+  await expect(owner.delete(path)).rejects.toMatchObject({ status: 409, code: 'PRODUCT_IN_USE' });
+  await owner.delete(`/products/${copy.id}`);
+  await expect(owner.get(`/products/${copy.id}`)).rejects.toMatchObject({ status: 404 });
+  expect(await owner.post('/products', { ...tea, sku: 'ITEM-000001' })).toMatchObject({ sku: 'ITEM-000001' });
+});
+
+test('an item that can not be right is refused whole', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/products', { ...tea, sku: 'TEA' });
+  const cases: [code: string, change: object][] = [
+    ['SKU_TAKEN', { sku: 'TEA' }],
+    ['COST_REQUIRED', { opening_qty: '3', purchase_price: '0' }],
+    ['INVALID_AMOUNT', { selling_price: '1.005' }],
+    ['INVALID_AMOUNT', { purchase_price: '-1' }],
+    ['CATEGORY_NOT_FOUND', { category_id: '0198c0de-0000-7000-8000-000000000000' }],
+    ['INVALID_FIELD', { name: ' ' }],
+  ];
+  for (const [code, change] of cases) {
+    await expect(owner.post('/products', { ...tea, ...change }), code).rejects.toMatchObject({ code });
+  }
+  expect(await owner.get('/products')).toHaveLength(1);
+  expect((await owner.get('/ledger/trial-balance')).rows).toEqual([]);
+});
+
+test('the minimum stock is edited on a device and on the server, and both have the later one', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, rice } = await openShop(owner);
+  const level = (reorder_level: number) => ({ id: rice, reorder_level, field_hlc: { reorder_level: till.stamp() } });
+  const [first, late] = [7, 8].map((reorder_level) => till.operation('product', level(reorder_level), 'UPDATE'));
+  expect((await till.push([first ?? {}])).results).toMatchObject([{ status: 'applied' }]);
+  expect(await owner.get(`/products/${rice}`)).toMatchObject({ min_stock: '7' });
+
+  const before = (await till.pull()).at(-1).server_seq;
+  server.pass({ minutes: 1 });
+  await owner.put(`/products/${rice}`, { name: 'Rice', selling_price: '150', min_stock: '4' });
+  expect((await till.push([late ?? {}])).results).toMatchObject([{ status: 'duplicate' }]);
+  expect(await till.pull(before)).toMatchObject([
+    { op_type: 'product:UPDATE', payload: { id: rice, reorder_level: '4', version: 3 } },
+  ]);
+});
+
+test('categories hold items together and go only when they are empty', async ({ server }) => {
+  const owner = await server.signUp();
+  const drinks = await owner.post('/categories', { name: 'Drinks' });
+  await owner.post('/products', { ...tea, category_id: drinks.id });
+  expect(await owner.get('/categories')).toEqual([{ id: drinks.id, name: 'Drinks', product_count: 1 }]);
+  await expect(owner.post('/categories', { name: 'drinks' })).rejects.toMatchObject({ code: 'CATEGORY_EXISTS' });
+  await expect(owner.delete(`/categories/${drinks.id}`)).rejects.toMatchObject({ status: 409 });
+  expect(await owner.put(`/categories/${drinks.id}`, { name: 'Tea' })).toMatchObject({ name: 'Tea' });
+  expect(await owner.get('/reports/lowstock')).toMatchObject([
+    { category_name: 'Tea', stock_qty: '0', min_stock: '5' },
+  ]);
+
+  const empty = await owner.post('/categories', { name: 'Sweets' });
+  await owner.delete(`/categories/${empty.id}`);
+  expect(await owner.get('/categories')).toHaveLength(1);
+  expect((await device(owner).pull()).map(({ op_type }) => op_type).filter((type) => type.startsWith('cat'))).toEqual([
+    'category:CREATE',
+    'category:UPDATE',
+    'category:CREATE',
+    'category:DELETE',
+  ]);
+});
+
+test('stock is told by place, with what it had cost', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  await till.do(['sale', sale('5')]);
+  const godown = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  await expect(owner.post('/locations', { name: 'Other', code: 'GDN' })).rejects.toMatchObject({ status: 409 });
+  expect(await owner.get('/locations')).toMatchObject([
+    { code: 'MAIN', is_default: true, units: '15', value: '1500.00', value_minor: 150_000 },
+    { id: godown.id, is_default: false, units: '0', value: '0.00' },
+  ]);
+  expect(await owner.get('/warehouses')).toHaveLength(2);
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ name: 'Rice', location: 'Main store', qty: '15' }]);
+  expect(await owner.get(`/products?location=${godown.id}`)).toMatchObject([
+    { id: rice, stock_qty: '15', sellable_qty_exact: '0' },
+  ]);
+});
+
+test('the costing method is chosen before the first stock comes in', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/products', tea);
+  expect(await owner.put('/settings/costing-method', { costing_method: 'WAC' })).toEqual({
+    costing_method: 'WAC',
+    can_change: true,
+    methods: ['FIFO', 'WAC', 'LIFO'],
+  });
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ costing_method: 'WAC' });
+  expect(await owner.post('/products', { ...tea, opening_qty: '1' })).toMatchObject({ costing_method: 'WAC' });
+  await expect(owner.put('/settings/costing-method', { costing_method: 'LIFO' })).rejects.toMatchObject({
+    status: 409,
+    code: 'COSTING_METHOD_FIXED',
+  });
+});

@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { purchaseConfirmation } from '../../public/services/purchase-values.ts';
+import { type Answer, type Client, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances, proved } from './proved.ts';
+
+/** A shop that also buys from a mill. */
+async function openBuyingShop(owner: Client) {
+  const shop = await openShop(owner);
+  const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const body = (more: object = {}) => ({
+    id: randomUUID(),
+    currency: 'PKR',
+    supplier_id: mill.id,
+    purchase_date: '2026-03-10',
+    tax_rate_ppm: 100_000,
+    items: [{ product_id: shop.rice, qty: '3', unit_cost: '100' }],
+    service_items: [],
+    discount: '0',
+    notes: '',
+    ...more,
+  });
+  return { ...shop, mill: mill.id, body };
+}
+
+test('a purchase brings goods and services with one discount, one tax and what was paid at once', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const accounts = await owner.get('/accounts');
+  const transport = accounts.find((one: Answer) => one.code === '6300');
+  const [cash] = await owner.get('/payment-sources');
+  const { rice, body, mill } = await openBuyingShop(owner);
+  const service = await owner.post('/services', { name: 'Freight', pricing_model: 'quote' });
+  const purchase = body({
+    service_items: [{ service_id: service.id, qty: '1', unit_cost: '100', expense_account_id: transport.id }],
+    discount: '40',
+    due_date: '2026-04-09',
+    supplier_bill_no: 'RM-7',
+    initial_payment: { id: randomUUID(), amount: '96', cash_account_id: cash.id, payment_method: 'cash' },
+  });
+  const saved = await proved(owner, '/purchases', purchase);
+  expect(purchaseConfirmation(saved, purchase.id, 'PKR', '2026-03-10')).toBe('BILL-000001');
+  // 400 less 40 is 360, with a tenth of it as tax.
+  expect(saved).toMatchObject({
+    total: '396.00',
+    paid: '96.00',
+    outstanding: '300.00',
+    due_date: '2026-04-09',
+    initial_payment: { status: 'posted', amount: '96.00', cash_account_id: cash.id },
+    items: [
+      { product_id: rice, qty_exact: '3', amount: '270.00' },
+      { service_id: service.id, amount: '90.00' },
+    ],
+  });
+  expect(await owner.post('/purchases', purchase)).toMatchObject({ id: purchase.id, replayed: true });
+  expect(await balances(owner, '1200', '6300', '1300', '2000')).toEqual(['2270.00', '90.00', '36.00', '-300.00']);
+
+  await proved(owner, `/purchases/${purchase.id}/reverse`, { id: randomUUID(), with_payments: true });
+  expect(await balances(owner, '1200', '6300', '1300', '2000', '1000')).toEqual(['2000.00', '0', '0', '0', '0']);
+  expect((await owner.get(`/suppliers/${mill}/payments`)).rows).toMatchObject([{ status: 'void', amount: '96.00' }]);
+});
+
+test('goods go back at what they had cost, and no more than came', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, body, till } = await openBuyingShop(owner);
+  const purchase = await owner.post('/purchases', body());
+  const goods = (qty: string) => ({
+    id: randomUUID(),
+    purchase_id: purchase.id,
+    return_date: '2026-03-10',
+    reason: 'Damp',
+    items: [{ product_id: rice, qty }],
+  });
+  const back = await proved(owner, '/purchase-returns', goods('2'));
+  expect(back).toMatchObject({ return_no: 'PRN-000001', type: 'supplier', total: '220.00' });
+  await expect(owner.post('/purchase-returns', goods('1.5'))).rejects.toMatchObject({ code: 'RETURN_EXCEEDS_SOURCE' });
+  await expect(owner.post(`/purchases/${purchase.id}/reverse`, {})).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  expect(await owner.get(`/purchases/${purchase.id}`)).toMatchObject({ outstanding: '110.00' });
+  expect(await balances(owner, '1200', '1300', '2000')).toEqual(['2100.00', '10.00', '-110.00']);
+
+  await proved(owner, `/purchase-returns/${back.id}/reverse`, { id: randomUUID(), reason: 'They sent it again' });
+  expect(await balances(owner, '1200', '2000')).toEqual(['2300.00', '-330.00']);
+  expect(await owner.get(`/purchases/${purchase.id}`)).toMatchObject({ outstanding: '330.00' });
+  const changes = (await till.pull()).filter(({ entity_type }) => entity_type === 'return');
+  expect(changes.map(({ payload }) => [payload.direction, payload.status, payload.items[0].qty])).toEqual([
+    ['purchase_return', 'posted', '2'],
+    ['purchase_return', 'void', '2'],
+  ]);
+});

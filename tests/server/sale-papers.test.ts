@@ -1,0 +1,41 @@
+import { randomUUID } from 'node:crypto';
+import { PDFDocument } from 'pdf-lib';
+import { expect } from 'vitest';
+import { saleDocument } from '../../public/services/sale-document.ts';
+import { renderSalePdf } from '../../public/services/sale-pdf.ts';
+import { unicodeFont, watchText } from '../services/pdf-fixture.ts';
+import { installPageMoney } from '../shared/money/fixture.ts';
+import { test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+installPageMoney('PKR');
+
+test('a saved sale is printed as it was posted, and marked once it is taken back', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { rice, buyer } = await openShop(owner);
+  const { id } = await owner.post('/sales', {
+    id: randomUUID(),
+    currency: 'PKR',
+    customer_id: buyer,
+    sale_date: '2026-03-10',
+    items: [{ product_id: rice, qty: '2.5', rate: '150' }],
+    discount: '10',
+    tax_rate_ppm: 0,
+    tax_code: 'STD',
+    payment_method: 'cash',
+    amount_received: '100',
+    payment_id: randomUUID(),
+  });
+  const settings = await owner.get('/settings');
+  const drawn = watchText();
+  const print = async (action: 'print' | 'export') => {
+    const document = saleDocument(await owner.get(`/sales/${id}/${action}`), settings, 'invoice');
+    await PDFDocument.load(await renderSalePdf(document, undefined, { unicodeFont }));
+    return drawn.splice(0).map(({ text }) => text);
+  };
+
+  const texts = ['INVOICE', 'Corner shop', 'Ayesha Traders', 'Rice', '2.5', '150.00', 'PKR 365.00', '-10.00', '265.00'];
+  expect(await print('print')).toEqual(expect.arrayContaining(texts));
+  await owner.post(`/sales/${id}/reverse`, { reason: 'Wrong customer', with_payments: true });
+  expect(await print('export')).toContain('VOID INVOICE');
+});

@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
+import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { paymentConfirmation } from '../../public/services/split-payment.ts';
+import { confirmResult } from '../../public/services/submission-results/confirm-result.ts';
+import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
+import { installPageMoney } from '../shared/money/fixture.ts';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+installPageMoney('PKR');
+
+const balanceOf = async (client: Answer, code: string) => {
+  const { rows, balanced } = await client.get('/ledger/trial-balance');
+  expect(balanced).toBe(true);
+  const row = rows.find((one: Answer) => one.code === code);
+  return row ? `${row.net_debit}/${row.net_credit}` : '0';
+};
+
+test('the till sells, once, and the papers say what was sold', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { rice, buyer, till } = await openShop(owner);
+  const body = {
+    id: randomUUID(),
+    currency: 'PKR',
+    customer_id: null,
+    sale_date: '2026-03-10',
+    due_date: null,
+    items: [{ product_id: rice, qty: '2', unit_price: '150', rate: '150', price: '150' }],
+    discount: '10',
+    tax_rate_ppm: 0,
+    tax_code: 'STD',
+    payment_method: 'cash',
+    amount_received: '290',
+    payment_id: randomUUID(),
+    notes: 'POS',
+  };
+  const saved = await owner.post('/sales', body);
+  validateCartReceipt(confirmResult(saved, { path: '/sales', body }), body.id, 'PKR', '2026-03-10', '290');
+  expect(await owner.post('/sales', body)).toMatchObject({ id: body.id, replayed: true });
+  await expect(owner.post('/sales', { ...body, discount: '0' })).rejects.toMatchObject({ code: 'PAYMENT_INCOMPLETE' });
+
+  const sale = await owner.get(`/sales/${body.id}/print`);
+  expect(sale).toMatchObject({
+    subtotal_exact: '300.00',
+    discount_exact: '10.00',
+    paid_exact: '290.00',
+    balance: '0.00',
+  });
+  expect(sale.items).toMatchObject([
+    { product_name: 'Rice', qty_exact: '2', rate_exact: '150.00', amount_exact: '300.00' },
+  ]);
+  expect(savedTaxLabel(sale.tax_snapshot)).toBe('Not tax registered');
+
+  // On account, with a part paid from two places.
+  const credit = {
+    ...body,
+    id: randomUUID(),
+    customer_id: buyer,
+    discount: '0',
+    payment_method: 'other',
+    amount_received: '0',
+  };
+  await owner.post('/sales', credit);
+  expect(receivablePaymentOptions(await owner.get('/sales?limit=100'))).toMatchObject([
+    { id: credit.id, due: '300.00' },
+  ]);
+  const payment = {
+    id: randomUUID(),
+    amount: '120.50',
+    currency: 'PKR',
+    payment_date: '2026-03-10',
+    splits: [
+      { amount: '100', payment_method: 'cash', bank_account_id: null },
+      { amount: '20.50', payment_method: 'bank', bank_account_id: null },
+    ],
+  };
+  for (const replayed of [false, true]) {
+    const answer = await owner.post(`/sales/${credit.id}/pay`, payment);
+    paymentConfirmation(answer, payment.id, payment.amount, 'PKR', payment.payment_date);
+    expect(answer.replayed).toBe(replayed);
+  }
+  expect(await owner.get(`/sales/${credit.id}`)).toMatchObject({ paid: '120.50', balance_due: '179.50' });
+  expect([await balanceOf(owner, '1100'), await balanceOf(owner, '1010')]).toEqual(['179.50/0.00', '20.50/0.00']);
+  await expect(
+    owner.post(`/sales/${credit.id}/pay`, { ...payment, id: randomUUID(), amount: '200', splits: undefined }),
+  ).rejects.toMatchObject({
+    code: 'OVER_ALLOCATED_DOCUMENT',
+  });
+
+  const reversal = { reason: 'Wrong customer', with_payments: true, expected_reversal_date: '2026-03-10' };
+  const path = `/sales/${credit.id}/reverse`;
+  confirmResult(await owner.post(path, reversal), { path, body: reversal });
+  expect(await owner.post(path, reversal)).toMatchObject({ replayed: true, already_reversed: true });
+  expect(await owner.get('/sales?status=void')).toMatchObject([{ id: credit.id }]);
+  expect((await till.pull()).filter((change) => change.entity_type === 'sale')).toHaveLength(3);
+});
+
+test('at the counter the limits of the business hold', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, till } = await openShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  const sell = (more: object) =>
+    cashier.post('/sales', {
+      items: [{ product_id: rice, qty: '1', unit_price: '150' }],
+      payment_method: 'Cash',
+      ...more,
+    });
+  await expect(sell({ discount: '15.01' })).rejects.toMatchObject({ status: 409, code: 'DISCOUNT_LIMIT' });
+  await expect(sell({ items: [{ product_id: rice, qty: '1', unit_price: '99' }] })).rejects.toMatchObject({
+    code: 'BELOW_COST',
+  });
+  const { id } = await sell({ discount: '15', notes: null });
+
+  // A cashier asks for a reversal; a manager posts it.
+  const held = await cashier.post(`/sales/${id}/reverse`, { reason: 'Customer left' });
+  expect(held).toMatchObject({ pending_approval: true, approval_id: expect.any(String) });
+  expect(await owner.get(`/sales/${id}`)).toMatchObject({ status: 'posted' });
+  const manager = await server.hire(owner, 'manager');
+  await expect(cashier.get('/correction-approvals')).rejects.toMatchObject({ status: 403 });
+  expect(await manager.get('/correction-approvals')).toMatchObject({
+    items: [{ id: held.approval_id, path: `/sales/${id}/reverse`, body: { reason: 'Customer left' }, own: false }],
+  });
+  const approve = () => manager.post(`/correction-approvals/${held.approval_id}/approve`, {});
+  expect(await approve()).toMatchObject({ id, status: 'void' });
+  expect(await approve()).toMatchObject({ id, status: 'void' });
+  expect((await manager.get('/correction-approvals')).items).toEqual([]);
+  expect(till).toBeDefined();
+});

@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { readSearchResults } from '../../public/services/header-search-records.ts';
+import { type Client, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+const find = async (client: Client, query: string) => {
+  const { source, results } = await client.get(`/search?q=${encodeURIComponent(query)}`);
+  expect(source).toBe('online');
+  return readSearchResults(results).map(({ kind, label, secondary }) => `${kind}: ${label} (${secondary})`);
+};
+
+test('records are found as people type them', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const party = (display_name: string, phone: string, party_type = 'customer') =>
+    ['party', { id: randomUUID(), party_type, display_name, phone, opening_balance_minor: 0 }] as const;
+  await till.do(
+    party('علي بک ڈپو', '۰۳۰۰-۱۲۳۴۵۶۷'),
+    party('100% Cotton', '0321 765 4321', 'supplier'),
+    party('1000 Cotton', '', 'supplier'),
+    ['sale', sale('1')],
+  );
+  const ali = ['customers: علي بک ڈپو (۰۳۰۰-۱۲۳۴۵۶۷)'];
+  const cotton = ['suppliers: 100% Cotton (0321 765 4321)'];
+  for (const [query, found] of [
+    ['علی بك', ali],
+    ['0300-1234567', ali],
+    ['03217654321', cotton],
+    ['100%', cotton],
+    ['inv-000001', ['sales: INV-000001 (Ayesha Traders)']],
+    ['riCE', ['products: Rice (RICE)']],
+    ['x', []],
+    ['nobody', []],
+  ] as const) {
+    expect(await find(owner, query), query).toEqual(found);
+  }
+});
+
+test('five of a kind, those that begin with the words first, and only what the role may open', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till } = await openShop(owner);
+  const names = ['Rice flour', ...Array.from({ length: 9 }, (_, at) => `Red rice ${at}`)];
+  await till.do(
+    ...names.map((name) => ['product', { id: randomUUID(), sku: name, name, selling_price_minor: 1 }] as const),
+  );
+  const found = await find(owner, 'rice');
+  expect(found).toHaveLength(5);
+  expect(found.slice(0, 2)).toEqual(['products: Rice flour (Rice flour)', 'products: Rice (RICE)']);
+
+  const cashier = await server.hire(owner, 'cashier');
+  expect(await find(owner, 'cash')).toContain('accounts: Cash in Hand (1000)');
+  expect(await find(cashier, 'cash')).toEqual([]);
+  expect(await find(cashier, 'ayesha')).toEqual(['customers: Ayesha Traders (null)']);
+});

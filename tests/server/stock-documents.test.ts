@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { purchaseConfirmation, readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances, proved } from './proved.ts';
+
+const day = '2026-03-10';
+
+test('an order is received in parts, each with its own bill', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const line = { line_type: 'product', product_id: rice, service_id: '', name: 'Rice', qty: '5', unit_price: '90' };
+  const order = await proved(owner, '/purchase-orders', {
+    id: randomUUID(),
+    currency: 'PKR',
+    supplier_id,
+    order_date: day,
+    tax_code: 'STD',
+    price_mode: 'exclusive',
+    notes: '',
+    items: [{ ...line, tax_percent: '10' }],
+  });
+  expect(order).toMatchObject({ order_no: 'PO-000001', status: 'pending', committed_amount_exact: '450.00' });
+  const receive = (qty_receiving: string) => ({
+    id: randomUUID(),
+    purchase_date: day,
+    currency: 'PKR',
+    notes: '',
+    items: [{ product_id: rice, service_id: null, order_line_id: order.items[0].id, qty_receiving }],
+  });
+  const path = `/purchase-orders/${order.id}/receive`;
+  const first = receive('2');
+  const bill = await proved(owner, path, first);
+  expect(purchaseConfirmation(bill, first.id, 'PKR', day)).toBe('BILL-000001');
+  expect(bill).toMatchObject({ total: '198.00', totalMinor: '19800' });
+  await expect(owner.post(path, receive('3.5'))).rejects.toMatchObject({ code: 'RECEIPT_EXCEEDS_ORDER' });
+  expect((await owner.get('/purchase-orders?q=ravi&status=partial')).rows).toMatchObject([{ total_received: '2' }]);
+
+  const [note] = (await owner.get('/delivery-notes?q=')).rows;
+  expect(readGoodsReceivedNote(await owner.get(`/delivery-notes/${note.id}`))).toMatchObject({
+    purchase_id: first.id,
+    lines: [{ quantity: '2', cost: '90.00' }],
+  });
+  await owner.post(`/purchases/${first.id}/reverse`, {});
+  expect(await owner.get(`/purchase-orders/${order.id}`)).toMatchObject({ status: 'pending' });
+  expect(await owner.post(`/purchase-orders/${order.id}/cancel`, { reason: 'Too expensive' })).toMatchObject({
+    id: order.id,
+    status: 'cancelled',
+  });
+});
+
+test('a return gives back what was paid, part by part, to the last minor unit', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, buyer, till } = await openShop(owner);
+  const sell = (more: object) =>
+    owner.post('/sales', {
+      customer_id: buyer,
+      sale_date: day,
+      items: [{ product_id: rice, qty: '3', unit_price: '150' }],
+      discount: '50',
+      tax_rate_ppm: 170_000,
+      payment_method: 'other',
+      amount_received: '0',
+      ...more,
+    });
+  const sale = await sell({});
+  expect(sale.total).toBe('468.00');
+  const goods = (qty: string, sale_id = sale.id) => ({
+    id: randomUUID(),
+    sale_id,
+    return_date: day,
+    reason: 'Wet',
+    items: [{ product_id: rice, qty }],
+  });
+  const parts = [];
+  for (const qty of ['1', '1', '1']) parts.push(await proved(owner, '/returns', goods(qty)));
+  expect(parts.map(({ total }) => total)).toEqual(['156.00', '156.00', '156.00']);
+  expect(await owner.get(`/sales/${sale.id}`)).toMatchObject({ balance: '0.00' });
+  expect(await balances(owner, '1100', '1200', '2100', '4000', '4100', '5000')).toEqual([
+    '0',
+    '2000.00',
+    '0',
+    '-400.00',
+    '400.00',
+    '0',
+  ]);
+  await expect(owner.post('/returns', goods('0.0001'))).rejects.toMatchObject({ code: 'RETURN_EXCEEDS_SOURCE' });
+  expect((await owner.get('/returns?type=customer&q=wet')).rows).toHaveLength(3);
+
+  // Over the counter the money goes back from where it came; a device may say so too.
+  const cash = await sell({ customer_id: null, payment_method: 'bank', amount_received: '468' });
+  await till.do(['return', goods('3', cash.id)]);
+  expect(await balances(owner, '1010', '1200')).toEqual(['0', '2000.00']);
+  expect((await till.pull()).filter(({ entity_type }) => entity_type === 'return')).toHaveLength(4);
+});
+
+test('goods leave with a note, at their cost where no invoice took them', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, buyer, sale, till } = await openShop(owner);
+  const challan = { id: randomUUID(), reason: 'Samples', dispatch_date: day, items: [{ product_id: rice, qty: '2' }] };
+  const sent = await proved(owner, '/delivery-challans', challan);
+  expect(sent).toMatchObject({ challan_no: 'DC-000001', cost: '200.00', status: 'posted' });
+  const sold = sale('1');
+  await till.do(['sale', sold], ['delivery_challan', { ...challan, id: randomUUID(), customer_id: buyer }]);
+  const delivery = { id: randomUUID(), sale_id: sold.id, dispatch_date: day, items: [{ product_id: rice, qty: '1' }] };
+  expect(await owner.post('/delivery-challans', delivery)).toMatchObject({ cost: '0.00', customer_id: buyer });
+  expect(await balances(owner, '1200', '5000')).toEqual(['1500.00', '500.00']);
+  expect(await owner.get(`/delivery-challans/${sent.id}`)).toMatchObject({ items: [{ qty_dispatched: '2' }] });
+});
+
+test('a new book begins with its balances and its stock', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const product = await owner.post('/products', { name: 'Oil', purchase_price: '5', selling_price: '7' });
+  const stock = {
+    id: randomUUID(),
+    entry_date: day,
+    lines: [
+      {
+        account_id: idOf('1200'),
+        debit: '12.50',
+        credit: '0',
+        items: [{ product_id: product.id, qty: '2.5', unit_cost: '5' }],
+      },
+      { account_id: idOf('3900'), debit: '0', credit: '12.50' },
+    ],
+  };
+  await proved(owner, '/opening-balances', stock);
+  await expect(owner.post('/opening-balances', { ...stock, id: randomUUID() })).rejects.toMatchObject({
+    code: 'OPENING_STOCK_EXISTS',
+  });
+  await proved(owner, '/opening-balances', {
+    id: randomUUID(),
+    entry_date: day,
+    memo: 'Imported',
+    lines: [
+      { account_code: '1000', debit: '100' },
+      { account_code: '3900', credit: '100' },
+    ],
+  });
+  const bare = {
+    lines: [
+      { account_code: '1200', debit: '1' },
+      { account_code: '3900', credit: '1' },
+    ],
+  };
+  await expect(owner.post('/opening-balances', bare)).rejects.toMatchObject({ code: 'STOCK_VALUE' });
+  expect(await balances(owner, '1000', '1200', '3900')).toEqual(['100.00', '12.50', '-112.50']);
+});

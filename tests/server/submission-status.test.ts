@@ -1,0 +1,55 @@
+import { expect } from 'vitest';
+import { defineRoutes, post } from '../../server/http/route.ts';
+import { startTestServer, test } from './harness.ts';
+
+const key = 'recovery-1';
+const body = { timezone: 'Asia/Dubai' };
+const sent = { key, method: 'PUT', path: '/settings/timezone', body };
+const missing = { state: 'missing' };
+
+test('a lost answer can be asked for, by whoever sent the write and by nobody else', async ({ server }) => {
+  const owner = await server.signUp();
+  const partner = await server.hire(owner, 'admin');
+  expect(await owner.post('/submission-status', sent)).toEqual(missing);
+
+  const answer = await owner.put('/settings/timezone', body, { 'idempotency-key': key });
+  const completed = { state: 'completed', response_status: 200, response_body: answer };
+  expect(await owner.post('/submission-status', sent)).toEqual(completed);
+
+  expect(await partner.post('/submission-status', sent)).toEqual(missing);
+  expect(await owner.post('/submission-status', { ...sent, path: '/settings' })).toEqual(missing);
+  const other = { ...sent, body: { timezone: 'UTC' } };
+  await expect(owner.post('/submission-status', other)).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
+});
+
+test('a write without a body is found again, a refused one is not', async ({ server }) => {
+  const owner = await server.signUp();
+  const disable = (id: string) => ({ key, method: 'POST', path: `/modules/${id}/disable` });
+  await owner.post('/modules/pharmacy/disable', undefined, { 'idempotency-key': key });
+  expect(await owner.post('/submission-status', disable('pharmacy'))).toMatchObject({ state: 'completed' });
+
+  await expect(owner.post('/modules/nothing/disable', undefined, { 'idempotency-key': key })).rejects.toThrow();
+  expect(await owner.post('/submission-status', disable('nothing'))).toEqual(missing);
+});
+
+test('a write that is still in work is not called missing', async () => {
+  let finish = () => {};
+  const slow = post('/tools/slow', { who: 'session', ownWrites: true }, async ({ write }) => {
+    await new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    return write(() => ({ done: true }));
+  });
+  const server = await startTestServer({ families: [{ default: defineRoutes(slow) }] });
+  try {
+    const owner = await server.signUp();
+    const question = { key, method: 'POST', path: '/tools/slow' };
+    const answer = owner.post('/tools/slow', undefined, { 'idempotency-key': key });
+    await expect.poll(() => owner.post('/submission-status', question)).toEqual({ state: 'in_progress' });
+    finish();
+    expect(await answer).toEqual({ done: true });
+    expect(await owner.post('/submission-status', question)).toMatchObject({ response_body: { done: true } });
+  } finally {
+    await server.close();
+  }
+});

@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+
+const inPunjab = { country_code: 'PK', subdivision: 'Lahore, Punjab', reason: 'Registered with the FBR' };
+
+/** Registers the business from today on, with one reviewed rule of each code. */
+async function register(owner: Client, rates: Readonly<Record<string, string>>) {
+  const { history } = await owner.get('/tax/location');
+  await owner.post('/tax/location', {
+    ...inPunjab,
+    registration_status: 'registered',
+    effective_from: '2026-03-10',
+    revision: history[0]?.revision ?? 0,
+  });
+  for (const [tax_code, rate_percent] of Object.entries(rates)) {
+    if (!tax_code.startsWith('STD')) await owner.post('/tax/codes', { code: tax_code, name: '', tax_type: 'sales' });
+    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: '2026-03-10' });
+  }
+  await reviewAll(owner);
+}
+
+async function reviewAll(owner: Client, date = '2026-03-10') {
+  const { rows } = await owner.get(`/tax/rate-reviews?date=${date}&limit=100`);
+  for (const row of rows) {
+    await owner.post('/tax/rate-reviews', {
+      rate_id: row.rate_id,
+      tax_date: date,
+      snapshot_digest: row.snapshot_digest,
+      expected_review_id: row.review?.id ?? null,
+      source_type: 'authority',
+      source_reference: 'Sales Tax Act 1990, section 3',
+      source_url: null,
+      review_note: 'Checked',
+      confirmed: true,
+    });
+  }
+}
+
+const ratesOf = async (owner: Client, code = 'STD') =>
+  (await owner.get('/tax/rates'))
+    .filter(({ tax_code }: Answer) => tax_code === code)
+    .map((rate: Answer) => [rate.rate_ppm, rate.valid_from, rate.valid_to, rate.review_state]);
+
+test('a business that is not registered sells at once, without tax', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  expect(await owner.get('/tax/location')).toEqual({
+    history: [
+      {
+        revision: 1,
+        country_code: 'PK',
+        subdivision: '',
+        registration_status: 'not_registered',
+        effective_from: '2025-01-01',
+      },
+    ],
+    sale_calculation_version: 2,
+  });
+  const { till, sale } = await openShop(owner);
+  const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };
+  await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
+});
+
+test('goods and services are sold under their own reviewed rules', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const { till, sale, rice } = await openShop(owner);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const sewing = await owner.post('/services', {
+    name: 'Sewing',
+    price: '200',
+    hourly_rate: '0',
+    revenue_account_id: idOf('4900'),
+    taxable: true,
+  });
+  const line = (tax_rate_ppm: number, tax_code: string) => ({ tax_rate_ppm, tax_code, price_mode: 'exclusive' });
+  const taxed = () =>
+    sale('1', {
+      calculation_version: 2,
+      tax_minor: undefined,
+      items: [{ id: randomUUID(), product_id: rice, qty: '1', unit_price_minor: 15_000, ...line(180_000, 'STD') }],
+      service_items: [
+        { id: randomUUID(), service_id: sewing.id, qty: '1', unit_price_minor: 20_000, ...line(160_000, 'SVC') },
+      ],
+    });
+
+  const early = till.operation('sale', taxed());
+  expect((await till.push([early])).results).toMatchObject([{ status: 'rejected' }]);
+  await register(owner, { STD: '18', SVC: '16' });
+  expect((await till.push([early])).results).toMatchObject([{ status: 'applied' }]);
+
+  const { rows } = await owner.get('/ledger/trial-balance');
+  const credits = Object.fromEntries(rows.map((row: Answer) => [row.code, row.c]));
+  expect(credits).toMatchObject({ 4000: '150.00', 4900: '200.00', 2100: '59.00' });
+
+  // Another rate, from tomorrow: what was reviewed still holds for a sale of today that comes in late.
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: 17.5, valid_from: '2026-03-11' });
+  expect(await ratesOf(owner)).toEqual([
+    ['180000', '2026-03-10', '2026-03-10', 'recorded'],
+    ['175000', '2026-03-11', null, 'unreviewed'],
+  ]);
+  await till.do(['sale', taxed()]);
+});
+
+test('rates of one code never overlap, and none outlives its location', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  await register(owner, { STD: '18' });
+  expect(await ratesOf(owner)).toEqual([
+    ['0', '2025-01-01', '2026-03-09', 'unreviewed'],
+    ['180000', '2026-03-10', null, 'recorded'],
+  ]);
+  const rate = { tax_code: 'STD', rate_percent: '17', valid_from: '2026-04-01', valid_to: '2026-04-30' };
+  await owner.post('/tax/rates', rate);
+  const cases: [status: number, code: string, change: object][] = [
+    [409, 'TAX_RATE_EXISTS', {}],
+    [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15' }],
+    [422, 'TAX_LOCATION_RATE_PERIOD', { valid_from: '2026-02-01', valid_to: null }],
+    [422, 'TAX_RATE_PERIOD', { valid_from: '2026-06-01', valid_to: '2026-05-01' }],
+    [422, 'TAX_CODE_UNKNOWN', { tax_code: 'GST' }],
+    [422, 'INVALID_FIELD', { rate_percent: '100.1' }],
+    [422, 'INVALID_FIELD', { rate_percent: undefined }],
+  ];
+  for (const [status, code, change] of cases) {
+    await expect(owner.post('/tax/rates', { ...rate, ...change }), code).rejects.toMatchObject({ status, code });
+  }
+
+  const move = { ...inPunjab, registration_status: 'unconfigured', effective_from: '2026-05-01' };
+  await expect(owner.post('/tax/location', { ...move, revision: 1 })).rejects.toMatchObject({
+    status: 409,
+    code: 'TAX_LOCATION_STALE',
+  });
+  await expect(
+    owner.post('/tax/location', { ...move, revision: 2, effective_from: '2026-03-20' }),
+  ).rejects.toMatchObject({ status: 422, code: 'TAX_LOCATION_PERIOD' });
+  const { history } = await owner.post('/tax/location', { ...move, revision: 2 });
+  expect(history).toMatchObject([
+    { revision: 3, registration_status: 'unconfigured' },
+    { revision: 2 },
+    { revision: 1 },
+  ]);
+});
+
+test('a review holds for the terms that were checked', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await register(owner, { STD: '18' });
+  const [stale] = (await owner.get('/tax/rate-reviews?date=2026-03-10')).rows;
+  expect(stale).toMatchObject({ tax_code: 'STD', review_state: 'recorded', review: { revision: 1 } });
+  const payable = (await owner.get('/accounts')).find(({ code }: Answer) => code === '2100');
+  await owner.post('/tax/codes', { code: 'std', name: 'GST', tax_type: 'sales', payable_account_id: payable.id });
+  expect(await ratesOf(owner)).toMatchObject([['180000', '2026-03-10', null, 'outdated']]);
+  const body = { ...stale, expected_review_id: stale.review.id, source_type: 'internal', confirmed: true };
+  await expect(
+    owner.post('/tax/rate-reviews', { ...body, source_reference: 'x', review_note: 'x' }),
+  ).rejects.toMatchObject({ code: 'TAX_REVIEW_STALE' });
+  await reviewAll(owner);
+  const { rows } = await owner.get('/tax/rate-reviews?date=2026-03-10');
+  expect(rows).toMatchObject([
+    { review_state: 'recorded', account_labels: { payable: 'Tax Payable', receivable: '' } },
+  ]);
+  await expect(owner.post('/tax/codes', { code: 'STD', tax_type: 'purchase' })).rejects.toMatchObject({ status: 409 });
+});
+
+test('the countries are those of today, by name', async ({ server }) => {
+  const countries = await (await server.signUp()).get('/tax/countries');
+  const codes = countries.map(({ code }: Answer) => code);
+  expect(codes).toEqual(expect.arrayContaining(['AE', 'GB', 'KW', 'PK', 'XK']));
+  for (const gone of ['UK', 'SU', 'EU', 'ZZ']) expect(codes).not.toContain(gone);
+});

@@ -1,0 +1,93 @@
+import { expect } from 'vitest';
+import { type Answer, test } from './harness.ts';
+
+const password = 'rainy days in Lahore';
+
+test('an owner takes somebody on, changes the role, and shuts them out', async ({ server }) => {
+  const owner = await server.signUp();
+  const account = { username: 'sana@shop.example', role: 'cashier', password };
+  const made = await owner.post('/users', account);
+  expect(made).toMatchObject({ username: account.username, role: 'cashier', active: true, locked_until: null });
+  await expect(owner.post('/users', account)).rejects.toMatchObject({ code: 'ALREADY_STAFF' });
+
+  const sana = server.visitor();
+  await sana.post('/auth/login', { email: account.username, password });
+  expect(await sana.get('/auth/me')).toMatchObject({ role: 'cashier' });
+  await expect(sana.get('/users')).rejects.toMatchObject({ status: 403 });
+  await owner.put(`/users/${made.id}`, { username: account.username, role: 'manager', active: 1 });
+  expect(await sana.get('/auth/me')).toMatchObject({ role: 'manager' });
+
+  await owner.put(`/users/${made.id}`, { role: 'manager', active: 0 });
+  await expect(sana.get('/auth/me')).rejects.toMatchObject({ status: 401 });
+  await expect(sana.post('/auth/login', { email: account.username, password })).rejects.toMatchObject({ status: 409 });
+  expect(await owner.get('/users')).toMatchObject([{ role: 'owner' }, { id: made.id, active: false }]);
+  const { logs } = await owner.get(`/audit-logs/user/${made.id}`);
+  expect(logs.at(-1)).toMatchObject({ before_state: { active: true }, after_state: { active: false } });
+  expect(JSON.stringify(logs)).not.toContain(password);
+});
+
+test('wrong passwords lock an account until somebody opens it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id, username: email } = await owner.post('/users', {
+    username: 'ali@shop.example',
+    role: 'viewer',
+    password,
+  });
+  const ali = server.visitor();
+  for (let tries = 0; tries < 10; tries++) {
+    await expect(ali.post('/auth/login', { email, password: 'a guess' })).rejects.toMatchObject({ status: 401 });
+  }
+  await expect(ali.post('/auth/login', { email, password })).rejects.toMatchObject({ status: 429 });
+  const accountOf = async () => (await owner.get('/users')).find((account: Answer) => account.id === id);
+  expect(await accountOf()).toMatchObject({ failed_attempts: 10, locked_until: '2026-03-10 07:15:00' });
+  expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null, failed_attempts: 0 });
+  await ali.post('/auth/login', { email, password });
+});
+
+test('nobody gives more than they may, or takes over an account of another business', async ({ server }) => {
+  const owner = await server.signUp();
+  const admin = await server.hire(owner, 'admin');
+  const list = await owner.get('/users');
+  const idOf = (role: string) => list.find((account: Answer) => account.role === role).id;
+  const account = { username: 'new@shop.example', password };
+  const cases: [code: string, call: Promise<unknown>][] = [
+    ['OWNER_REQUIRED', admin.post('/users', { ...account, role: 'owner' })],
+    ['OWNER_REQUIRED', admin.post('/users', { ...account, role: 'accountant' })],
+    ['OWNER_REQUIRED', admin.put(`/users/${idOf('owner')}`, { role: 'cashier' })],
+    ['OWN_ACCOUNT', owner.put(`/users/${idOf('owner')}`, { role: 'cashier' })],
+    // The administrator has a shop of their own, behind the same password.
+    ['PASSWORD_NOT_YOURS', owner.put(`/users/${idOf('admin')}`, { role: 'admin', password })],
+    ['WEAK_PASSWORD', owner.post('/users', { ...account, role: 'cashier', password: 'short' })],
+    ['INVALID_FIELD', owner.post('/users', { ...account, role: 'cashier', username: 'cashier1' })],
+    ['USER_NOT_FOUND', owner.put('/users/somebody', { role: 'cashier' })],
+  ];
+  for (const [code, call] of cases) await expect(call, code).rejects.toMatchObject({ code });
+
+  const neighbour = await server.signUp();
+  const join = (typed: string) => owner.post('/users', { username: neighbour.email, role: 'cashier', password: typed });
+  await expect(join(password)).rejects.toMatchObject({ status: 409, code: 'ACCOUNT_EXISTS' });
+  expect(await join(neighbour.password)).toMatchObject({ username: neighbour.email, role: 'cashier' });
+  expect((await neighbour.get('/auth/shops')).shops).toHaveLength(2);
+});
+
+test('the trail is searched by what occurs in it', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/users', { username: 'sana@shop.example', role: 'cashier', password });
+  server.pass({ days: 1 });
+  await owner.put('/settings', { phone: '042 111 222' });
+  const trail = (query: string) => owner.get(`/audit-logs?${query}`);
+  expect(await trail('limit=1&offset=0')).toMatchObject({
+    logs: [{ entity_type: 'setting', action: 'update', user_email: owner.email }],
+    pagination: { total: 2, limit: 1, offset: 0 },
+  });
+  expect((await trail('q=SANA&action=create')).logs).toMatchObject([{ entity_type: 'user' }]);
+  expect((await trail('start_date=2026-03-11')).pagination.total).toBe(1);
+  expect((await trail('end_date=2026-03-09')).logs).toEqual([]);
+  expect(await owner.get('/audit-logs/facets')).toEqual({
+    entity_types: ['setting', 'user'],
+    actions: ['create', 'update'],
+    user_ids: [expect.any(String)],
+  });
+  const roles = await owner.get('/roles');
+  expect(roles.find(({ role }: Answer) => role === 'cashier').permissions).toContain('pos.use');
+});
