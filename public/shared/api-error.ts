@@ -1,3 +1,5 @@
+import { isRecord } from '../../packages/shared/record.ts';
+
 export interface ApiErrorDetails {
   /** HTTP status; 0 when no answer arrived. */
   status?: number | undefined;
@@ -51,4 +53,21 @@ export function definiteRefusal(error: unknown): boolean {
   const status = Number(error.status);
   const code = 'code' in error ? error.code : undefined;
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
+}
+
+/** True when the server keeps a write for a manager instead of posting it. */
+export function heldForApproval(answer: unknown): answer is { approval_id: string; message?: unknown } {
+  return isRecord(answer) && answer.pending_approval === true && typeof answer.approval_id === 'string';
+}
+
+/** The failure of a write that is held for a manager: nothing is posted, and nothing is left to send. */
+export function approvalRequired(answer: { approval_id?: string; message?: unknown }): ApiError {
+  const message =
+    'Sent for approval. A manager, admin or owner must approve this before it is posted; nothing has changed in the books yet.';
+  return new ApiError(String(answer.message || message), {
+    status: 409,
+    code: 'APPROVAL_REQUIRED',
+    settled: true,
+    approvalId: answer.approval_id ?? null,
+  });
 }

@@ -35,6 +35,13 @@ export interface Dismissal {
   setRouteBack(handler: () => unknown): void;
 }
 
+/** How the shell closes its own sheets and drawers. */
+export interface ShellDismissal {
+  close(sheet: HTMLElement): void;
+  drawers(): void;
+}
+
 declare global {
   var ZarlenDismissal: Dismissal | undefined;
+  var DodevaVhellDismissal: ShellDismissal | undefined;
 }

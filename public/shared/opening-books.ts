@@ -1,9 +1,53 @@
-/** What the shell lets other units ask of it. */
+import type { BookSnapshot } from './book-snapshot.ts';
+import type { SyncBuckets } from './shell-queue.ts';
+import type { ShellBook } from './shell-records.ts';
+
+/** What the shell lets other units ask of it. It is there once the shell is built. */
 export interface OpeningBooks {
   /** Saves the shell's book now; false when the save did not land. */
   persistNow(): Promise<boolean>;
+  /** The shell was opened without the server. */
+  isOfflineSession(): boolean;
+  /** False when the owner chose to work offline, or the device has no network. */
+  isOnline(): boolean;
+  /** Shows a page of the shell. */
+  go?(page: string, push?: boolean, routeHash?: string): void;
+  /** Rises with every change of page that was not stopped. */
+  navigationRevision(): number;
+  /** Opens the sheet that signs in again and sends what waits. */
+  reconnect(): void;
+
+  /** The book in memory, as it would be saved now. */
+  snapshot(): BookSnapshot;
+  /** A new book on the canonical chart, apart from the one in use. */
+  blankBook(): ShellBook;
+  /** Puts a rebuilt book in the place of the one in use, and saves it with its position. False when it wasn't saved. */
+  adoptRebuiltBook(staged: ShellBook, cursor: number): Promise<boolean>;
+  /** The vault key of the saved book; null before a business is active. */
+  storeKey(): string | null;
+  /** The account of the chart carries a balance or an opening amount. */
+  accountInUse(code: string): boolean;
+  book(): { readonly D: ShellBook };
+  syncBuckets(): SyncBuckets;
+  /** Takes in the server's changes and gives the number of records that changed. */
+  pullNow(): Promise<number>;
+  /** How the business is registered for tax today; empty when nobody has said. */
+  taxRegistration(): string;
+}
+
+/** A screen of the book server that can be taken along for offline use. */
+export interface DownloadScreen {
+  readonly id: string;
+  /** Its key in the table of routes, and the query with which it opens. */
+  readonly path: string;
+  readonly params: string;
+  readonly label: string;
+  /** Its group in the menu. */
+  readonly grp: string | undefined;
 }
 
 declare global {
+  /** The screens that this person can take along, as their menu stands now. */
+  var ZarlenOfflineDownloadPages: (() => DownloadScreen[]) | undefined;
   var ZarlenOpeningBooks: OpeningBooks | undefined;
 }

@@ -6,3 +6,70 @@ export type PageFunction = (container: HTMLElement, params: URLSearchParams) => 
 
 /** Opens a route's page, loading its module on the first visit; draws nothing once the caller no longer wants it. */
 export type PageRoute = (container: HTMLElement, params: URLSearchParams, isCurrent?: () => boolean) => Promise<void>;
+
+/** The paths of the screens, as they stand in the address behind the #. */
+export type PagePath =
+  | '/pos'
+  | '/dashboard'
+  | '/inventory'
+  | '/services'
+  | '/sales'
+  | '/sales/new'
+  | '/customer-pos'
+  | '/purchases'
+  | '/invoicing'
+  | '/bills'
+  | '/expenses'
+  | '/budgeting'
+  | '/returns'
+  | '/stock-adjustments'
+  | '/reorder'
+  | '/low-stock'
+  | '/accounts'
+  | '/fixed-assets'
+  | '/journal'
+  | '/recurring-expenses'
+  | '/consolidation'
+  | '/statement-notes'
+  | '/rentals'
+  | '/contracts'
+  | '/batches'
+  | '/expiry'
+  | '/tables'
+  | '/menu'
+  | '/orders'
+  | '/kitchen'
+  | '/job-cards'
+  | '/vehicles'
+  | '/projects'
+  | '/jobs'
+  | '/calendar'
+  | '/recurring-billing'
+  | '/recurring'
+  | '/ledger'
+  | '/integrations'
+  | '/cashbook'
+  | '/reconciliation'
+  | '/login'
+  | '/signup'
+  | '/customers'
+  | '/suppliers'
+  | '/reports'
+  | '/audit-logs'
+  | '/settings'
+  | '/offline-download'
+  | '/business-controls'
+  | '/stock-transfers'
+  | '/aging-reports'
+  | '/tax-and-cash'
+  | '/manufacturing'
+  | '/payroll'
+  | '/conflicts'
+  | '/users';
+
+declare global {
+  /** The screens of the book server, by their path. Absent until the page's last script has run. */
+  var ZarlenModules: { readonly routes: Readonly<Record<string, PageRoute>> } | undefined;
+  /** The path of each of the shell's pages that shows such a screen. */
+  var ZarlenBusinessPageRoutes: Readonly<Record<string, string>> | undefined;
+}

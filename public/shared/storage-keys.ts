@@ -20,6 +20,9 @@ export const localKeys = {
   ecoMode: 'eco_mode',
   /** JSON: user id to "simple" or "professional". */
   interfaceModes: 'dodevav_interface_mode_v1',
+  /** "off", or no key: whether queued records are sent, and changes fetched, when the connection is back. */
+  autoUpload: 'dodevav.autoUpload',
+  autoPull: 'dodevav.autoPull',
   /** "on", or no key. */
   developerTools: 'zarlen:developer-tools',
   /** JSON: menu group to whether it is open. */
@@ -40,10 +43,12 @@ export const localKeys = {
   cachedUser: 'zarlen_cached_user',
   /** "1" until the server has confirmed a sign-out. */
   logoutPending: 'zarlen_logout_pending',
+  /** When somebody last touched any tab, in milliseconds since 1970. */
+  lastActivity: 'zarlen_last_activity',
   lastEmail: 'dodevav_lastEmail',
   lastBusinessName: 'dodevav_lastTenant',
   signUpCurrency: 'dodevav_currency',
-  /** JSON: what was entered at sign-up. */
+  /** JSON: what was entered at sign-up and the server hasn't saved yet, with its `tenantId`. */
   signUpProfile: 'dodevav_profile',
 
   // Who this device is: three ids for three readers, never to be exchanged
@@ -57,8 +62,6 @@ export const localKeys = {
   syncClientDevice: 'device_id',
 
   // Till, documents, sync
-  /** JSON: the policy of the business whose settings were read last. */
-  counterPolicy: 'dodevav.counterPolicy',
   /** JSON: paths of shared files that are still to be deleted from the phone's cache. */
   stagedFiles: 'dodevav_staged_pdfs_v1',
   olderSyncCursor: 'sync_cursor',
@@ -76,6 +79,8 @@ export const localKeys = {
 export const sessionKeys = {
   /** JSON: the `TenantIdentity` of the tab, so that a reload finds its business. */
   identity: 'zarlen_auth_context',
+  /** "1": nobody has been told yet that the person was signed out for being away. */
+  endedIdle: 'zarlen_ended_idle',
   syncDevice: 'device_id',
   /** JSON. */
   auditFilters: ({ tenantId, userId }: Person) => `zarlen.audit.filters:${tenantId}:${userId}`,
@@ -104,6 +109,8 @@ export const businessKeys = {
   quarantine: 'dodevav_quarantine_v1',
   /** JSON. */
   letterhead: 'dodevav.letterhead',
+  /** JSON: what cashiers may do to a price. */
+  counterPolicy: 'dodevav.counterPolicy',
   /** JSON: the `DeviceIdentity` that writes this business's book. */
   deviceIdentity: '__zarlen_device_id',
 } as const;

@@ -1,0 +1,125 @@
+import type { Timers } from './platform.ts';
+
+/** A database of the browser. It opens when it is first needed, once for all who use this object. */
+export interface IndexedStore {
+  /**
+   * Runs the work in one transaction and gives back its result once all is on disk; a failure undoes everything. The
+   * work may wait for `answerOf` its requests and for nothing else: the transaction would end under it.
+   */
+  transact<Result>(
+    stores: string | string[],
+    mode: 'readonly' | 'readwrite',
+    work: (transaction: IDBTransaction) => Promise<Result> | Result,
+  ): Promise<Result>;
+}
+
+export interface IndexedStoreOptions {
+  name: string;
+  /** The object stores by name, made together with the database. */
+  stores: Readonly<Record<string, IDBObjectStoreParameters>>;
+  /** The failure when another tab blocks the database or the browser gives no answer. */
+  busy?: () => Error;
+  /** The message when the browser ends a transaction without saying why. */
+  aborted?: string;
+}
+
+/** In some private windows a browser answers neither yes nor no. */
+const OPEN_LIMIT_MS = 5_000;
+
+export function indexedStore(timers: Timers, options: IndexedStoreOptions): IndexedStore {
+  const { name, stores, busy = timedOut, aborted = 'IndexedDB write aborted' } = options;
+  let opening: Promise<IDBDatabase> | undefined;
+
+  /** A failed or closed connection is forgotten, so that the next call tries again. */
+  function connect(): Promise<IDBDatabase> {
+    if (opening) return opening;
+    const attempt = open();
+    const forget = () => {
+      if (opening === attempt) opening = undefined;
+    };
+    opening = attempt;
+    attempt.then((database) => {
+      database.onclose = forget;
+      database.onversionchange = () => {
+        database.close();
+        forget();
+      };
+    }, forget);
+    return attempt;
+  }
+
+  function open(): Promise<IDBDatabase> {
+    return new Promise((resolve, reject) => {
+      if (!globalThis.indexedDB) throw new Error('IndexedDB unavailable');
+      const request = indexedDB.open(name, 1);
+      let givenUp = false;
+      const giveUp = () => {
+        givenUp = true;
+        reject(busy());
+      };
+      const stopTimer = timers.after(OPEN_LIMIT_MS, giveUp);
+      request.onblocked = giveUp;
+      request.onupgradeneeded = () => {
+        if (givenUp) return request.transaction?.abort();
+        for (const [store, parameters] of Object.entries(stores)) request.result.createObjectStore(store, parameters);
+      };
+      request.onsuccess = () => {
+        stopTimer();
+        if (givenUp) request.result.close();
+        else resolve(request.result);
+      };
+      request.onerror = () => {
+        stopTimer();
+        reject(request.error ?? new Error('IndexedDB open failed'));
+      };
+    });
+  }
+
+  async function begin(stores: string | string[], mode: 'readonly' | 'readwrite'): Promise<IDBTransaction> {
+    const database = await connect();
+    try {
+      return database.transaction(stores, mode, { durability: 'strict' });
+    } catch {
+      // Some browsers drop the connection of a page that slept, and tell nobody.
+      opening = undefined;
+      return (await connect()).transaction(stores, mode, { durability: 'strict' });
+    }
+  }
+
+  return {
+    async transact(stores, mode, work) {
+      const transaction = await begin(stores, mode);
+      const ended = new Promise<void>((resolve, reject) => {
+        transaction.oncomplete = () => resolve();
+        transaction.onabort = () => reject(transaction.error ?? new Error(aborted));
+      });
+      try {
+        const result = await work(transaction);
+        await ended;
+        return result;
+      } catch (error) {
+        undo(transaction);
+        await ended.catch(() => {});
+        throw error;
+      }
+    },
+  };
+}
+
+/** The result of one request of a transaction. */
+export function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+const timedOut = () => new Error('IndexedDB open timed out');
+
+function undo(transaction: IDBTransaction): void {
+  try {
+    transaction.abort();
+  } catch {
+    // It has ended by itself.
+  }
+}

@@ -1,0 +1,37 @@
+import type { AccountClass } from './shell-records.ts';
+
+interface ClassOfAccounts {
+  label: string;
+  /** Where the codes of the class begin. */
+  base: number;
+  /** Under which reports group its accounts. */
+  sub: readonly string[];
+}
+
+export const CLS: Readonly<Record<AccountClass, ClassOfAccounts>> = {
+  asset: {
+    label: 'Asset',
+    base: 1000,
+    sub: ['Bank & Cash', 'Accounts Receivable', 'Inventory', 'Fixed Asset', 'Other Current Asset'],
+  },
+  liability: {
+    label: 'Liability',
+    base: 2000,
+    sub: ['Accounts Payable', 'Tax Payable', 'Accrued Expense', 'Long-term Loan'],
+  },
+  equity: { label: 'Equity', base: 3000, sub: ['Capital', 'Drawings', 'Retained Earnings', 'Reserves'] },
+  revenue: { label: 'Revenue', base: 4000, sub: ['Sales', 'Service Income', 'Other Income'] },
+  expense: {
+    label: 'Expense',
+    base: 5000,
+    sub: ['Cost of Sales', 'Operating Expense', 'Payroll Expense', 'Depreciation', 'Financial Charges'],
+  },
+};
+
+export const CLS_TO_SERVER_TYPE: Readonly<Record<AccountClass, string>> = {
+  asset: 'Asset',
+  liability: 'Liability',
+  equity: 'Equity',
+  revenue: 'Income',
+  expense: 'Expense',
+};

@@ -1,0 +1,70 @@
+import type { BookLockStatus } from './events.ts';
+
+export type { BookLockStatus } from './events.ts';
+
+/** What `seal` makes of a value, to be stored inside the caller's own record. */
+export interface SealedValue {
+  alg: 'AES-256-GCM';
+  /** Base64. */
+  iv: string;
+  /** Base64 of the encrypted JSON text. */
+  data: string;
+}
+
+/** The same for bytes, which the indexed store holds as they are. */
+export interface SealedBytes {
+  alg: 'AES-256-GCM';
+  /** Base64. */
+  iv: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** Seals with the key that it was given, whatever has become of the lock since. */
+export interface HeldKey {
+  sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
+}
+
+/**
+ * Owns the key that seals what this device keeps of a business's books, and is the gate in front of them. The key is in
+ * memory only while the book is open. A browser without a PIN has no key and may keep nothing on disk.
+ *
+ * What is sealed opens only under the storage key for which it was sealed. Two codes tell a sealed copy that can't be
+ * opened from an absent one: `BOOK_LOCKED` and `BOOK_UNREADABLE`. Never start an empty book over such a copy.
+ */
+export interface BookLock {
+  /** Selects the business. Fails when its lock record can't be read: nobody knows then whether a PIN is set. */
+  configure(scope: string): Promise<BookLockStatus>;
+  unlock(pin: string): Promise<BookLockStatus>;
+  /** Sets the first PIN or changes it. What was sealed before still opens. */
+  setPin(pin: string): Promise<BookLockStatus>;
+  /** Forgets the key. */
+  lock(): BookLockStatus;
+  /** Lets the business go; its PIN stays. */
+  reset(): void;
+  seal(storageKey: string, value: unknown): Promise<SealedValue>;
+  open(storageKey: string, sealed: SealedValue): Promise<unknown>;
+  sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
+  openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;
+  /**
+   * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;
+   * fails with `BOOK_LOCKED` while the book is locked.
+   */
+  holdKey(): HeldKey | null;
+  /** Selects the business and ends when its book can be read, however long the person takes to enter the PIN. */
+  whenOpen(scope: string): Promise<BookLockStatus>;
+  status(): BookLockStatus;
+  /** What is written now must be sealed. */
+  sealing(): boolean;
+  /** Something of the books may be kept on this device. */
+  persistAllowed(): boolean;
+  /** There is a key, but not in memory. */
+  locked(): boolean;
+  /** Calls back on every change, just before `zarlen:book-lock` is sent; the returned function ends it. */
+  onChange(listener: (status: BookLockStatus) => void): () => void;
+  /** The shortest PIN that is taken. */
+  readonly MIN_PIN: number;
+}
+
+declare global {
+  var ZarlenBookLock: BookLock | undefined;
+}

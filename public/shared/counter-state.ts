@@ -1,0 +1,56 @@
+import type { CounterSaleReview } from './events.ts';
+
+/** An item on the bill. Price, name and tax are read from the item whenever the bill is priced. */
+export interface CounterLine {
+  /** Item code. */
+  c: string;
+  /** Exact quantity text. */
+  q: string;
+}
+
+export interface HeldBill {
+  cart: CounterLine[];
+  cmode: 'walkin' | 'credit';
+  /** Code of the credit customer. */
+  cust: string | null;
+  pay: 'cash' | 'account';
+  bank: string;
+  /** The discount as typed; 0 when there is none. */
+  disc: string | 0;
+}
+
+/** What the counter knows between two taps. There is one such record for the life of the page. */
+export interface CounterState extends HeldBill {
+  /** The cash handed over, as typed. */
+  tender: string | 0;
+  /** The chosen category. */
+  cat: string;
+  /** The search text. */
+  q: string;
+  held: HeldBill[];
+  /** A posted sale whose copy on this device isn't confirmed yet. While it is there, the bill must not change. */
+  saleReview: CounterSaleReview | null;
+  /** Why the last press of Complete Sale was refused, and for which bill. */
+  blockedSale: BlockedSale | null;
+}
+
+export interface BlockedSale {
+  /** What the bill was: see `posCartKey`. */
+  cart: string;
+  problem: { code: string; message: string };
+}
+
+export const emptyCounter = (): CounterState => ({
+  saleReview: null,
+  blockedSale: null,
+  cart: [],
+  held: [],
+  cust: null,
+  disc: 0,
+  tender: 0,
+  cmode: 'walkin',
+  pay: 'cash',
+  bank: '',
+  cat: 'All',
+  q: '',
+});

@@ -1,0 +1,17 @@
+import type { BookAdapter } from '../../packages/database/open-book.ts';
+import type { ShellBook } from './shell-records.ts';
+
+/** Records merged by list, also those that were the same already. Nothing is counted when there was no book to read. */
+export interface HydrationCounts {
+  readonly [list: string]: number;
+}
+
+/** Merges the records of the device book into the shell's lists; what holds an unsent edit stays as it is. */
+export interface Hydration {
+  /** `changed` counts what really arrived. It can't be enumerated, so that the other counts add up without it. */
+  hydrate(db: Pick<BookAdapter, 'all'>, book: ShellBook): HydrationCounts & { readonly changed?: number };
+}
+
+declare global {
+  var ZarlenHydrate: Hydration | undefined;
+}

@@ -1,0 +1,77 @@
+export type VaultBackend = 'indexeddb' | 'filesystem' | 'localstorage';
+/** `session` is the memory of the page, for books that may not be kept on disk. */
+export type VaultSource = VaultBackend | 'session';
+
+export interface VaultSaveResult {
+  /** At least one place took the record. */
+  ok: boolean;
+  wrote: readonly VaultSource[];
+  failed: readonly { name: VaultBackend; ok: false; error: string }[];
+  saved_at: string;
+  sealed: boolean;
+  /** The record is gone when the page closes. */
+  sessionOnly?: true;
+}
+
+export type VaultLoadResult =
+  | {
+      found: false;
+      payload: null;
+      from: null;
+      saved_at: null;
+      locked?: undefined;
+      /** Places that could not be read: there may be a copy all the same. */
+      unanswered?: readonly VaultBackend[];
+    }
+  /** There is a newest copy, but it takes the PIN to read it. */
+  | { found: false; locked: true; payload: null; from: VaultSource; saved_at: string }
+  | {
+      found: true;
+      payload: unknown;
+      from: VaultSource;
+      saved_at: string;
+      /** Places that hold an older copy. */
+      stale: readonly VaultSource[];
+      /** Places that gave no copy. */
+      missing: readonly VaultBackend[];
+      /** The copy isn't sealed: save it again once the book lock seals. */
+      plain?: true;
+      sessionOnly?: boolean;
+    };
+
+export interface StorageEstimate {
+  supported: boolean;
+  /** Bytes. */
+  usage: number;
+  quota: number;
+  /** With one decimal. */
+  percent: number;
+}
+
+export interface PersistenceAnswer {
+  supported: boolean;
+  persisted: boolean;
+  /** A sentence for the person. */
+  reason: string;
+}
+
+/**
+ * Keeps whole snapshots of a book in every store that the device has, and gives back the newest, so that losing one store
+ * loses no book. Sealed whenever the book lock seals.
+ */
+export interface Vault {
+  /** Fails with `BOOK_LOCKED` while the book is locked. */
+  save(key: string, payload: unknown): Promise<VaultSaveResult>;
+  /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */
+  load(key: string): Promise<VaultLoadResult>;
+  /** Deletes every copy; never fails. */
+  remove(key: string): Promise<true>;
+  estimate(): Promise<StorageEstimate>;
+  /** Asks the browser never to evict what is stored here; never fails. */
+  requestPersistence(): Promise<PersistenceAnswer>;
+  backends(): VaultBackend[];
+}
+
+declare global {
+  var ZarlenVault: Vault | undefined;
+}
