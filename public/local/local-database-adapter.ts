@@ -121,8 +121,14 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     this.localDb.setCursor(seq);
   }
 
+  /** What the server has sent it can send again, so this waits for the next save that somebody needs. */
   applyServerPage<Row extends object>(rows: readonly Row[], newCursor: number, applier: ServerRowApplier<Row>): void {
-    this.localDb.applyServerPage(rows, newCursor, applier);
+    this._txnDepth += 1;
+    try {
+      this.localDb.applyServerPage(rows, newCursor, applier);
+    } finally {
+      this._txnDepth -= 1;
+    }
   }
 
   close(): void {
@@ -217,7 +223,10 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     return !this._dirty;
   }
 
-  /** Asks SQLite, which alone knows: a statement that fails may end a transaction, and a text may open one midway. */
+  /**
+   * Asks SQLite, which alone knows: a statement that fails may end a transaction, and a text may open one midway. A book
+   * that is closed can't be saved any more either.
+   */
   _hasOpenTransaction(): boolean {
     const handle = this.localDb.raw();
     try {
@@ -225,8 +234,8 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
       handle.get('BEGIN');
       handle.get('COMMIT');
       return false;
-    } catch (error) {
-      return String(error).includes('within a transaction');
+    } catch {
+      return true;
     }
   }
 

@@ -1,4 +1,4 @@
-import type { BindParams, Database } from 'sql.js';
+import type { BindParams, Database, Statement } from 'sql.js';
 import type { SqliteLike, SqlRow, SqlStatements, SqlValue } from '../../packages/database/sqlite-like.ts';
 
 /** The SQL handle of a book in memory. It saves nothing; when the image is stored is decided above it. */
@@ -9,16 +9,22 @@ export interface SqliteHandle extends SqlStatements {
   getDb(): Database;
 }
 
+/** Compiling a statement of a guarded table takes longer than running it. */
+const KEPT_STATEMENTS = 200;
+
 export function createSqliteAdapter(database: Database): SqliteHandle {
-  const inTransaction = transactionLevels((sql) => void database.run(sql));
+  const prepared = keptStatements(database);
+  const inTransaction = transactionLevels((sql) => void query(prepared(sql)));
 
   return {
     exec(sql) {
       if (sql) database.run(sql);
     },
-    run: (sql, params) => void query(database, sql, params, 1),
-    all: (sql, params) => query(database, sql, params),
-    get: (sql, params) => query(database, sql, params, 1)[0],
+    run(sql, params) {
+      if (sql) query(prepared(sql), params, 1);
+    },
+    all: (sql, params) => (sql ? query(prepared(sql), params) : []),
+    get: (sql, params) => (sql ? query(prepared(sql), params, 1)[0] : undefined),
     transaction:
       (body) =>
       (...args) =>
@@ -33,20 +39,38 @@ export function wrapSqliteLikeImmediate(handle: SqliteHandle): SqliteLike & Pick
   return { ...handle, transaction: (body) => handle.transaction(body)() };
 }
 
-function query(database: Database, sql: string, params: readonly SqlValue[] = [], limit = Infinity): SqlRow[] {
-  if (!sql) return [];
-  const statement = database.prepare(sql);
+/** Gives the compiled statement of a text. Those that weren't used for longest are compiled again. */
+function keptStatements(database: Database): (sql: string) => Statement {
+  const kept = new Map<string, Statement>();
+
+  return (sql) => {
+    const statement = kept.get(sql) ?? database.prepare(sql);
+    kept.delete(sql);
+    kept.set(sql, statement);
+    const [oldest] = kept;
+    if (kept.size > KEPT_STATEMENTS && oldest) {
+      kept.delete(oldest[0]);
+      oldest[1].free();
+    }
+    return statement;
+  };
+}
+
+function query(statement: Statement, params: readonly SqlValue[] = [], limit = Infinity): SqlRow[] {
   try {
     if (params.length > 0) statement.bind(params.map(bound) as BindParams);
     const rows: SqlRow[] = [];
-    const names = statement.getColumnNames();
+    let names: string[] | undefined;
     while (rows.length < limit && statement.step()) {
+      // Only now: a changed schema is noticed by the first step.
+      names ??= statement.getColumnNames();
       const values = statement.get();
       rows.push(Object.fromEntries(names.map((name, at) => [name, values[at] ?? null])));
     }
     return rows;
   } finally {
-    statement.free();
+    // A statement that stands at a row would keep its transaction open.
+    statement.reset();
   }
 }
 

@@ -52,6 +52,17 @@ test('a transaction that a statement opened is refused, not rolled back', () => 
   expect(notes()).toEqual(['theirs']);
 });
 
+test('a statement that ran before sees a changed schema, and holds up nothing', () => {
+  write('kept');
+  const read = () => db.get('SELECT * FROM note');
+  expect(read()).toEqual({ text: 'kept' });
+  db.exec('ALTER TABLE note RENAME COLUMN text TO words; ALTER TABLE note ADD COLUMN more');
+  expect(read()).toEqual({ words: 'kept', more: null });
+  for (let n = 0; n < 500; n += 1) expect(db.get(`SELECT ${n} AS n`)).toEqual({ n });
+  db.exec('VACUUM; DROP TABLE note');
+  expect(read).toThrow('no such table');
+});
+
 test('values come back as they went in, and settings outlive an export of the image', () => {
   write(5_000_000_000);
   expect(notes()).toEqual(['5000000000']);

@@ -1,0 +1,70 @@
+import { CodedError } from '../../packages/shared/coded-error.ts';
+import type { Platform } from '../platform/platform.ts';
+
+/** The sole right to write a business's stored book. */
+export interface BookClaim {
+  /** What this page still holds of the book and no storage does; newer than any stored image. */
+  readonly unsaved: Uint8Array | null;
+  /**
+   * Lets others open the book once its last save has ended. An image given here stays in the page's memory, and keeps them
+   * out, until its person returns.
+   */
+  release(unsaved: Uint8Array | null, lastSave?: Promise<unknown>): void;
+}
+
+export interface BookClaims {
+  /** Fails when another tab has the book open, or this page keeps unsent work of another person in it. */
+  claim(name: string, userId: string): Promise<BookClaim>;
+}
+
+/** A tab that is just closing, or a book whose last save is under way, lets go within this time. */
+const CLOSING_MS = 2_000;
+
+export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'timers'>): BookClaims {
+  const kept = new Map<string, { userId: string; image: Uint8Array; saved: Promise<void>; unlock: () => void }>();
+
+  async function lock(name: string): Promise<() => void> {
+    // Browsers without locks are those without a secure page: they can't seal a book, so they store none.
+    if (!locks) return () => {};
+    const limit = new AbortController();
+    const stopTimer = timers.after(CLOSING_MS, () => limit.abort(openElsewhere()));
+    try {
+      return await locks.wait(name, limit.signal);
+    } finally {
+      stopTimer();
+    }
+  }
+
+  return {
+    async claim(name, userId) {
+      const own = kept.get(name);
+      if (own && own.userId !== userId) throw heldForAnother();
+      kept.delete(name);
+      const unlock = own?.unlock ?? (await lock(name));
+      // It would otherwise land on what is stored next.
+      await own?.saved;
+      return {
+        unsaved: own?.image ?? null,
+        release(unsaved, lastSave = Promise.resolve()) {
+          const saved = lastSave.then(nothing, nothing);
+          if (unsaved) kept.set(name, { userId, image: unsaved, saved, unlock });
+          else void saved.then(unlock);
+        },
+      };
+    },
+  };
+}
+
+const nothing = () => {};
+
+const openElsewhere = () =>
+  new CodedError(
+    'BOOK_OPEN_ELSEWHERE',
+    'The books of this business are open in another tab or window. Close it, then try again.',
+  );
+
+const heldForAnother = () =>
+  new CodedError(
+    'BOOK_HELD_FOR_ANOTHER',
+    'This page still holds work of another person that has not reached the server. Let that person sign in again to send it, or reload the page to give it up.',
+  );

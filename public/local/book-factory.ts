@@ -1,0 +1,84 @@
+import type { SqlJsStatic } from 'sql.js';
+import type { DeviceIdentity } from '../../packages/database/open-book.ts';
+import { isRecord } from '../../packages/shared/record.ts';
+import { indexedStore } from '../platform/indexed-store.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { BookLock } from '../shared/book-lock.ts';
+import { localKeys } from '../shared/storage-keys.ts';
+import { createBookClaims } from './book-claims.ts';
+import type { BookNames, ImageStore } from './image-store.ts';
+import { browserImageStore, IMAGES } from './image-store-browser.ts';
+import { phoneImageStore } from './image-store-phone.ts';
+import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
+import { keepSchemaTemplate, readSchemaTemplate } from './schema-template.ts';
+import { openStoredBook } from './stored-book.ts';
+import { openTracked, type TrackedDatabase } from './tracked-database.ts';
+
+/** Opens the book of a business as this device keeps it, or starts one where there is none. */
+export type OpenBook = (deviceIdentity: DeviceIdentity) => Promise<LocalDatabaseAdapter>;
+
+export interface BookFactoryOptions {
+  startSqlEngine(): Promise<SqlJsStatic>;
+  /** The release of the page. Without one no schema is kept for later books. */
+  release: string;
+}
+
+/** The single book of older releases. Each business's own book has the business's id behind this name. */
+const OLDER_BOOK = 'riridarez';
+
+export function createBookFactory(platform: Platform, { startSqlEngine, release }: BookFactoryOptions): OpenBook {
+  const { phone, storage, timers } = platform;
+  const claims = createBookClaims(platform);
+  const images = indexedStore(timers, { name: 'dodevav-canonical', stores: { [IMAGES]: {} } });
+  const templates = release && !phone?.files ? { images, release } : null;
+
+  function namesFor(tenantId: string): BookNames {
+    const own = `${OLDER_BOOK}-${encodeURIComponent(tenantId)}`;
+    const older = storage.local.readJson(localKeys.olderDeviceIdentity);
+    return isRecord(older) && older.tenantId === tenantId ? [own, OLDER_BOOK] : [own];
+  }
+
+  function storeFor(tenantId: string, names: BookNames): ImageStore {
+    if (!phone?.files) return browserImageStore(images, bookLock(), tenantId, names);
+    const encryption = globalThis.DeviceBookEncryption;
+    if (!encryption) throw new Error('FATAL: Encryption plugin required on device but not loaded');
+    return phoneImageStore(phone.files, encryption, names);
+  }
+
+  return async function createLocalDatabaseAdapter(identity) {
+    const { tenantId, userId } = identity;
+    if (!tenantId || !userId) throw new Error('Authenticated tenant required');
+    const SQL = await startSqlEngine();
+    await bookLock().whenOpen(tenantId);
+
+    const names = namesFor(tenantId);
+    const claimAgain = () => claims.claim(names[0], userId);
+    const claim = await claimAgain();
+    let tracked: TrackedDatabase | undefined;
+    try {
+      const store = storeFor(tenantId, names);
+      const image = claim.unsaved ?? (await store.load());
+      const schema = !image && templates ? await readSchemaTemplate(templates) : null;
+      const opened = openTracked(SQL, image ?? schema ?? undefined);
+      tracked = opened;
+
+      function onMigrated() {
+        if (image || schema || !templates) return;
+        const empty = opened.export();
+        timers.after(0, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
+      }
+      return openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });
+    } catch (error) {
+      tracked?.database.close();
+      claim.release(claim.unsaved);
+      throw error;
+    }
+  };
+}
+
+/** Without its lock a book could only be stored for everybody to read. */
+function bookLock(): BookLock {
+  const lock = globalThis.ZarlenBookLock;
+  if (!lock) throw new Error('This database is sealed and the book lock is unavailable');
+  return lock;
+}

@@ -1,0 +1,22 @@
+import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
+
+/** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */
+export function claimForTenant(db: SqlStatements, tenantId: string): void {
+  db.exec('CREATE TABLE IF NOT EXISTS device_book_owner (id INTEGER PRIMARY KEY CHECK(id=1), tenant_id TEXT NOT NULL)');
+  const owner = db.get('SELECT tenant_id FROM device_book_owner WHERE id = 1');
+  if (owner && owner.tenant_id !== tenantId) throw new Error('Stored accounting book belongs to another tenant');
+
+  const tables = db
+    .all(
+      `SELECT name FROM sqlite_schema AS entry
+       WHERE type = 'table' AND EXISTS (SELECT 1 FROM pragma_table_info(entry.name) WHERE name = 'tenant_id')`,
+    )
+    .map(({ name }) => String(name));
+  // An older sync kept its position under a tenant of that name.
+  if (tables.includes('sync_state')) db.exec("DELETE FROM sync_state WHERE tenant_id = 'local'");
+  for (const table of tables) {
+    const foreign = db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" WHERE tenant_id <> ? LIMIT 1`, [tenantId]);
+    if (foreign) throw new Error('Stored accounting rows belong to another tenant');
+  }
+  db.run('INSERT OR IGNORE INTO device_book_owner (id, tenant_id) VALUES (1, ?)', [tenantId]);
+}

@@ -1,0 +1,186 @@
+import type { OfflineEngine } from '../../packages/database/engine.ts';
+import type { LocalBook } from '../../packages/database/open-book.ts';
+import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
+import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { CodedError } from '../../packages/shared/coded-error.ts';
+import { type BookReadiness, localBookReadiness } from './book-readiness.ts';
+import {
+  type CashDay,
+  type CashFlowRange,
+  type CashFlowReport,
+  readCashFlow,
+  readCashFlowSeries,
+} from './canonical-reads-cash-flow.ts';
+
+/**
+ * How screens read figures from the device book, and the only way. Without the open book of the signed-in business every
+ * read fails with `NO_CANONICAL_BOOK`: an absent book never reads as a balance of zero. Balances are debit less credit;
+ * amounts are minor units of the business's currency.
+ */
+export interface CanonicalReader {
+  /** Whether the device's copy may be trusted as a whole. */
+  snapshotStatus(): BookReadiness;
+  available(): boolean;
+
+  accountBalance(accountId: string): number;
+  /** Null for a code that the book doesn't hold; an account that was never posted to has 0. */
+  accountBalanceByCode(code: string, options?: { excludeOpening?: boolean | undefined }): number | null;
+  /** By code. */
+  accountBalances(): AccountBalance[];
+  accountLedger(accountId: string): LedgerRow[];
+  accountLedgerByCode(code: string): LedgerRow[] | null;
+  partyStatement(partyId: string): StatementRow[];
+  partyBalance(partyId: string): number;
+  /** Up to 30 days past due, up to 60, up to 90, and longer; as text. */
+  partyAging(partyId: string, isCustomer: boolean, asOf: string): string[];
+  trialBalance(): TrialBalance;
+  financialReport(range: ReportRange): FinancialReport;
+
+  /** Fails when the purpose of a movement isn't proven. */
+  cashFlow(range?: CashFlowRange): CashFlowReport;
+  /** What came in and went out on each of up to 31 days. */
+  cashFlowSeries(days: { dates: readonly string[]; cashCodes?: readonly string[] | undefined }): CashDay[];
+  /** Empty for an entry that the book doesn't hold or the server has replaced. */
+  journalLines(entryId: string): JournalLine[];
+  /** The latest first. */
+  journalEntries(): JournalEntry[];
+}
+
+export interface JournalLine {
+  accountCode: SqlValue;
+  accountName: SqlValue;
+  partyName: SqlValue;
+  memo: SqlValue;
+  debitMinor: number;
+  creditMinor: number;
+}
+
+export interface JournalEntry {
+  entryId: SqlValue;
+  date: SqlValue;
+  reference: SqlValue;
+  memo: SqlValue;
+  sourceType: SqlValue;
+  sourceId: SqlValue;
+  debitMinor: number;
+  creditMinor: number;
+}
+
+declare global {
+  var __ZarlenCanonicalRead: CanonicalReader | undefined;
+}
+
+/** The engine's reads. Without them the page has no figures, though it has a book. */
+const NEEDED = [
+  'localAccountBalance',
+  'localAccountBalanceByCode',
+  'localAccountBalances',
+  'localAccountLedger',
+  'localPartyStatement',
+  'localPartyBalance',
+  'localTrialBalance',
+] as const;
+
+type EngineReads = Pick<
+  OfflineEngine,
+  (typeof NEEDED)[number] | 'localAccountLedgerByCode' | 'localPartyAging' | 'localFinancialReport'
+>;
+
+/** What a read is asked beside the book. */
+type Question<Read> = Read extends (db: SqliteLike, ...question: infer Asked) => unknown ? Asked : never;
+
+/** `findBook` gives the book that is open now, whosever it is. */
+export function canonicalReads(
+  engine: Partial<EngineReads> | null,
+  findBook: () => LocalBook | undefined,
+): CanonicalReader {
+  /** The book counts only while its own business is signed in. */
+  function openBook(): { db: SqliteLike; identity: LocalBook['identity'] } | undefined {
+    const book = findBook();
+    const session = globalThis.ZarlenTenantSession;
+    if (!book || (session && session.context()?.tenantId !== book.identity.tenantId)) return undefined;
+    try {
+      return { db: book.raw(), identity: book.identity };
+    } catch {
+      return undefined;
+    }
+  }
+
+  function canonicalBook() {
+    const book = openBook();
+    if (book) return book;
+    throw new CodedError(
+      'NO_CANONICAL_BOOK',
+      'No canonical financial database on this device. The books cannot be read until it is available; the figures shown would otherwise be a second, stale copy.',
+    );
+  }
+
+  function ask<Name extends keyof EngineReads>(name: Name, ...question: Question<EngineReads[Name]>) {
+    const { db } = canonicalBook();
+    const read = engine?.[name];
+    if (read) return Reflect.apply(read, undefined, [db, ...question]) as ReturnType<EngineReads[Name]>;
+    throw new CodedError('NO_CANONICAL_READ', `The canonical read ${name} is not available in this build`);
+  }
+
+  const currency = () => canonicalBook().identity.functionalCurrency;
+
+  return {
+    snapshotStatus() {
+      if (globalThis.ZarlenDB?.db?.persistenceHealth().ok === false) {
+        const reason = 'Device saving is not confirmed. Reconcile pending work before trusting these figures.';
+        return { ready: false, reason, pending: null };
+      }
+      return localBookReadiness(findBook(), globalThis.ZarlenTenantSession?.context());
+    },
+    available: () => openBook() !== undefined && NEEDED.every((name) => typeof engine?.[name] === 'function'),
+
+    accountBalance: (accountId) => ask('localAccountBalance', accountId),
+    accountBalanceByCode: (code, options = {}) => ask('localAccountBalanceByCode', code, options),
+    accountBalances: () => ask('localAccountBalances'),
+    accountLedger: (accountId) => ask('localAccountLedger', accountId),
+    accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
+    partyStatement: (partyId) => ask('localPartyStatement', partyId),
+    partyBalance: (partyId) => ask('localPartyBalance', partyId),
+    partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
+    trialBalance: () => ask('localTrialBalance'),
+    financialReport: (range) => ask('localFinancialReport', currency(), range),
+
+    cashFlow: (range) => readCashFlow(canonicalBook(), range),
+    cashFlowSeries: (days) => readCashFlowSeries(canonicalBook(), days),
+    journalLines(entryId) {
+      const { db, identity } = canonicalBook();
+      return db.all(LINES_OF_ENTRY, [identity.tenantId, entryId]).map(withSafeAmounts<JournalLine>);
+    },
+    journalEntries() {
+      const { db, identity } = canonicalBook();
+      return db.all(ENTRIES, [identity.tenantId]).map(withSafeAmounts<JournalEntry>);
+    },
+  };
+}
+
+const LINES_OF_ENTRY = `
+  SELECT a.code AS accountCode, a.name AS accountName, p.display_name AS partyName, l.memo,
+    CAST(l.debit_minor AS TEXT) AS debitMinor, CAST(l.credit_minor AS TEXT) AS creditMinor
+  FROM journal_lines l
+  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id AND e.state <> 'superseded'
+  JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
+  LEFT JOIN parties p ON p.id = l.party_id AND p.tenant_id = l.tenant_id
+  WHERE l.tenant_id = ? AND l.journal_entry_id = ? ORDER BY l.line_no`;
+
+const ENTRIES = `
+  SELECT e.id AS entryId, e.entry_date AS date, e.reference, e.memo, e.source_type AS sourceType,
+    e.source_id AS sourceId, CAST(SUM(l.debit_minor) AS TEXT) AS debitMinor, CAST(SUM(l.credit_minor) AS TEXT) AS creditMinor
+  FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
+  WHERE e.tenant_id = ? AND e.state <> 'superseded'
+  GROUP BY e.id ORDER BY e.entry_date DESC, e.created_at DESC`;
+
+/** The rows are named in their queries as the screens know them. */
+const withSafeAmounts = <Row>(row: SqlRow): Row =>
+  ({ ...row, debitMinor: safeAmount(row.debitMinor), creditMinor: safeAmount(row.creditMinor) }) as Row;
+
+function safeAmount(minor: SqlValue | undefined): number {
+  const amount = Number(minor ?? 0);
+  if (Number.isSafeInteger(amount)) return amount;
+  throw new CodedError('BAD_AMOUNT', 'A canonical minor-unit value is not safe to present.');
+}

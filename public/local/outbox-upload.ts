@@ -1,0 +1,121 @@
+import { REFUSED, UNREADABLE } from '../../packages/database/held-operations.ts';
+import type { LocalBook, OperationType } from '../../packages/database/open-book.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { takeBack } from '../../packages/database/take-back.ts';
+import { isRecord } from '../../packages/shared/record.ts';
+import { MAX_PUSH_OPERATIONS, type SyncOperation, type SyncResult } from '../../packages/sync/wire.ts';
+import { areUploadsHeld, confirmSaves } from './unconfirmed-saves.ts';
+
+/** Sends a batch once, or as often as the sender sees fit. What it throws leaves the queue as it was. */
+export type SendOperations = (operations: SyncOperation[]) => Promise<Answer[] | { results: Answer[] }>;
+
+interface Answer extends SyncResult {
+  error?: string | null;
+  server_seq?: number | null;
+}
+
+export interface BatchOptions {
+  limit?: number;
+  /** The operations that stayed in the queue in this run. Given to every batch of a run, it keeps them from going twice. */
+  tried?: Set<string>;
+}
+
+export interface UploadedBatch {
+  /** Nothing was sent: a document of the book may not be stored on this device yet. */
+  held: boolean;
+  /** Operations that have left the queue: the server has them now, or a person has dropped them there. */
+  uploaded: number;
+  /** Why each of the others stays, in the server's words. */
+  reasons: string[];
+}
+
+/**
+ * Sends the next batch of the book's queue and settles it. Whoever uploads does it here, so that all treat the queue
+ * alike: an operation leaves it only when the server's answer names it as taken over; a refused one stays, is shown as
+ * held and goes again in later runs, behind those that were never refused, until a person drops it. Without anything to
+ * send, the answer is empty.
+ *
+ * ```ts
+ * const tried = new Set<string>();
+ * let batch: UploadedBatch;
+ * do batch = await uploadBatch(book, send, { tried });
+ * while (batch.uploaded + batch.reasons.length > 0);
+ * ```
+ */
+export async function uploadBatch(
+  book: LocalBook,
+  send: SendOperations,
+  { limit = MAX_PUSH_OPERATIONS, tried = new Set() }: BatchOptions = {},
+): Promise<UploadedBatch> {
+  await confirmSaves(book);
+  if (areUploadsHeld(book)) return { held: true, uploaded: 0, reasons: [] };
+
+  const rows = book
+    .pending(limit + tried.size)
+    .filter((row) => !tried.has(String(row.op_id)))
+    .slice(0, limit);
+  const operations = rows.map(outboxRowToOperation);
+  const readable = operations.filter((operation) => operation !== null);
+  const reply = readable.length > 0 ? await send(readable) : [];
+  const results = Array.isArray(reply) ? reply : reply.results;
+  const answers = new Map(results.map((answer) => [answer.op_id, answer]));
+
+  const reasons: string[] = [];
+  // One transaction, so that the book is stored once for the whole batch.
+  book.raw().transaction(() => {
+    for (const [at, row] of rows.entries()) {
+      const id = String(row.op_id);
+      const reason = operations[at] ? settle(book, id, answers.get(id)) : setAside(book, row);
+      if (reason === null) continue;
+      reasons.push(reason);
+      tried.add(id);
+    }
+  });
+  return { held: false, uploaded: rows.length - reasons.length, reasons };
+}
+
+/** A queued operation as the server takes it; null when it can't be read. */
+export function outboxRowToOperation(row: SqlRow): SyncOperation | null {
+  const payload = readPayload(row.payload);
+  // Earlier releases wrote kind and type together, and the record's id into the payload alone.
+  const [kind, type] = String(row.op_type ?? '').split(':');
+  const entity_type = String(row.entity_type || kind || '');
+  const operation_type = row.entity_type && row.operation_type ? row.operation_type : type;
+  const entity_id = String(row.entity_id || payload?.id || '');
+  if (!payload || !entity_type || !entity_id || !isOperationType(operation_type)) return null;
+  return { op_id: String(row.op_id), entity_type, operation_type, entity_id, hlc: String(row.hlc), payload };
+}
+
+/** Gives the reason why the operation stays in the queue, or null when it has left it. */
+function settle(book: LocalBook, id: string, answer: Answer | undefined): string | null {
+  if (!answer) return 'no response for this operation';
+  if (answer.status === 'applied' || answer.status === 'duplicate') {
+    book.acknowledge(id, answer.server_seq ?? null);
+    return null;
+  }
+  if (answer.status === 'rejected' && answer.dropped === true) {
+    takeBack(book, id);
+    return null;
+  }
+  const reason = answer.reason || answer.error || 'rejected';
+  book.recordFailure(id, answer.status === 'rejected' ? REFUSED + reason : reason);
+  return reason;
+}
+
+/** It is noted once: every note costs a save of the book. */
+function setAside(book: LocalBook, { op_id, last_error }: SqlRow): string {
+  if (last_error !== UNREADABLE) book.recordFailure(String(op_id), UNREADABLE);
+  return UNREADABLE;
+}
+
+function readPayload(payload: unknown): Record<string, unknown> | null {
+  try {
+    const content: unknown = typeof payload === 'string' && payload !== '' ? JSON.parse(payload) : payload || {};
+    return isRecord(content) ? content : null;
+  } catch {
+    return null;
+  }
+}
+
+const isOperationType = (value: unknown): value is OperationType =>
+  value === 'CREATE' || value === 'UPDATE' || value === 'DELETE';

@@ -1,0 +1,124 @@
+import type { LocalDatabase } from '../../packages/database/local-database.ts';
+import type { DeviceIdentity } from '../../packages/database/open-book.ts';
+import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { BookClaim } from './book-claims.ts';
+import { claimForTenant } from './book-owner.ts';
+import type { ImageStore } from './image-store.ts';
+import { BrowserLocalDatabase, createSyncCursor } from './local-database.ts';
+import { LocalDatabaseAdapter } from './local-database-adapter.ts';
+import { createSqliteAdapter, wrapSqliteLikeImmediate } from './sqlite-adapter.ts';
+import type { TrackedDatabase } from './tracked-database.ts';
+
+export interface BookOpening {
+  tracked: TrackedDatabase;
+  identity: DeviceIdentity;
+  store: ImageStore;
+  claim: BookClaim;
+  /** Called when the schema stands and nothing is in the book but the name of its owner. */
+  onMigrated(): void;
+  /** Asks for the right to the stored book again after it was closed. */
+  claimAgain(): Promise<BookClaim>;
+}
+
+/** Brings a loaded book up to date, and from then on stores whatever is written into it. */
+export function openStoredBook(
+  platform: Platform,
+  { tracked, identity, store, claim, onMigrated, claimAgain }: BookOpening,
+): LocalDatabaseAdapter {
+  const { database } = tracked;
+  const plain = wrapSqliteLikeImmediate(createSqliteAdapter(database));
+  let adapter: LocalDatabaseAdapter | null = null;
+  /** False when the last save didn't reach the device, or may not. */
+  let stored = claim.unsaved === null;
+  let saving: Promise<unknown> = Promise.resolve();
+
+  const saveAfter = <T>(work: () => T): T => (adapter ? adapter._saveAfter(work) : work());
+
+  const noted = (sql: string, work: () => void) =>
+    saveAfter(() => {
+      work();
+      adapter?._noteWrite(sql);
+    });
+
+  /** What the book writes through. The engine and the downloads never see the adapter, so the watch stands here. */
+  const watched: SqliteLike = {
+    ...plain,
+    exec: (sql) => noted(sql, () => plain.exec(sql)),
+    run: (sql, params) => noted(sql, () => plain.run(sql, params)),
+    transaction: (body) => saveAfter(() => plain.transaction(body)),
+    close,
+  };
+
+  function close(): void {
+    if (!adapter) return;
+    let unsaved: Uint8Array | null = null;
+    try {
+      if (adapter._hasOpenTransaction()) plain.exec('ROLLBACK');
+      if ((adapter._dirty || !stored) && holdsUnsentWork(plain)) unsaved = database.export();
+    } finally {
+      adapter = null;
+      database.close();
+      claim.release(unsaved, saving);
+    }
+  }
+
+  const book = new (bookClass())(watched, identity);
+  claimForTenant(plain, identity.tenantId);
+  book.migrate();
+  if ('assertUsable' in book) book.assertUsable();
+  onMigrated();
+  createSyncCursor(plain);
+
+  adapter = new LocalDatabaseAdapter(book, platform);
+  adapter._rawDb = database;
+  adapter._persist = async () => {
+    if (!adapter) return;
+    stored = false;
+    const save = store.save(tracked);
+    saving = save;
+    stored = await save;
+  };
+  adapter.quarantineImage = async (label) => {
+    await adapter?.flush();
+    return store.keepCopy(label, database.export());
+  };
+  adapter.discardStoredImage = async () => {
+    const again = await claimAgain();
+    let left = again.unsaved;
+    try {
+      await store.discard();
+      left = null;
+    } finally {
+      again.release(left);
+    }
+  };
+  if (!stored) {
+    // It comes from the page's memory and may be kept on the device by now.
+    adapter._dirty = true;
+    void adapter._schedulePersist();
+  }
+  return adapter;
+}
+
+/**
+ * Without the engine the page has only its upload queue. Whoever needs more of a book asks first whether it is the
+ * engine's, so the type says what they find then.
+ */
+const bookClass = () => globalThis.ZarlenV6LocalDatabase ?? (BrowserLocalDatabase as unknown as typeof LocalDatabase);
+
+/** Work that is lost for good if this book is the only place that has it. */
+const holdsUnsentWork = (db: SqlStatements) =>
+  db.get('SELECT 1 FROM sync_outbox UNION ALL SELECT 1 FROM sync_conflicts WHERE resolved_at IS NULL LIMIT 1') !==
+    undefined || holdsDrafts(db);
+
+/** Documents that were refused and kept for review. */
+function holdsDrafts(db: SqlStatements): boolean {
+  if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'settings'")) return false;
+  const posted = 'SELECT id FROM sales UNION ALL SELECT id FROM purchases';
+  return (
+    db.get(
+      `SELECT 1 FROM settings WHERE key LIKE '["offline-stock-draft-%' AND substr(key, -36) NOT IN (${posted})`,
+    ) !== undefined
+  );
+}

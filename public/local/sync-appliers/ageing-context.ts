@@ -1,0 +1,58 @@
+import { isDigits } from '../../../packages/database/reads/ageing-values.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { requiredCurrency } from './values.ts';
+
+const KINDS: readonly unknown[] = ['sale', 'purchase', 'invoice', 'bill'];
+
+/** Keeps how the server ages an entry, whole. What can't be aged by it later is refused now. */
+export function keepAgeingContext(
+  db: SqliteLike,
+  entry: { readonly id: string; readonly tenantId: string; readonly lineNumbers: readonly number[] },
+  context: unknown,
+): void {
+  checkContext(context, entry.lineNumbers);
+  db.run(
+    `INSERT INTO journal_aging_context (entry_id, tenant_id, context) VALUES (?, ?, ?)
+     ON CONFLICT (entry_id) DO UPDATE SET context = excluded.context WHERE tenant_id = excluded.tenant_id`,
+    [entry.id, entry.tenantId, JSON.stringify(context)],
+  );
+}
+
+function checkContext(context: unknown, lineNumbers: readonly number[]): void {
+  const isUsable =
+    isRecord(context) &&
+    context.version === 1 &&
+    typeof context.due_date === 'string' &&
+    /^\d{4}-\d{2}-\d{2}$/.test(context.due_date) &&
+    Array.isArray(context.targets) &&
+    context.targets.every(isTarget) &&
+    Array.isArray(context.ar_accounts) &&
+    Array.isArray(context.ap_accounts);
+  if (!isUsable) throw new Error('Invalid canonical ageing context');
+  if (context.functional_lines == null) return;
+  requiredCurrency(context.functional_currency, 'Functional ageing');
+  checkFunctionalLines(context.functional_lines, lineNumbers);
+}
+
+const isTarget = (target: unknown) =>
+  isRecord(target) &&
+  KINDS.includes(target.kind) &&
+  typeof target.id === 'string' &&
+  target.id !== '' &&
+  isDigits(target.amount);
+
+/** The same lines in the business's own currency: all of them, each once, and balanced. */
+function checkFunctionalLines(lines: unknown, lineNumbers: readonly number[]): void {
+  if (!Array.isArray(lines) || lines.length !== lineNumbers.length) {
+    throw new Error('Incomplete functional ageing lines');
+  }
+  const left = new Set(lineNumbers);
+  let balance = 0n;
+  for (const line of lines) {
+    const isLine = isRecord(line) && left.delete(Number(line.line_no)) && Number.isSafeInteger(line.line_no);
+    if (!isLine || !isDigits(line.debit) || !isDigits(line.credit)) throw new Error('Invalid functional ageing line');
+    balance += BigInt(line.debit) - BigInt(line.credit);
+  }
+  if (balance !== 0n) throw new Error('Unbalanced functional ageing lines');
+}

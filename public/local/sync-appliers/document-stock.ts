@@ -1,0 +1,175 @@
+import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { businessToday } from '../../../packages/database/offline/frame.ts';
+import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
+import { keepForLater } from './held-changes.ts';
+import { toSafeSqlInteger } from './values.ts';
+
+/**
+ * Stock is the sum of its movements, so one that is written twice is a wrong figure for ever. The ids of all movements
+ * come from their document and the place of the line in it, and a movement is written only where its id is not there.
+ */
+interface Movement {
+  readonly id: string;
+  readonly product_id: string;
+  readonly warehouse_id: string;
+  readonly movement_date: string | null;
+  readonly movement_type: string;
+  readonly qty_delta_scaled: number;
+  readonly unit_cost_minor: number | null;
+  readonly total_cost_minor: number | null;
+  readonly currency: string;
+  readonly source_type: string;
+  readonly source_id: string;
+}
+
+export function addMovement(db: SqliteLike, change: SyncChange, movement: Movement): void {
+  const row = { ...movement, tenant_id: authoritativeTenant(change), provisional: 0, ...signedBy(change) };
+  const columns = Object.keys(row);
+  db.run(
+    `INSERT INTO stock_movements (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
+     ON CONFLICT (id) DO NOTHING`,
+    Object.values<SqlValue>(row),
+  );
+}
+
+/** What one line of a document moves: a positive quantity comes in, a negative one goes out. */
+export interface LineMovement {
+  readonly productId: string;
+  readonly qty: number;
+  readonly unitCostMinor?: number | null;
+  readonly valueMinor?: number | null;
+}
+
+export interface DocumentStock {
+  readonly sourceType: string;
+  readonly sourceId: string;
+  readonly movementType: string;
+  readonly date: string | null;
+  /** The main one when the document names none. */
+  readonly warehouseId?: string | null;
+  /** Each product's own when the document names none. */
+  readonly currency?: string | null;
+  readonly lines: readonly LineMovement[];
+  /** What the lines of the book's earlier version of the document had moved. */
+  readonly earlier?: readonly LineMovement[];
+  /** Products that aren't counted move all the same. */
+  readonly isUncountedToo?: boolean;
+}
+
+/**
+ * Moves the stock of a document, once. Where the book has movements of it already, because this device raised it or
+ * because it was pulled before, only what a later version changed in the quantities is added.
+ */
+export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: DocumentStock): typeof WAITS | undefined {
+  const tenant = authoritativeTenant(change);
+  const { sourceType, sourceId, movementType, date, isUncountedToo = false } = stock;
+  const isMoved = db.get(
+    'SELECT 1 FROM stock_movements WHERE tenant_id = ? AND source_type = ? AND source_id = ? LIMIT 1',
+    [tenant, sourceType, sourceId],
+  );
+  const lines = isMoved ? changedQuantities(stock) : stock.lines;
+  if (lines.length === 0) return undefined;
+
+  const warehouseId = findWarehouse(db, tenant, stock.warehouseId);
+  if (!warehouseId) {
+    console.warn(`[sync-appliers] ${sourceType} stock skipped: no warehouse yet`);
+    return keepForLater(db, change);
+  }
+  for (const [at, { productId, qty, unitCostMinor = null, valueMinor = null }] of lines.entries()) {
+    const product = findProduct(db, tenant, productId);
+    if (!product || qty === 0 || !(product.isCounted || isUncountedToo)) continue;
+    addMovement(db, change, {
+      id: `${sourceId}:${isMoved ? `${change.server_seq}.` : ''}${at}`,
+      product_id: productId,
+      warehouse_id: warehouseId,
+      movement_date: date,
+      movement_type: movementType,
+      qty_delta_scaled: qty,
+      unit_cost_minor: unitCostMinor,
+      total_cost_minor: valueMinor,
+      currency: stock.currency || product.currency,
+      source_type: sourceType,
+      source_id: sourceId,
+    });
+  }
+  return undefined;
+}
+
+/** By product, what the document moves now and did not before. */
+function changedQuantities({ lines, earlier = [] }: DocumentStock): LineMovement[] {
+  if (earlier.length === 0) return [];
+  const changes = new Map<string, { qty: number; valueMinor: number }>();
+  const add = (sign: 1 | -1, { productId, qty, valueMinor }: LineMovement) => {
+    const sum = changes.get(productId) ?? { qty: 0, valueMinor: 0 };
+    changes.set(productId, { qty: sum.qty + sign * qty, valueMinor: sum.valueMinor + sign * (valueMinor ?? 0) });
+  };
+  for (const line of lines) add(1, line);
+  for (const line of earlier) add(-1, line);
+  return [...changes].flatMap(([productId, sum]) => (sum.qty === 0 ? [] : [{ productId, ...sum }]));
+}
+
+/** For documents of which the book keeps the stock alone: a later version matters to it only when it makes them void. */
+export const reversalOf =
+  (sourceType: string): Apply =>
+  (db, change) =>
+    reverseDocumentStock(db, change, sourceType) ? undefined : WAITS;
+
+/** Takes back whatever a document moved, once the server says that it is void; tells whether it does. */
+export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceType: string): boolean {
+  const { id, status } = (parsePayload(change) ?? {}) as { id?: unknown; status?: unknown };
+  if (!id || status !== 'void') return false;
+  const tenant = authoritativeTenant(change);
+  const movements = db.all(
+    `SELECT id, product_id, warehouse_id, qty_delta_scaled, unit_cost_minor, total_cost_minor, currency
+     FROM stock_movements
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND instr(id, ':void:') = 0 AND sync_state <> 'deleted'`,
+    [tenant, sourceType, String(id)],
+  );
+  const today = receivedOn(db, change);
+  for (const movement of movements) {
+    const { total_cost_minor: value, unit_cost_minor: unitCost } = movement;
+    addMovement(db, change, {
+      id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
+      product_id: String(movement.product_id),
+      warehouse_id: String(movement.warehouse_id),
+      movement_date: today,
+      movement_type: 'reversal',
+      qty_delta_scaled: -Number(movement.qty_delta_scaled),
+      unit_cost_minor: unitCost == null ? null : Number(unitCost),
+      total_cost_minor: value == null ? null : 0 - Number(value),
+      currency: String(movement.currency),
+      source_type: sourceType,
+      source_id: String(id),
+    });
+  }
+  return true;
+}
+
+/** The business's day on which the server took the change in: the same on every device. */
+export const receivedOn = (db: SqliteLike, change: SyncChange): string =>
+  businessToday(
+    { raw: () => db, identity: { tenantId: authoritativeTenant(change) } },
+    change.received_at ? new Date(change.received_at) : new Date(),
+  );
+
+/** The warehouse of this id, or the main one; none while the book has neither. */
+export function findWarehouse(db: SqliteLike, tenant: string, id?: string | null): string | undefined {
+  const row = id
+    ? db.get('SELECT id FROM warehouses WHERE id = ? AND tenant_id = ?', [id, tenant])
+    : db.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1 ORDER BY id LIMIT 1', [tenant]);
+  return row && String(row.id);
+}
+
+export function findProduct(db: SqliteLike, tenant: string, id: string) {
+  const row = db.get('SELECT currency, track_stock FROM products WHERE id = ? AND tenant_id = ?', [id, tenant]);
+  return row && { currency: String(row.currency), isCounted: row.track_stock !== 0 };
+}
+
+/** The value of a movement, rounded half away from zero. */
+export function movementCostMinor(unitCostMinor: number | null, qtyScaled: number): number | null {
+  if (unitCostMinor === null) return null;
+  const value = divRoundHalfAwayFromZero(BigInt(unitCostMinor) * BigInt(qtyScaled), QTY_SCALE);
+  return toSafeSqlInteger(value, 'Stock movement cost');
+}

@@ -1,0 +1,108 @@
+import { IS_HELD } from '../../../packages/database/held-operations.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entityNameOf } from '../../../packages/sync/entity-kinds.ts';
+import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { authoritativeTenant, isCreateOp, parsePayload, WAITS } from './change.ts';
+
+/**
+ * Some changes can't be applied when they come: this device has an edit of the same record that the server doesn't know
+ * yet, or what they need isn't there. The feed never sends them again, so the book keeps them whole until their time
+ * comes or a later version takes their place.
+ */
+
+type Reason = 'pending_outbox' | 'version_mismatch';
+
+/** True when the change has to wait for an edit made on this device. A new document never does: it is found by its id. */
+export function deferNonCreatePending(db: SqliteLike, kind: string, id: string, change: SyncChange): boolean {
+  if (isCreateOp(change) || !hasPendingOutbox(db, kind, id)) return false;
+  holdBack(db, change, 'pending_outbox');
+  return true;
+}
+
+/** True while a write of this record waits for the server. One that the server refused is past waiting. */
+export function hasPendingOutbox(db: SqliteLike, kind: string, id: string): boolean {
+  // Rows of the first releases name their record only in the payload.
+  const row = db.get(
+    `SELECT 1 FROM sync_outbox WHERE entity_type = ?1 AND entity_id = ?2 AND NOT ${IS_HELD}
+     UNION ALL
+     SELECT 1 FROM sync_outbox
+     WHERE entity_type IN (?1, '') AND entity_id = '' AND NOT ${IS_HELD}
+       AND (entity_type = ?1 OR op_type IN (?1 || ':CREATE', ?1 || ':UPDATE', ?1 || ':DELETE'))
+       AND CASE WHEN json_valid(payload) THEN CAST(json_extract(payload, '$.id') AS TEXT) = ?2 END
+     LIMIT 1`,
+    [kind, id],
+  );
+  return row !== undefined;
+}
+
+/** Keeps a change that has to wait, and tells of it as held work. */
+export function holdBack(db: SqliteLike, change: SyncChange, reason: Reason): typeof WAITS {
+  recordConflict(db, change, reason);
+  return keepForLater(db, change);
+}
+
+/** Notes that server and device disagree; once, however often the change comes. */
+export function recordConflict(db: SqliteLike, change: SyncChange, reason: Reason): void {
+  const tenant_id = authoritativeTenant(change);
+  const { op_id = 'unknown' } = change;
+  const original_payload = JSON.stringify(change.payload) ?? 'null';
+  const known = db.get(
+    `SELECT 1 FROM sync_conflicts
+     WHERE tenant_id = ? AND resolved_at IS NULL AND op_id = ? AND reason = ? AND original_payload = ?`,
+    [tenant_id, op_id, reason, original_payload],
+  );
+  if (known) return;
+  insert(db, 'sync_conflicts', { id: uuidv7(), tenant_id, op_id, reason, original_payload, created_at: now() });
+}
+
+/** Keeps a change that nobody has to look at: what it needs will come. */
+export function keepForLater(db: SqliteLike, change: SyncChange): typeof WAITS {
+  db.run(
+    'INSERT INTO sync_metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+    [keyOf(change, change.server_seq), JSON.stringify(change)],
+  );
+  return WAITS;
+}
+
+/** Once a version of a record is in the book, the earlier ones need nothing more. */
+export function settleHeld(db: SqliteLike, change: SyncChange): void {
+  const held = db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ?', [
+    keyOf(change, 0),
+    keyOf(change, change.server_seq),
+  ]);
+  for (const row of held) {
+    db.run('DELETE FROM sync_metadata WHERE key = ?', [row.key ?? null]);
+    db.run(
+      `UPDATE sync_conflicts SET resolved_at = ?, resolution = 'applied'
+       WHERE tenant_id = ? AND resolved_at IS NULL AND op_id = ? AND reason IN ('pending_outbox', 'version_mismatch')`,
+      [now(), authoritativeTenant(change), changeOf(row).op_id ?? 'unknown'],
+    );
+  }
+}
+
+/** All that waits, in the order in which it happened. */
+export const heldChanges = (db: SqliteLike, tenantId: string): SyncChange[] =>
+  db
+    .all('SELECT value FROM sync_metadata WHERE key BETWEEN ? AND ?', [`${tenantId}:held:`, `${tenantId}:held;`])
+    .map(changeOf)
+    .sort((a, b) => a.server_seq - b.server_seq);
+
+const changeOf = ({ value }: SqlRow): SyncChange => JSON.parse(String(value));
+
+/** Sorts the changes of a record by their number. */
+function keyOf(change: SyncChange, serverSeq: number): string {
+  const record = `${entityNameOf(change)}:${recordIdOf(change)}`;
+  return `${authoritativeTenant(change)}:held:${record}:${String(serverSeq).padStart(16, '0')}`;
+}
+
+/** The record that a change is about; empty when it names none. */
+export function recordIdOf(change: SyncChange): string {
+  if (change.entity_id) return String(change.entity_id);
+  const payload = parsePayload(change);
+  const { id, entity_id } = (payload ?? {}) as { id?: unknown; entity_id?: unknown };
+  return String(id ?? entity_id ?? '');
+}
+
+const now = () => new Date().toISOString();

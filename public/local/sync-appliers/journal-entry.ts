@@ -1,0 +1,83 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { keepAgeingContext } from './ageing-context.ts';
+import { type Apply, authoritativeTenant, idOf, linesOf, readPayload, signedBy, upsert, WAITS } from './change.ts';
+import { deferNonCreatePending, recordConflict } from './held-changes.ts';
+import { optionalText, requiredCurrency, requiredSqlInteger } from './values.ts';
+
+/**
+ * The server's entry takes the place of the one that this device posted for the time being. It is written as
+ * provisional, gets its lines and is made final last: at that moment the book tests that it balances.
+ */
+export const applyJournalEntry: Apply = (db, change) => {
+  const payload = readPayload(change, 'journal entry', ['id', 'entry_date', 'currency', 'lines']);
+  const tenant_id = authoritativeTenant(change);
+  const id = idOf(payload);
+  const lines = linesOf(payload.lines);
+  if (lines.length === 0) throw new Error('Journal entry applier: at least one line is required');
+  const currency = requiredCurrency(payload.currency, 'Journal entry');
+  if (deferNonCreatePending(db, 'journal_entry', id, change)) return WAITS;
+
+  if (payload.aging_context != null) {
+    const lineNumbers = lines.map((line) => Number(line.line_no));
+    keepAgeingContext(db, { id, tenantId: tenant_id, lineNumbers }, payload.aging_context);
+  }
+  const stored = db.get('SELECT state, server_seq FROM journal_entries WHERE id = ?', [id]);
+  if (stored?.state === 'final') {
+    if (Number(stored.server_seq) === Number(change.server_seq)) return undefined;
+    recordConflict(db, change, 'version_mismatch');
+    return WAITS;
+  }
+
+  const source_type = optionalText(payload.source_type);
+  const source_id = optionalText(payload.source_id);
+  if (source_type && source_id) supersede(db, { id, tenant_id, source_type, source_id });
+  if (stored) db.run('DELETE FROM journal_lines WHERE journal_entry_id = ?', [id]);
+  const entry = {
+    id,
+    tenant_id,
+    entry_date: optionalText(payload.entry_date),
+    reference: optionalText(payload.reference),
+    memo: optionalText(payload.memo),
+    source_type,
+    source_id,
+    currency,
+    state: 'provisional',
+    superseded_by: null,
+    ...signedBy(change),
+  };
+  upsert(db, 'journal_entries', entry, { created_at: new Date().toISOString() });
+  for (const line of lines) {
+    insert(db, 'journal_lines', {
+      id: uuidv7(),
+      tenant_id,
+      journal_entry_id: id,
+      line_no: requiredSqlInteger(line.line_no, 'Journal line number'),
+      account_id: optionalText(line.account_id),
+      party_id: optionalText(line.party_id),
+      debit_minor: requiredSqlInteger(line.debit_minor, 'Journal line debit'),
+      credit_minor: requiredSqlInteger(line.credit_minor, 'Journal line credit'),
+      currency,
+      memo: optionalText(line.memo),
+    });
+  }
+  const state = optionalText(payload.state) ?? 'final';
+  if (state !== 'provisional') db.run('UPDATE journal_entries SET state = ? WHERE id = ?', [state, id]);
+  return undefined;
+};
+
+/** Marks this device's own entry for the same document as replaced. Its lines stay, so that a difference can be seen. */
+function supersede(
+  db: SqliteLike,
+  entry: { readonly id: string; readonly tenant_id: string; readonly source_type: string; readonly source_id: string },
+): void {
+  const own = db.get(
+    `SELECT id FROM journal_entries
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND +state = 'provisional' AND id <> ?
+     ORDER BY +rowid LIMIT 1`,
+    [entry.tenant_id, entry.source_type, entry.source_id, entry.id],
+  );
+  if (!own) return;
+  db.run("UPDATE journal_entries SET state = 'superseded', superseded_by = ? WHERE id = ?", [entry.id, own.id ?? null]);
+}

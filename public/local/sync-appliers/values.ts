@@ -1,0 +1,80 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+
+/**
+ * How the values of a payload become those of the book: exactly, or not at all. A value that can't be read fails the
+ * page, so that nothing wrong is ever kept as if the server had said it.
+ */
+
+/** Minor units and other whole numbers; nothing where the payload has nothing. */
+export function toSafeSqlInteger(value: unknown, label: string): number | null {
+  if (value === undefined || value === null || value === '') return null;
+  const isWhole = typeof value === 'bigint' || Number.isInteger(value) || /^[+-]?\d+$/.test(textOf(value));
+  if (!isWhole) throw new Error(`${label} is not a whole number: ${textOf(value)}`);
+  const whole = BigInt(value as bigint | number | string);
+  if (!isSafe(whole)) throw new Error(`${label} is outside the device's exact integer range`);
+  return Number(whole);
+}
+
+export function requiredSqlInteger(value: unknown, label: string): number {
+  const whole = toSafeSqlInteger(value, label);
+  if (whole === null) throw new Error(`${label} is required`);
+  return whole;
+}
+
+export function requiredCurrency(value: unknown, label: string): string {
+  const code = textOf(value).trim().toUpperCase();
+  if (!/^[A-Z]{3}$/.test(code)) throw new Error(`${label} is missing a valid accounting currency`);
+  return code;
+}
+
+/** A quantity of a line, in ten-thousandths; none counts as 0. */
+export function toQtyScaled(value: unknown): number {
+  const text = textOf(value ?? 0).trim();
+  if (!/\d/.test(text) || !DECIMAL.test(text)) {
+    throw new Error(`Line quantity is not a number: ${JSON.stringify(value)}`);
+  }
+  const { scaled, isExact } = scaleText(text, QTY_DECIMALS);
+  if (!isExact) throw new Error(`Line quantity ${value} carries more precision than this device stores`);
+  if (!isSafe(scaled)) throw new Error(`Line quantity ${value} is past what this device holds exactly`);
+  return Number(scaled);
+}
+
+/** A quantity of a column that may be empty. */
+export function scaleQty(value: unknown, scale: number): number | null {
+  if (value === undefined || value === null || value === '') return null;
+  const text = textOf(value).trim();
+  if (!DECIMAL.test(text)) throw new Error(`Not a quantity: ${value}`);
+  const { scaled, isExact, decimals } = scaleText(text, scale);
+  if (!isExact) {
+    throw new Error(
+      `Quantity ${value} has ${decimals} decimal places; this column records ${scale}. The server sent more precision than the device can hold, which means the two disagree about the column.`,
+    );
+  }
+  if (!isSafe(scaled)) throw new Error(`Quantity out of range: ${value}`);
+  return Number(scaled);
+}
+
+/** Text as the payload has it, or nothing. */
+export const optionalText = (value: unknown): string | null =>
+  value === undefined || value === null ? null : textOf(value);
+
+/** For what is on unless the server says that it is off. */
+export const unlessOff = (value: unknown): 0 | 1 => (value === false || value === 0 ? 0 : 1);
+
+const DECIMAL = /^(-?)(\d*)(?:\.(\d*))?$/;
+
+/** Counts on the digits themselves: no binary fraction ever comes near a quantity. */
+function scaleText(text: string, scale: number) {
+  const [, sign, whole = '', fraction = ''] = DECIMAL.exec(text) ?? [];
+  const digits = BigInt(whole + fraction.slice(0, scale).padEnd(scale, '0'));
+  return {
+    scaled: sign ? -digits : digits,
+    isExact: !/[1-9]/.test(fraction.slice(scale)),
+    decimals: fraction.length,
+  };
+}
+
+const isSafe = (whole: bigint) => Number.isSafeInteger(Number(whole));
+
+const textOf = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '');

@@ -1,0 +1,197 @@
+import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import type { BookDownload } from '../../shared/device-book.ts';
+import { send } from '../../shared/events.ts';
+import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
+import type { SyncAppliers } from '../sync-appliers/change.ts';
+import { applyHeldChanges } from '../sync-appliers/sync-appliers.ts';
+import { validatePage } from './pull-page.ts';
+import { readSetting, writeSetting } from './settings.ts';
+import { Transfer } from './transfer.ts';
+
+export interface PullStatus {
+  status: SyncPullManager['status'];
+  retryAt: number | null;
+  offline: boolean;
+  cursor: number;
+  head: number;
+  percent: number;
+  pagesFetched: number;
+  rowsApplied: number;
+  error: string | null;
+}
+
+/**
+ * Brings the server's changes into one open book. Changes and the cursor behind them are written together, so a pull that
+ * ends anywhere goes on from there, and nothing is left out.
+ */
+export class SyncPullManager extends Transfer<'pulling', PullStatus> implements BookDownload {
+  /** Up to here the server was asked, and this far it is. */
+  currentCursor = 0;
+  headSeq = 0;
+  pagesFetched = 0;
+  rowsApplied = 0;
+  /** How many changes this device takes in before a tap has waited too long. */
+  #portion = 50;
+  readonly #db: BookAdapter;
+  readonly #appliers: SyncAppliers;
+
+  constructor(platform: Platform, db: BookAdapter, appliers: SyncAppliers) {
+    super(platform, 'pulling');
+    this.#db = db;
+    this.#appliers = appliers;
+  }
+
+  startPull(): Promise<void> {
+    return this.run(() => this.#pullAll());
+  }
+
+  getStatus(): PullStatus {
+    const { status, retryAt, offline, currentCursor, headSeq, pagesFetched, rowsApplied, lastError } = this;
+    return {
+      status,
+      retryAt,
+      offline,
+      cursor: currentCursor,
+      head: headSeq,
+      percent: headSeq ? Math.min(100, Math.round((currentCursor / headSeq) * 100)) : 0,
+      pagesFetched,
+      rowsApplied,
+      error: lastError?.message ?? null,
+    };
+  }
+
+  async #pullAll(): Promise<void> {
+    const { clock, timers, page } = this.platform;
+    Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
+    let storedAt = clock.elapsed();
+    this.progress();
+    for (let waiting: SyncChange[] = [], isMore = true; isMore; ) {
+      if (this.pagesFetched > 0) await timers.wait(BETWEEN_PAGES_MS);
+      this.verifyOwner();
+      if (this.offline) {
+        this.isCutShort = true;
+        return;
+      }
+      const fetched = await this.retry(() => fetchPage(this.currentCursor));
+      validatePage(fetched, this.currentCursor, this.#db.localDb.identity.tenantId);
+      const changes = [...waiting, ...fetched.changes];
+      waiting = await this.#apply(changes, fetched);
+
+      const { cursor, head, has_more } = fetched;
+      const rows = changes.length - waiting.length;
+      Object.assign(this, { currentCursor: cursor, headSeq: head });
+      this.pagesFetched += 1;
+      this.rowsApplied += rows;
+      if (rows > 0) send(page, 'sync:applied', { cursor, head, rows });
+      this.progress();
+      if (clock.elapsed() - storedAt > STORE_EVERY_MS) {
+        await this.#db.flush();
+        storedAt = clock.elapsed();
+      }
+      // Told to stop, it may have left something of this page.
+      isMore = has_more || this.offline;
+    }
+    this.#applyHeld();
+    await this.#confirm();
+    globalThis.DodevaVtartup?.mark('sync-pull-complete');
+  }
+
+  /**
+   * Applies a page in portions, each with its place in the feed, so that the page answers taps in between. What a change
+   * needs may come behind it, in the next portion or the next page: gives back what has to wait for that page. Once it is
+   * told to stop, it writes nothing more: another download may have begun in the same book.
+   */
+  async #apply(changes: SyncChange[], { cursor, has_more }: SyncPullPage): Promise<SyncChange[]> {
+    const { clock, timers } = this.platform;
+    let rest = changes;
+    for (let size = this.#portion; !this.offline; ) {
+      const began = clock.elapsed();
+      const part = rest.slice(0, size);
+      const isLast = part.length === rest.length;
+      try {
+        this.applyPage(part, isLast ? cursor : Number(part.at(-1)?.server_seq));
+        if (isLast) return [];
+        rest = rest.slice(size);
+        size = this.#portion = portionAfter(size, clock.elapsed() - began);
+      } catch (error) {
+        if (isLast && has_more && rest.length < MAX_WAITING) return rest;
+        if (isLast) throw error;
+        size *= 2;
+      }
+      await timers.wait(0);
+      this.verifyOwner();
+    }
+    return rest;
+  }
+
+  /** Payments come last, so that what they pay is there. */
+  applyPage(changes: readonly SyncChange[], cursor: number): void {
+    const isPayment = ({ op_type }: SyncChange) => op_type.startsWith('payment:');
+    const ordered = [...changes.filter((change) => !isPayment(change)), ...changes.filter(isPayment)];
+    this.#db.applyServerPage(ordered, cursor, (db, change) => {
+      const [kind = ''] = change.op_type.split(':');
+      const apply = this.#appliers[change.op_type] ?? this.#appliers[kind] ?? this.#appliers.default;
+      apply(db, change);
+    });
+  }
+
+  #applyHeld(): void {
+    const { identity } = this.#db.localDb;
+    const applyAll = this.#db.transaction(() => applyHeldChanges(this.#db.localDb.raw(), identity.tenantId));
+    applyAll();
+  }
+
+  /** Notes that the book holds all that the server had, once that is stored on this device. */
+  async #confirm(): Promise<void> {
+    const context = globalThis.ZarlenTenantSession?.context();
+    const book = this.#db.localDb;
+    if (!context || book !== globalThis.__ZARLEN_V6_LOCAL__ || book.identity.userId !== context.userId) return;
+    const { tenantId, userId, role, currency } = context;
+    const key = completedPullKey(tenantId);
+    const proof = { version: 1, tenantId, userId, role, currency, cursor: this.currentCursor, head: this.headSeq };
+    const isProved = readSetting(this.#db, key)?.startsWith(JSON.stringify(proof).slice(0, -1));
+    if (isProved) return;
+
+    await this.#store('The downloaded book is not durably saved. Retry synchronization; existing work is kept.');
+    const completed = {
+      ...proof,
+      version: 1,
+      journalEntries: Number(this.#db.get('SELECT COUNT(*) AS n FROM journal_entries')?.n),
+      completedAt: this.platform.clock.iso(),
+    } satisfies CompletedPullRecord;
+    writeSetting(this.#db, key, JSON.stringify(completed));
+    await this.#store('Synchronization evidence could not be saved. Retry synchronization; existing work is kept.');
+    send(this.platform.page, 'zarlen:device-copy-ready');
+  }
+
+  async #store(failure: string): Promise<void> {
+    const isStored = await this.#db.flush();
+    this.verifyOwner('Session changed before confirming the downloaded book');
+    if (!isStored) throw new Error(failure);
+  }
+}
+
+const BETWEEN_PAGES_MS = 50;
+
+/** What a page that is closed during a long download may have to fetch again. */
+const STORE_EVERY_MS = 60_000;
+
+/** A change that lacks something for longer than this many others is a fault, not a matter of order. */
+const MAX_WAITING = 3 * MAX_PULL_CHANGES;
+
+/** Aims at portions that a tap doesn't notice, on slow phones too. */
+function portionAfter(size: number, tookMs: number): number {
+  if (tookMs > 24) return Math.max(8, Math.floor(size / 2));
+  return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
+}
+
+async function fetchPage(since: number): Promise<SyncPullPage> {
+  const uploader = globalThis.ZarlenUploader;
+  if (!uploader?.isAuthenticated()) {
+    throw new ApiError('Not authenticated; sign in to sync', { status: 401, code: 'AUTH_REQUIRED' });
+  }
+  return uploader.pull(since, MAX_PULL_CHANGES);
+}

@@ -1,0 +1,112 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { SyncIntegration } from '../../../public/local/sync/sync-integration.ts';
+import { listen } from '../../../public/shared/events.ts';
+import { localKeys } from '../../../public/shared/storage-keys.ts';
+import { connectionLost } from '../../fakes/network.ts';
+import { change, openPage, pageOf } from './page.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** A page whose book syncs; `prepare` happens before the sync is set up. */
+function startSync(prepare: (page: ReturnType<typeof openPage>) => void = () => {}) {
+  const page = openPage();
+  prepare(page);
+  page.hear('zarlen:sync:started', 'zarlen:sync:complete', 'zarlen:sync:error', 'zarlen:sync:integrity-error');
+  const sync = new SyncIntegration(page.platform, page.adapter, page.pull, page.push);
+  sync.initialize();
+  return { ...page, sync };
+}
+
+const FIVE_MINUTES = 300_000;
+
+test('who asks during a sync shares it, and it goes round once more', async () => {
+  const { sync, server, platform, events } = startSync();
+  const task = sync.triggerManualSync();
+  server.pull.mockImplementationOnce(async () => {
+    expect([sync.triggerManualSync(), sync.triggerManualSync()]).toEqual([task, task]);
+    return pageOf([]);
+  });
+  await task;
+  expect(server.pull).toHaveBeenCalledTimes(2);
+  expect(events).toEqual([
+    'zarlen:sync:started',
+    'zarlen:sync:complete',
+    'zarlen:sync:started',
+    'zarlen:sync:complete',
+  ]);
+  expect(sync.getStatus()).toMatchObject({ status: 'idle', lastSync: platform.clock.iso(), error: null });
+});
+
+test('the sync of one business neither serves nor reaches the next', async () => {
+  const { sync, session, server, book } = startSync();
+  server.pull.mockImplementation(async () => {
+    session.generation += 1;
+    await expect(sync.triggerManualSync()).rejects.toThrow('Sync belongs to a previous session');
+    return pageOf([change(1, 'sale S1')]);
+  });
+  await expect(sync.triggerManualSync()).rejects.toThrow('Session changed during sync');
+  expect(book.cursor()).toBe(0);
+  sync.destroy();
+  await expect(sync.triggerManualSync()).rejects.toThrow('This sync session has ended');
+});
+
+test('a device that cannot upload still downloads, and says that it is not up to date', async () => {
+  const { sync, server, platform, book, queue, events } = startSync();
+  queue('Asma');
+  server.push.mockRejectedValue(connectionLost());
+  server.pull.mockResolvedValue(pageOf([change(1, 'sale S1')]));
+  const told: unknown[] = [];
+  listen(platform.page, 'zarlen:sync:error', (detail) => told.push(detail));
+  const failed = expect(sync.triggerManualSync()).rejects.toThrow('Failed to fetch');
+  await platform.advance(10_000);
+  await failed;
+  expect([book.cursor(), sync.getStatus().lastSync]).toEqual([1, null]);
+  expect(events).toEqual(['zarlen:sync:started', 'zarlen:sync:error']);
+  expect(told).toEqual([{ status: 'error', error: 'Failed to fetch' }]);
+});
+
+test('a sync without a connection is never called done', async () => {
+  const { sync, platform, server } = startSync();
+  platform.network.cut();
+  await expect(sync.triggerManualSync()).rejects.toMatchObject({ code: 'DEVICE_OFFLINE' });
+  expect(sync.getStatus()).toMatchObject({ lastSync: null, offline: true });
+  expect(server.pull).not.toHaveBeenCalled();
+});
+
+test('the book syncs by itself every five minutes and on reconnecting, unless the person wants it otherwise', async () => {
+  const { sync, platform, server, events } = startSync();
+  const { local } = platform.storage;
+  const syncs = async (work: () => unknown) => {
+    server.pull.mockClear();
+    await work();
+    await platform.settle();
+    return server.pull.mock.calls.length;
+  };
+  const reconnect = () => {
+    platform.network.cut();
+    platform.network.restore();
+  };
+  const wait = () => platform.advance(FIVE_MINUTES);
+  expect([await syncs(wait), await syncs(reconnect)]).toEqual([1, 1]);
+  vi.stubGlobal('__ZARLEN_OWNER_OFFLINE__', true);
+  expect([await syncs(wait), await syncs(reconnect)]).toEqual([0, 0]);
+  vi.stubGlobal('__ZARLEN_OWNER_OFFLINE__', false);
+  local.write(localKeys.ecoMode, 'true');
+  expect([await syncs(wait), await syncs(reconnect)]).toEqual([0, 0]);
+  expect(await syncs(() => sync.triggerManualSync())).toBe(1);
+  local.write(localKeys.ecoMode, 'false');
+  expect(await syncs(wait)).toBe(1);
+  expect(events).not.toContain('zarlen:sync:error');
+  sync.destroy();
+  expect([await syncs(wait), await syncs(reconnect)]).toEqual([0, 0]);
+});
+
+test('a book that fails its audit does not sync', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { sync, platform, server, events } = startSync(({ book }) => book.db.exec('DROP TABLE sync_cursor'));
+  expect(events).toEqual(['zarlen:sync:integrity-error']);
+  await platform.advance(FIVE_MINUTES);
+  await expect(sync.triggerManualSync()).rejects.toThrow('Local database integrity check failed');
+  expect(server.pull).not.toHaveBeenCalled();
+  expect(events).toHaveLength(1);
+});

@@ -1,0 +1,199 @@
+import { createHash } from 'node:crypto';
+import { afterEach, expect, vi } from 'vitest';
+import { offlineExpense } from '../../../packages/database/offline/expense.ts';
+import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
+import { offlinePayment } from '../../../packages/database/offline/payment.ts';
+import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
+import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
+import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { randomUuidv7 } from '../../../packages/shared/uuid.ts';
+import { ENTITY_KINDS, type EntityKind } from '../../../packages/sync/entity-kinds.ts';
+import { manifestText, stockLine } from '../../../packages/sync/manifest.ts';
+import { connectionLost } from '../../fakes/network.ts';
+import { test as withServer } from '../../server/harness.ts';
+import { type Device, openDevice, type Way } from './devices.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const DAY = '2026-03-10';
+
+/** The same numbers for the same seed, which stands in the name of the test. */
+function dice(seed: number) {
+  let state = seed;
+  const below = (limit: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % limit;
+  };
+  return { below, pick: <T>(choices: readonly T[]) => choices[below(choices.length)] as T };
+}
+
+type Dice = ReturnType<typeof dice>;
+
+/** A road on which every second request meets with something. */
+const badRoad =
+  ({ below }: Dice): Way =>
+  async (path, body, deliver) => {
+    const accidents = [
+      () => Promise.reject(connectionLost()),
+      async () => {
+        await deliver();
+        throw connectionLost();
+      },
+      async () => {
+        await deliver();
+        return deliver();
+      },
+      async () => Response.json({ error: 'Too many requests', retry_after: 1 }, { status: 429 }),
+      async () => Response.json({ error: 'The server is being restarted' }, { status: 503 }),
+      // A proxy in between that takes only small requests.
+      async () => (body.length > 4_000 && path.endsWith('/push') ? new Response('', { status: 413 }) : deliver()),
+    ];
+    return (accidents[below(2 * accidents.length)] ?? deliver)();
+  };
+
+const idIn = ({ db }: Device, rows: string) => String(db.get(`SELECT id FROM ${rows}`)?.id);
+
+function buy(device: Device, qty: string): void {
+  offlinePurchase(device.book, {
+    supplierId: idIn(device, "parties WHERE party_type = 'supplier'"),
+    purchaseDate: DAY,
+    taxMinor: 0,
+    taxCode: 'ZERO',
+    taxRatePpm: 0,
+    items: [{ productId: idIn(device, 'products'), qty, unitCostMinor: 7_000 }],
+  });
+}
+
+/** What a shop does in an hour, on one device. */
+function trade(device: Device, { below, pick }: Dice): void {
+  const { book } = device;
+  const productId = idIn(device, 'products');
+  const customerId = idIn(device, "parties WHERE party_type = 'customer'");
+  const acts = [
+    () =>
+      offlineSale(book, {
+        customerId: pick([undefined, customerId]),
+        saleDate: DAY,
+        items: [{ productId, qty: `${1 + below(5)}`, unitPriceMinor: 100 + below(90_000) }],
+      }),
+    () => buy(device, `${1 + below(9)}`),
+    () => offlinePayment(book, { partyId: customerId, amountMinor: 1 + below(200_000), paymentDate: DAY }),
+    () => offlineExpense(book, { amountMinor: 1 + below(5_000), expenseDate: DAY, category: 'Tea' }),
+    () => offlineUpsertParty(book, { id: customerId, partyType: 'customer', phone: `0300 ${below(9_999)}` }),
+    () => offlineUpsertProduct(book, { id: productId, sku: 'RICE', name: `Rice ${below(99)}` }),
+  ];
+  for (let at = 0; at < 10; at += 1) pick(acts)();
+}
+
+const DOCUMENTS = ['sales', 'sale_items', 'purchases', 'purchase_items', 'payments', 'expenses', 'parties', 'products'];
+const OF_THIS_DEVICE = ['hlc', 'field_hlc', 'created_at', 'request_intent'];
+
+function contentOf(db: SqliteLike) {
+  const rows = DOCUMENTS.map((table) =>
+    db.all(`SELECT * FROM ${table} ORDER BY id`).map((row) => {
+      for (const column of OF_THIS_DEVICE) delete row[column];
+      return row;
+    }),
+  );
+  const ageing = db
+    .all('SELECT id, party_type FROM parties ORDER BY id')
+    .map(({ id, party_type }) => localPartyAging(db, String(id), party_type === 'customer', '2027-01-01', 'PKR'));
+  return { rows, ageing, trialBalance: localTrialBalance(db), manifest: manifestOf(db) };
+}
+
+/** What the device would answer for, in the words of the server's manifest. */
+function manifestOf(db: SqliteLike): Record<string, string> {
+  const digest = (lines: string[]) => createHash('sha256').update(manifestText(lines)).digest('hex');
+  const stock = db.all(
+    `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE sync_state <> 'deleted' GROUP BY 1 HAVING qty <> 0`,
+  );
+  const records = Object.entries<EntityKind>(ENTITY_KINDS).flatMap(([kind, { table }]) => {
+    if (!table || kind === 'stock_movement') return [];
+    const isLive = `sync_state <> 'deleted'${kind === 'journal_entry' ? " AND state <> 'superseded'" : ''}`;
+    const live = db.all(`SELECT id FROM ${table} WHERE ${isLive}`);
+    return [[kind, digest(live.map(({ id }) => String(id)))] as const];
+  });
+  const lines = stock.map(({ product_id, qty }) => stockLine(String(product_id), Number(qty)));
+  return { ...Object.fromEntries(records), stock: digest(lines) };
+}
+
+withServer.for([3, 58, 1_947])(
+  'two devices that are offline half of the time and meet on a bad road agree in the end (seed %i)',
+  async (seed, { server }) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const random = dice(seed);
+    const owner = await server.signUp();
+    const [till, office] = [await openDevice(owner, 'till-1'), await openDevice(owner, 'office-1')];
+    await till.sync();
+    offlineUpsertParty(till.book, { partyType: 'customer', name: 'Ayesha Traders' });
+    offlineUpsertParty(till.book, { partyType: 'supplier', name: 'Ravi Mills' });
+    offlineUpsertProduct(till.book, { sku: 'RICE', name: 'Rice', costPriceMinor: 7_000 });
+    buy(till, '5000');
+    await till.sync();
+    await office.sync();
+
+    for (const device of [till, office]) device.way = badRoad(random);
+    for (let hour = 0; hour < 12; hour += 1) {
+      for (const device of [till, office]) {
+        trade(device, random);
+        if (random.below(2)) await device.sync().catch(() => {});
+      }
+    }
+
+    for (const device of [till, office]) device.way = (_path, _body, deliver) => deliver();
+    for (const device of [till, office, till]) await device.sync();
+    expect(contentOf(till.db)).toEqual(contentOf(office.db));
+    for (const device of [till, office]) {
+      expect(device.book.queueSummary()).toMatchObject({ pending: 0, held: 0 });
+      const { entities, stock } = await owner.get(`/sync/manifest?upto=${device.book.cursor()}`);
+      for (const [kind, digest] of Object.entries(manifestOf(device.db))) {
+        expect(digest, kind).toBe((kind === 'stock' ? stock : entities[kind]).digest);
+      }
+    }
+  },
+);
+
+withServer('a sale that the server refuses counts on its device until a person drops it', async ({ server }) => {
+  const owner = await server.signUp();
+  const [till, office] = [await openDevice(owner, 'till-1'), await openDevice(owner, 'office-1')];
+  await till.sync();
+  offlineUpsertParty(till.book, { partyType: 'customer', name: 'Ayesha Traders' });
+  offlineUpsertParty(till.book, { partyType: 'supplier', name: 'Ravi Mills' });
+  offlineUpsertProduct(till.book, { sku: 'RICE', name: 'Rice', costPriceMinor: 7_000 });
+  buy(till, '5');
+  await till.sync();
+  await office.sync();
+
+  // Both sell all that there is.
+  for (const device of [till, office]) {
+    const id = randomUuidv7();
+    offlineSale(device.book, {
+      customerId: idIn(device, "parties WHERE party_type = 'customer'"),
+      saleDate: DAY,
+      items: [{ productId: idIn(device, 'products'), qty: '5', unitPriceMinor: 9_000 }],
+      receipt: {
+        id,
+        amountMinor: 100,
+        splits: [{ id, amountMinor: 100, method: 'cash', cashAccountId: idIn(device, "accounts WHERE code = '1000'") }],
+      },
+    });
+  }
+  offlineUpsertProduct(office.book, { id: idIn(office, 'products'), sku: 'RICE', name: 'R'.repeat(201) });
+  await till.sync();
+  await office.sync();
+  expect(office.book.queueSummary()).toMatchObject({ pending: 2, held: 2 });
+  expect(contentOf(office.db)).not.toEqual(contentOf(till.db));
+
+  const { conflicts } = await owner.get('/sync/conflicts');
+  await owner.post('/sync/conflicts/bulk-resolve', {
+    ids: conflicts.map(({ id }: { id: string }) => id),
+    resolution: 'ignored',
+  });
+  await office.sync();
+  expect(office.book.queueSummary()).toMatchObject({ pending: 0, held: 0 });
+  const live = ({ db }: Device) => ({ ...contentOf(db), rows: db.all('SELECT name FROM products') });
+  expect(live(office)).toEqual(live(till));
+});
