@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
+import type { CommandDrafts } from './command-drafts.ts';
 import { isDocumentId } from './document-identity.ts';
 import type { TenderMethod } from './pos-cart-values.ts';
 
@@ -28,13 +29,6 @@ export interface SaleFormSnapshot {
   fields: Record<(typeof saleDraftFields)[number], string>;
 }
 
-/** The person's encrypted store of unfinished work. */
-export interface DraftStore {
-  saveCommandState(id: 'sale-form-draft', value: unknown, documentId: string): Promise<unknown>;
-  loadCommandState(id: 'sale-form-draft'): Promise<unknown>;
-  discardCommandState(id: 'sale-form-draft', documentId: string): Promise<unknown>;
-}
-
 /** Keeps what an owner or accountant types into the new-sale form through a crash or reload. Nothing here posts. */
 export interface SaleFormDraft {
   /** Nothing when none is kept, and for other roles. */
@@ -50,31 +44,30 @@ const DRAFT = 'sale-form-draft';
 const MAX_CART_LINES = 200;
 const METHODS: readonly unknown[] = ['Cash', 'Bank', 'Credit'] satisfies TenderMethod[];
 
-export function createSaleFormDraft(store: DraftStore): SaleFormDraft {
-  async function saveSaleFormDraft(snapshot: SaleFormSnapshot): Promise<void> {
-    const { id } = checkSnapshot(snapshot);
-    await store.saveCommandState(DRAFT, snapshot, id);
-  }
-
-  async function clearSaleFormDraft(id: string): Promise<void> {
-    if (!isDocumentId(id)) throw new Error('The original editable sale identity is required.');
-    await store.discardCommandState(DRAFT, id);
-  }
-
+export function createSaleFormDraft(store: CommandDrafts): SaleFormDraft {
   return {
     async loadSaleFormDraft() {
       if (!fullBookAllowed(activeBusiness()?.role)) return undefined;
       const kept = await store.loadCommandState(DRAFT);
       return kept === undefined || kept === null ? undefined : checkSnapshot(kept);
     },
-    saveSaleFormDraft,
-    async moveSaleFormDraft(refusedId, snapshot) {
-      checkSnapshot(snapshot);
-      await clearSaleFormDraft(refusedId);
-      await saveSaleFormDraft(snapshot);
+    async saveSaleFormDraft(snapshot) {
+      const { id } = checkSnapshot(snapshot);
+      await store.saveCommandState(DRAFT, snapshot, id);
     },
-    clearSaleFormDraft,
+    async moveSaleFormDraft(refusedId, snapshot) {
+      const { id } = checkSnapshot(snapshot);
+      await store.saveCommandState(DRAFT, snapshot, id, originalId(refusedId));
+    },
+    async clearSaleFormDraft(id) {
+      await store.discardCommandState(DRAFT, originalId(id));
+    },
   };
+}
+
+function originalId(id: string): string {
+  if (!isDocumentId(id)) throw new Error('The original editable sale identity is required.');
+  return id;
 }
 
 function checkSnapshot(snapshot: unknown): SaleFormSnapshot {

@@ -1,5 +1,9 @@
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { createSaleFormDraft, type DraftStore, saleDraftFields } from '../../public/services/sale-form-draft.ts';
+import { createCommandDrafts } from '../../public/services/command-drafts.ts';
+import { createSaleFormDraft, saleDraftFields } from '../../public/services/sale-form-draft.ts';
+import { fakePlatform } from '../fakes/platform.ts';
 
 const ID = '0198a1b2-0000-7000-8000-000000000001';
 const NEXT = '0198a1b2-0000-7000-8000-000000000002';
@@ -17,36 +21,23 @@ const snapshot = {
   fields,
 } as const;
 
-const signIn = (role: string) =>
-  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ role, currency: 'PKR' }), generation: () => 0 });
-
-/** Holds one draft and guards it by its document, as the device's store does. */
-function fakeStore() {
-  let kept: { value: unknown; documentId: string } | undefined;
-  const store: DraftStore = {
-    async saveCommandState(_, value, documentId) {
-      if (kept && kept.documentId !== documentId) throw new Error('Another offline ticket is already saved.');
-      kept = { value, documentId };
-    },
-    loadCommandState: async () => kept?.value,
-    async discardCommandState(_, documentId) {
-      if (kept && kept.documentId !== documentId)
-        throw new Error('Another saved offline ticket must not be discarded.');
-      kept = undefined;
-    },
-  };
-  return store;
-}
+const signIn = (role: string) => {
+  const context = { tenantId: 'shop', userId: 'karim', role, currency: 'PKR' };
+  vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 0 });
+};
 
 beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
   signIn('owner');
 });
 afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const newStore = () => createCommandDrafts(fakePlatform());
+
 test('what was typed comes back until its sale is saved', async () => {
-  const draft = createSaleFormDraft(fakeStore());
+  const draft = createSaleFormDraft(newStore());
   expect(await draft.loadSaleFormDraft()).toBeUndefined();
   await draft.saveSaleFormDraft(snapshot);
   expect(await draft.loadSaleFormDraft()).toEqual(snapshot);
@@ -57,7 +48,7 @@ test('what was typed comes back until its sale is saved', async () => {
 });
 
 test('a refused sale stays on the device under its new id', async () => {
-  const draft = createSaleFormDraft(fakeStore());
+  const draft = createSaleFormDraft(newStore());
   await draft.saveSaleFormDraft(snapshot);
   await expect(draft.moveSaleFormDraft(ID, { ...snapshot, id: '' })).rejects.toThrow('needs review');
   expect(await draft.loadSaleFormDraft()).toEqual(snapshot);
@@ -75,7 +66,7 @@ describe('a damaged or foreign draft is refused', () => {
     { method: 'Card' },
     { fields: incomplete },
   ])('%j', async (change) => {
-    const store = fakeStore();
+    const store = newStore();
     await store.saveCommandState('sale-form-draft', { ...snapshot, ...change }, ID);
     await expect(createSaleFormDraft(store).loadSaleFormDraft()).rejects.toThrow(
       'The saved editable sale needs review in its original business and currency. Nothing was posted.',
@@ -85,7 +76,7 @@ describe('a damaged or foreign draft is refused', () => {
 
 test('only those who keep the whole book keep a draft', async () => {
   signIn('cashier');
-  const store = fakeStore();
+  const store = newStore();
   const reads = vi.spyOn(store, 'loadCommandState');
   const draft = createSaleFormDraft(store);
   expect(await draft.loadSaleFormDraft()).toBeUndefined();

@@ -1,0 +1,78 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const unlock = (page: Page, pin: string) =>
+  page.evaluate(async (typed) => {
+    await ZarlenBookLock?.configure('lock-test');
+    return ZarlenBookLock?.unlock(typed).then(
+      ({ failures }) => `open after ${failures}`,
+      ({ code }) => String(code),
+    );
+  }, pin);
+
+test('a PIN and its wrong guesses hold in all tabs of a browser, and after a restart', async ({ shop }) => {
+  const first = await shop.open({ signedIn: false, shell: false });
+  const second = await first.context().newPage();
+  await second.goto('/app.html');
+  const sealed = await first.evaluate(async () => {
+    const lock = ZarlenBookLock;
+    await lock?.configure('lock-test');
+    await lock?.setPin('482916');
+    const value = await lock?.seal('book', 'tea');
+    lock?.lock();
+    return value;
+  });
+
+  const guesses = [first, second, first, second, first].map((tab) => unlock(tab, 'guess!'));
+  expect(await Promise.all(guesses)).toEqual(Array(5).fill('LOCK_WRONG_PIN'));
+  await second.reload();
+  expect(await Promise.all([first, second].map((tab) => unlock(tab, '482916')))).toEqual(Array(2).fill('LOCK_BACKOFF'));
+
+  // The wait is over.
+  await second.clock.install({ time: Date.now() + 30_000 });
+  expect(await unlock(second, '482916')).toBe('open after 0');
+  expect(await second.evaluate((value) => value && ZarlenBookLock?.open('book', value), sealed)).toBe('tea');
+  expect(await unlock(first, '482916')).toBe('open after 0');
+});
+
+test('two tabs that keep a person’s first drafts at once agree on one key, which never leaves the browser', async ({
+  shop,
+}) => {
+  const first = await shop.open({ signedIn: false, shell: false });
+  const second = await first.context().newPage();
+  await second.goto('/app.html');
+  const save = (page: Page, id: 'voice-input' | 'instruction-plan') =>
+    page.evaluate(async (draft) => {
+      await ZarlenTenantSession?.activate({
+        userId: 'karim',
+        email: 'karim@example.pk',
+        tenantId: 'draft-test',
+        businessId: 'draft-test',
+        businessName: 'Karim General Store',
+        role: 'owner',
+        currency: 'PKR',
+        timezone: 'Asia/Karachi',
+        modules: [],
+        regulated_stock_requires_connection: false,
+      });
+      await ZarlenCommandDrafts?.saveCommandState(draft, draft);
+    }, id);
+  await Promise.all([save(first, 'voice-input'), save(second, 'instruction-plan')]);
+
+  const [kept, exported] = await first.evaluate(async () => {
+    const drafts = ['voice-input', 'instruction-plan'] as const;
+    const values = await Promise.all(drafts.map((id) => ZarlenCommandDrafts?.loadCommandState(id)));
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const request = indexedDB.open('korvel-command-drafts-v1');
+      request.onsuccess = () => resolve(request.result);
+    });
+    const keys = await new Promise<CryptoKey[]>((resolve) => {
+      const request = database.transaction('keys').objectStore('keys').getAll();
+      request.onsuccess = () => resolve(request.result);
+    });
+    return [values, await Promise.allSettled(keys.map((key) => crypto.subtle.exportKey('raw', key)))] as const;
+  });
+  expect(kept).toEqual(['voice-input', 'instruction-plan']);
+  expect(exported.map(({ status }) => status)).toEqual(['rejected']);
+});
