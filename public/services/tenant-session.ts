@@ -112,7 +112,7 @@ async function saveShell(): Promise<unknown> {
 }
 
 /** Takes the book off the page at once, so that nothing reaches it any more, and gives it back to be closed. */
-function detachBook(): BookAdapter | null {
+export function detachBook(): BookAdapter | null {
   const device = globalThis.ZarlenDB;
   const book = device?.db ?? null;
   if (device) {

@@ -1,0 +1,99 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openPage } from './page.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const EPOCH = `dodevav_data_epoch_v1:${'a'.repeat(36)}`;
+const MARKER = `dodevav_recovery_required_v1:${'a'.repeat(36)}`;
+const pulled = { changes: [], cursor: 0, head: 0, has_more: false };
+
+/** Karim signs in on a device that holds a book or doesn't, while the server's books are of this epoch. */
+async function signedIn({ holds, server, stored }: { holds: boolean; server: unknown; stored?: string }) {
+  const page = openPage();
+  const { local } = page.platform.storage;
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => holds);
+  page.network.answer('POST /api/sync/handshake', { body: { data_epoch: server } });
+  page.network.answer('GET /api/sync/pull', { body: pulled });
+  if (stored !== undefined) local.write(EPOCH, stored);
+  await page.signIn();
+  return { ...page, epochs: () => [local.read(EPOCH), local.read(MARKER)] };
+}
+
+test.each([
+  ['a new device takes the server’s epoch', { holds: false, server: 3 }, ['3', null], false],
+  ['a device with the books of that epoch goes on', { holds: true, server: 3, stored: '3' }, ['3', null], false],
+  ['a device with older books waits for a rebuild', { holds: true, server: 3 }, [null, '1'], true],
+  ['a server that states no epoch is not trusted', { holds: true, server: undefined }, [null, '1'], true],
+  ['a damaged epoch ends no sign-in, and can be rebuilt', { holds: true, server: 3, stored: '03' }, ['03', '1'], true],
+])('%s', async (_, device, epochs, blocked) => {
+  const page = await signedIn(device);
+  expect(page.uploader.isAuthenticated()).toBe(true);
+  expect(page.epochs()).toEqual(epochs);
+  expect(page.uploader.isEpochBlocked()).toBe(blocked);
+  expect(page.events).toEqual(blocked ? ['zarlen:sync-epoch-changed'] : []);
+});
+
+test('a stale book is neither sent nor topped up until it is rebuilt', async () => {
+  const { uploader, network, events, epochs } = await signedIn({ holds: true, server: 3 });
+  const stale = { code: 'DATA_EPOCH_CHANGED' };
+  const sale = {
+    op_id: '1',
+    entity_type: 'party',
+    operation_type: 'CREATE',
+    entity_id: 'p',
+    hlc: '',
+    payload: {},
+  } as const;
+  const before = network.requests.length;
+  await expect(uploader.handshake()).rejects.toMatchObject(stale);
+  await expect(uploader.pull()).rejects.toMatchObject(stale);
+  await expect(uploader.pushRaw([sale])).rejects.toMatchObject(stale);
+  expect((await uploader.push([sale])).failed).toHaveLength(1);
+  expect(() => uploader.deviceEpoch()).toThrow('This device needs a verified rebuild');
+  expect(network.requests).toHaveLength(before);
+  uploader.markEpochChanged();
+  expect(events).toHaveLength(1);
+
+  uploader.beginRebuild(await uploader.serverEpoch());
+  expect([uploader.isRebuilding(), uploader.isEpochBlocked()]).toEqual([true, true]);
+  expect(await uploader.pull()).toEqual(pulled);
+  expect(network.requests.at(-1)?.query.get('data_epoch')).toBe('3');
+  await expect(uploader.pushRaw([sale])).rejects.toMatchObject(stale);
+  uploader.finishRebuild();
+  expect(epochs()).toEqual(['3', null]);
+  expect(events.at(-1)).toBe('zarlen:sync-epoch-restored');
+  expect(uploader.deviceEpoch()).toBe(3);
+});
+
+test('a reset during a rebuild makes the book stale again', async () => {
+  const { uploader, epochs } = await signedIn({ holds: true, server: 3 });
+  uploader.beginRebuild(3);
+  uploader.markEpochChanged();
+  expect(epochs()).toEqual(['3', '1']);
+  expect(() => uploader.finishRebuild()).toThrow('No verified rebuild is in progress; sync stays paused.');
+});
+
+test.each([
+  [true, [null, '1']],
+  [false, ['5', null]],
+])('a request refused for its epoch: holding a book %s', async (holds, epochs) => {
+  const page = openPage();
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => holds);
+  page.network.answer('POST /api/sync/handshake', { status: 503 }, { body: { data_epoch: 5 } });
+  page.network.answer('GET /api/sync/pull', { status: 409, body: { error: 'Old', code: 'DATA_EPOCH_CHANGED' } });
+  await page.signIn();
+  await expect(page.uploader.pull()).rejects.toMatchObject({ status: 409 });
+  await page.platform.settle();
+  const { local } = page.platform.storage;
+  expect([local.read(EPOCH), local.read(MARKER)]).toEqual(epochs);
+});
+
+test('a storage that doesn’t answer stops syncing, and nothing is guessed', async () => {
+  const { uploader, platform } = await signedIn({ holds: true, server: 0 });
+  platform.storage.local.refuses = 'everything';
+  await expect(uploader.pull()).rejects.toThrow('Device storage is unavailable');
+  expect(() => uploader.beginRebuild(3)).toThrow();
+  platform.storage.local.refuses = 'nothing';
+  platform.storage.local.write(EPOCH, '-1');
+  await expect(uploader.pull()).rejects.toThrow('The saved data version is damaged');
+});
