@@ -1,0 +1,131 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
+
+/** An answer that arrived, whatever its status. */
+export interface Answered {
+  readonly answer: Response;
+  /** The parsed JSON; an empty record when the answer isn't JSON. */
+  readonly data: unknown;
+  readonly isJson: boolean;
+}
+
+export interface AttemptHooks {
+  /** A read found no server, though a later attempt may find it. */
+  onUnavailable(): void;
+  /** `inFlight` counts the attempts of the whole page. */
+  onAttempt(index: number, inFlight: number): void;
+}
+
+/** From the sending to the end of the answer. */
+const REQUEST_TIMEOUT_MS = 12_000;
+const READ_RETRY_DELAYS_MS = [250, 750];
+const TRY_AGAIN_ON: ReadonlySet<number> = new Set([502, 503, 504]);
+
+export const isRead = (method = 'GET'): boolean => method === 'GET' || method === 'HEAD';
+
+/** The worker answers so in place of a server that it can't reach. */
+export const isOfflineAnswer = ({ status }: Response, data: unknown): data is { error?: unknown } =>
+  status === 503 && isRecord(data) && data.code === 'SERVER_UNREACHABLE' && data.offline === true;
+
+/** Sends requests: a read up to three times, a write once. */
+export function createAttempts({ network, timers }: Pick<Platform, 'network' | 'timers'>) {
+  let inFlight = 0;
+
+  /** Fails as the caller's signal does, or with the `ApiError` that tells why there is no answer. */
+  async function fetchWithPolicy(url: string, request: RequestInit, hooks: AttemptHooks): Promise<Answered> {
+    const signal = request.signal ?? undefined;
+    const reads = isRead(request.method);
+    const pauses = reads ? READ_RETRY_DELAYS_MS : [];
+    for (let index = 0; ; index += 1) {
+      if (signal?.aborted) throw cancelled();
+      const pause = pauses[index];
+      try {
+        const answered = await attempt(url, request, index, hooks);
+        if (reads && isOfflineAnswer(answered.answer, answered.data)) hooks.onUnavailable();
+        if (pause === undefined || !TRY_AGAIN_ON.has(answered.answer.status)) return checked(answered);
+      } catch (error) {
+        if (signal?.aborted || error instanceof ApiError) throw error;
+        if (reads) hooks.onUnavailable();
+        if (pause === undefined) throw connectionError(error);
+      }
+      // A cancel ends the pause at once, and is told above.
+      await timers.wait(pause, signal).catch(() => {});
+    }
+  }
+
+  async function attempt(url: string, request: RequestInit, index: number, hooks: AttemptHooks): Promise<Answered> {
+    const { signal } = request;
+    const ending = new AbortController();
+    const cancel = () => ending.abort(signal?.reason);
+    signal?.addEventListener('abort', cancel, { once: true });
+    const stop = timers.after(REQUEST_TIMEOUT_MS, () => ending.abort(new DOMException('No answer', 'TimeoutError')));
+    inFlight += 1;
+    hooks.onAttempt(index, inFlight);
+    try {
+      return await read(await network.fetch(url, { ...request, signal: ending.signal }));
+    } catch (error) {
+      throw ending.signal.aborted ? ending.signal.reason : error;
+    } finally {
+      inFlight -= 1;
+      stop();
+      signal?.removeEventListener('abort', cancel);
+    }
+  }
+
+  function connectionError(cause: unknown): ApiError {
+    if (cause instanceof DOMException && cause.name === 'TimeoutError') {
+      return new ApiError(
+        'The server took too long to respond. Your saved offline work is unchanged; retry when the connection is stable.',
+        { status: 0, code: 'API_TIMEOUT', cause },
+      );
+    }
+    if (!network.online()) {
+      return new ApiError(
+        'This device is offline. Work that supports offline mode will stay queued until you reconnect.',
+        { status: 0, code: 'DEVICE_OFFLINE', cause },
+      );
+    }
+    return new ApiError(
+      'The internet appears available, but the Zarlen API could not be reached. Check the API address, DNS/HTTPS, proxy, or CORS configuration.',
+      { status: 0, code: 'API_UNREACHABLE', cause },
+    );
+  }
+
+  return fetchWithPolicy;
+}
+
+export const cancelled = () => new DOMException('Cancelled', 'AbortError');
+
+/** An answer that breaks off is no answer; only a whole one can be malformed. */
+async function read(answer: Response): Promise<Answered> {
+  const isJson = answer.headers.get('content-type')?.includes('application/json') ?? false;
+  if (!isJson) {
+    answer.body?.cancel().catch(() => {});
+    return { answer, data: {}, isJson };
+  }
+  const text = await answer.text();
+  try {
+    return { answer, data: JSON.parse(text), isJson };
+  } catch (cause) {
+    return { answer, data: new Unreadable(cause), isJson };
+  }
+}
+
+/** Stands in the place of JSON that can't be parsed until it is clear that no other attempt follows. */
+class Unreadable {
+  readonly cause: unknown;
+  constructor(cause: unknown) {
+    this.cause = cause;
+  }
+}
+
+function checked(answered: Answered): Answered {
+  const { answer, data } = answered;
+  if (!(data instanceof Unreadable)) return answered;
+  throw new ApiError('The API returned invalid JSON. No financial result was accepted.', {
+    status: answer.status,
+    code: 'API_PROTOCOL_ERROR',
+    cause: data.cause,
+  });
+}

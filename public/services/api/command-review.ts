@@ -1,0 +1,134 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { send } from '../../shared/events.ts';
+import type { CommandReviewOptions, HttpClient, RequestOptions, Transport } from '../../shared/http-client.ts';
+import { confirmCreated, stampBody } from './creates.ts';
+import { captureOwner } from './exchange.ts';
+
+interface Collaborators {
+  client: Pick<HttpClient, 'getFromServer' | 'postToServer' | 'postOnceToServer' | 'announceWarnings'>;
+  request(path: string, options: RequestOptions): Promise<unknown>;
+}
+
+const REVIEWS = '/ai-entry/commands/reviews';
+
+/**
+ * The road of what an instruction led to. The server first sees the very request as a review that posts nothing, then
+ * hears that the person confirmed it, and only then gets it, once, under the review's key.
+ */
+export function createCommandReviews({ network, page }: Platform, { client, request }: Collaborators) {
+  const offline = () => !network.online() || globalThis.networkManager?.isOnline === false;
+
+  async function prepareCommand(
+    path: string,
+    body: unknown,
+    { signal, requestId }: { signal?: AbortSignal; requestId?: string } = {},
+  ): Promise<unknown> {
+    if (path !== '/ai-entry/commands' && path !== '/ai-entry/commands/prepare') {
+      throw new Error('Unsupported command read route');
+    }
+    if (offline()) throw new Error('Reconnect to validate this instruction. Nothing is queued or recorded.');
+    return request(path, {
+      method: 'POST',
+      body,
+      serverOnly: true,
+      ...(signal && { signal }),
+      ...(requestId && { headers: { 'X-Request-ID': requestId } }),
+    });
+  }
+
+  function commandReviewTransport(
+    given: string | null = null,
+    { operation, source = 'command' }: CommandReviewOptions = {},
+  ): Transport {
+    let reviewId = given;
+    let busy = false;
+
+    async function write(method: string, path: string, body?: unknown, key?: string): Promise<unknown> {
+      if (!reviewId && !operation) return writePlainly(method, path, body, key);
+      if (busy) throw new Error('This reviewed submission is already being processed.');
+      if (offline()) {
+        throw new Error('Reconnect before confirming this instruction. Your draft is kept; nothing was queued.');
+      }
+      const verify = captureOwner();
+      busy = true;
+      try {
+        if (method === 'POST') stampBody(path, body);
+        const review = await confirm({ method, path, body }, key, verify);
+        const answer = await request(path, {
+          method,
+          body,
+          serverOnly: true,
+          headers: { 'X-Command-Review-Id': review.id, 'Idempotency-Key': review.key },
+        });
+        verify();
+        if (method === 'POST') confirmCreated(path, body);
+        announceResult(review.id, path, answer);
+        return client.announceWarnings(answer);
+      } finally {
+        busy = false;
+      }
+    }
+
+    function writePlainly(method: string, path: string, body: unknown, key?: string): Promise<unknown> {
+      if (method !== 'POST') return request(path, { method, body, serverOnly: true });
+      return key ? client.postOnceToServer(path, body, key) : client.postToServer(path, body);
+    }
+
+    async function confirm(reviewed: Reviewed, key: string | undefined, verify: () => void) {
+      let id = reviewId ?? (await propose(reviewed, verify));
+      const submission = () => ({ id, key: key || `command-${id}` });
+      const ask = () =>
+        request(`${REVIEWS}/${encodeURIComponent(id)}/confirm`, {
+          method: 'POST',
+          body: { ...reviewed, submission_key: submission().key },
+          serverOnly: true,
+        });
+      const answer = await ask().catch(async (error: unknown) => {
+        // The terms were edited after the instruction was reviewed: they are reviewed anew, once.
+        if (!operation || !isRecord(error) || error.code !== 'COMMAND_REVIEW_CHANGED') throw error;
+        id = await propose(reviewed, verify);
+        return ask();
+      });
+      verify();
+      if (isRecord(answer) && answer.id === id && answer.confirmed === true) return submission();
+      throw new Error('Explicit review confirmation is unavailable. No financial request was sent.');
+    }
+
+    async function propose(reviewed: Reviewed, verify: () => void): Promise<string> {
+      const body = { operation, ...reviewed, source };
+      const review = await request(REVIEWS, { method: 'POST', body, serverOnly: true });
+      verify();
+      if (!isRecord(review) || !review.id || review.posting_allowed !== false) {
+        throw new Error('The non-posting review was not confirmed.');
+      }
+      reviewId = String(review.id);
+      return reviewId;
+    }
+
+    return {
+      get: client.getFromServer,
+      post: (path, body) => write('POST', path, body),
+      postOnce: (path, body, key) => write('POST', path, body, key),
+      put: (path, body) => write('PUT', path, body),
+      patch: (path, body) => write('PATCH', path, body),
+      del: (path) => write('DELETE', path),
+    };
+  }
+
+  function announceResult(reviewId: string, path: string, answer: unknown): void {
+    const { id, entry_id, entryId, invoiceId, billId, status } = isRecord(answer) ? answer : {};
+    const recordId = id ?? entry_id ?? entryId ?? invoiceId ?? billId;
+    send(page, 'zarlen:command-result', { reviewId, path, recordId: textOf(recordId), status: textOf(status) });
+  }
+
+  return { prepareCommand, commandReviewTransport };
+}
+
+interface Reviewed {
+  method: string;
+  path: string;
+  body?: unknown;
+}
+
+const textOf = (value: unknown) => (value === undefined || value === null ? null : String(value));

@@ -1,0 +1,230 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError, approvalRequired, heldForApproval } from '../../shared/api-error.ts';
+import { listen, send, sendServerWrite } from '../../shared/events.ts';
+import type { RequestOptions } from '../../shared/http-client.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
+import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
+import { storeOpenSale } from '../../shared/sale-draft.ts';
+import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { captureApiRequestOwner } from '../api-request-owner.ts';
+import { apiPath } from '../uploader/transport.ts';
+import { type Answered, createAttempts, isOfflineAnswer, isRead } from './attempts.ts';
+import { type Call, type ReadSources, routeOf } from './call.ts';
+import type { DeviceRoutes } from './device-routes.ts';
+import type { LearnForOfflineSales } from './offline-catalogue.ts';
+import type { OfflineMode } from './offline-mode.ts';
+
+/** One question and its answer, from the device or the server. Nobody is asked anything on the way. */
+export interface Exchange {
+  requestOnce(path: string, options: RequestOptions): Promise<unknown>;
+  /** This exchange has itself ended the session and says so with this error. */
+  endedSession(error: object): boolean;
+  setApiToken(token: string | null): void;
+}
+
+export interface Collaborators {
+  mode: OfflineMode;
+  routes: DeviceRoutes;
+  sources: ReadSources;
+  learn: LearnForOfflineSales;
+  /** The page's own address, where an ended session leads to the sign-in. */
+  address: { hash: string };
+}
+
+const SIGN_IN_PATH = /^\/auth\/(?:login|signup|recover|mfa)(?:\/|$)/;
+/** Whoever signs in may have another business open than this page. */
+const ENTERS_ANY_BUSINESS: ReadonlySet<string> = new Set(['/auth/login', '/auth/signup', '/auth/recover']);
+const SIGN_IN_SCREEN = /\/(?:login|signup|setup)/;
+
+export function createExchange(platform: Platform, collaborators: Collaborators): Exchange {
+  const { clock, page, phone, storage } = platform;
+  const { mode, routes, sources, learn, address } = collaborators;
+  const fetchWithPolicy = createAttempts(platform);
+  /** The server ended the session that this page had. Only a new sign-in opens the road again. */
+  let onlineAuthorityRefused = false;
+  const currentAuthFailures = new WeakSet<object>();
+
+  async function requestOnce(path: string, options: RequestOptions): Promise<unknown> {
+    const { method = 'GET' } = options;
+    const start = clock.elapsed();
+    const transport = { source: 'device' as 'device' | 'network', retryCount: 0, concurrentRequests: 0 };
+    const call: Call = {
+      path,
+      method,
+      options,
+      verify: captureOwner(),
+      timed(status, headers = new Headers()) {
+        const duration = Math.round(clock.elapsed() - start);
+        globalThis.__PERF_LOGS__?.recordResponse(path, duration, status, headers, transport);
+      },
+    };
+    if (!isRead(method)) sendServerWrite(page);
+    refuseEndedSession(path);
+    const onDevice = await routes.answer(call);
+    if (onDevice) return onDevice.answer;
+
+    await storeOpenSale();
+    call.verify();
+    const heldAuthority = holdsAuthority();
+    transport.source = 'network';
+    let answered: Answered;
+    try {
+      answered = await sendToServer(call, transport);
+      call.verify();
+      call.timed(answered.answer.status, answered.answer.headers);
+    } catch (error) {
+      call.verify();
+      call.timed(error instanceof ApiError ? (error.status ?? 0) : 0);
+      return routes.standIn(call, error);
+    }
+    return conclude(call, answered, heldAuthority);
+  }
+
+  async function sendToServer(call: Call, transport: { retryCount: number; concurrentRequests: number }) {
+    const { path, method, options } = call;
+    const isSale = method === 'POST' && routeOf(path) === '/sales';
+    const isSalesRead = method === 'GET' && !options.serverOnly && !isHostedAccess() && isOfflineSalesReadPath(path);
+    if (isSale) globalThis.__PERF_LOGS__?.recordInvoiceStage('api-send');
+    const url = apiPath(path);
+    const answered = await fetchWithPolicy(
+      globalThis.__zarlenApiUrl?.(url) ?? url,
+      {
+        ...options,
+        method,
+        headers: headersOf(path, options),
+        body: options.body === undefined ? null : JSON.stringify(options.body),
+        credentials: 'include',
+      },
+      {
+        onAttempt(index, inFlight) {
+          transport.retryCount = index;
+          transport.concurrentRequests = Math.max(transport.concurrentRequests, inFlight);
+        },
+        onUnavailable() {
+          call.verify();
+          if (isSalesRead) mode.noteSilence();
+        },
+      },
+    );
+    const { answer, data } = answered;
+    if (method === 'GET' && isOfflineAnswer(answer, data)) {
+      throw new ApiError(String(data.error || 'The server is unreachable'), { status: 0, code: 'API_UNREACHABLE' });
+    }
+    if (isSalesRead) mode.noteAnswer();
+    if (isSale) globalThis.__PERF_LOGS__?.recordInvoiceStage('api-response');
+    return answered;
+  }
+
+  function headersOf(path: string, { headers }: RequestOptions): Record<string, string> {
+    const token = globalThis.__ZARLEN_API_TOKEN;
+    const business = globalThis.ZarlenTenantSession?.context();
+    return {
+      'Content-Type': 'application/json',
+      ...headers,
+      ...(phone && { 'X-Client-Platform': phone.platform }),
+      ...(token && { Authorization: `Bearer ${token}` }),
+      ...(business && !ENTERS_ANY_BUSINESS.has(routeOf(path)) && { 'X-Expected-Tenant': business.tenantId }),
+    };
+  }
+
+  async function conclude(call: Call, { answer, data, isJson }: Answered, heldAuthority: boolean): Promise<unknown> {
+    const { path, method } = call;
+    const noteAccess = (allowed: boolean) => {
+      if (method !== 'GET' || !heldAuthority) return;
+      const identity = globalThis.ZarlenTenantSession?.context() ?? null;
+      globalThis.ZarlenOfflineAuth?.noteOfflineReferenceAccess(identity, path, allowed);
+    };
+    if (answer.status === 401) throw endSession(heldAuthority);
+    if (answer.status === 403) noteAccess(false);
+    if (!answer.ok) throw refusal(answer.status, data);
+    if (!isJson) {
+      throw new ApiError('The API returned a non-JSON response. Check the configured API/proxy route.', {
+        status: answer.status,
+        code: 'API_PROTOCOL_ERROR',
+      });
+    }
+    await learn(call, data);
+    if (heldForApproval(data)) throw approvalRequired(data);
+    noteAccess(true);
+    const copies = isHostedAccess() ? undefined : globalThis.ZarlenOfflineCopies;
+    if (method === 'GET' && copies?.keepable(path)) void copies.rememberCopy(path, data);
+    return sources.tag(data, 'server');
+  }
+
+  function endSession(heldAuthority: boolean): ApiError {
+    const failure = new ApiError('Your session expired. Sign in again; queued offline work has not been deleted.', {
+      status: 401,
+      code: 'AUTH_REQUIRED',
+    });
+    currentAuthFailures.add(failure);
+    if (heldAuthority) {
+      onlineAuthorityRefused = true;
+      setApiToken(null);
+      globalThis.ZarlenOfflineAuth?.clearCachedAuth();
+      if (globalThis.ZarlenUploader) globalThis.ZarlenUploader.invalidateSession();
+      else send(page, 'zarlen:session-cleared');
+      send(page, 'zarlen:online-auth-expired');
+    }
+    const mayStay = !heldAuthority && mode.sellsOffline();
+    if (!mayStay && !SIGN_IN_SCREEN.test(address.hash)) address.hash = '#/login';
+    return failure;
+  }
+
+  function refuseEndedSession(path: string): void {
+    const { ZarlenUploader, ZarlenTenantSession, __ZARLEN_API_TOKEN } = globalThis;
+    const signedInAgain = __ZARLEN_API_TOKEN || (ZarlenUploader?.isAuthenticated() && ZarlenTenantSession?.context());
+    if (!onlineAuthorityRefused || signedInAgain || SIGN_IN_PATH.test(routeOf(path))) return;
+    throw new ApiError('Sign in online again. Your saved drafts and queued work are kept.', {
+      status: 401,
+      code: 'AUTH_REQUIRED',
+    });
+  }
+
+  function setApiToken(token: string | null): void {
+    if (token) onlineAuthorityRefused = false;
+    globalThis.__ZARLEN_API_TOKEN = token || null;
+    forgetOlderTokens();
+  }
+
+  /** Earlier releases kept the bearer where every script and every later user of the device could read it. */
+  function forgetOlderTokens(): void {
+    for (const key of [localKeys.olderToken, localKeys.oldestToken]) storage.local.remove(key);
+    for (const key of [sessionKeys.olderToken, sessionKeys.oldestToken]) storage.session.remove(key);
+  }
+
+  forgetOlderTokens();
+  listen(page, 'zarlen:session-cleared', () => setApiToken(null));
+
+  return { requestOnce, endedSession: (error) => currentAuthFailures.has(error), setApiToken };
+}
+
+/** Gives a check that fails once the person, the business or the sign-in is another one. */
+export function captureOwner(): () => void {
+  const verifySignIn = globalThis.ZarlenUploader?.captureAuthentication();
+  const verifyBusiness = captureApiRequestOwner(() => {
+    const session = globalThis.ZarlenTenantSession;
+    return [session?.generation(), session?.context(), globalThis.__ZARLEN_API_TOKEN];
+  });
+  return () => {
+    verifyBusiness();
+    verifySignIn?.();
+  };
+}
+
+const holdsAuthority = () =>
+  Boolean(globalThis.__ZARLEN_API_TOKEN) || globalThis.ZarlenUploader?.isAuthenticated() === true;
+
+function refusal(status: number, data: unknown): ApiError {
+  const body = isRecord(data) ? data : {};
+  const isServerFault = status >= 500;
+  const message = isServerFault
+    ? 'The server could not complete the request. Your local queued work is unchanged.'
+    : `Request failed (${status})`;
+  return new ApiError(typeof body.error === 'string' && body.error ? body.error : message, {
+    status,
+    code: typeof body.code === 'string' && body.code ? body.code : isServerFault ? 'SERVER_ERROR' : 'REQUEST_REJECTED',
+    body: data,
+    notImplemented: status === 501,
+  });
+}

@@ -1,0 +1,132 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import type { PageTargets } from '../../shared/events.ts';
+import { sendServerWrite } from '../../shared/events.ts';
+import type { RequestOptions } from '../../shared/http-client.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { repeatAfterStepUp } from '../step-up.ts';
+import type { SubmissionRequest } from '../submission-intents.ts';
+import { recoverablePath } from '../submission-routes.ts';
+import { isRead } from './attempts.ts';
+import { routeOf } from './call.ts';
+import { captureOwner, type Exchange } from './exchange.ts';
+import type { OfflineMode } from './offline-mode.ts';
+
+type Request = (path: string, options?: RequestOptions) => Promise<unknown>;
+
+/**
+ * The way of every request: financial writes are kept on the device until their outcome is known, and what the server
+ * wants to hear from the person first is asked in between.
+ */
+export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: Exchange): Request {
+  const { requestOnce, endedSession } = exchange;
+
+  async function request(path: string, options: RequestOptions = {}): Promise<unknown> {
+    const isKept = !options.recoveryWrapped && recoverablePath(path, options);
+    const guard = globalThis.ZarlenDismissal;
+    if (isKept && !options.navigationTracked && guard) {
+      return guard.trackWrite(() => request(path, { ...options, navigationTracked: true }));
+    }
+    if (isSaleForDevice(path, options)) {
+      await admitOfflineSale();
+      return settle(path, { ...options, recoveryWrapped: true, offlineSale: true });
+    }
+    return isKept ? keepAndSend(path, options) : settle(path, options);
+  }
+
+  const isSaleForDevice = (path: string, { method, serverOnly, recoveryWrapped }: RequestOptions) =>
+    method === 'POST' && routeOf(path) === '/sales' && !serverOnly && !recoveryWrapped && mode.sellsOffline();
+
+  /** A sale that the server may already have must be settled there before the device book sells. */
+  async function admitOfflineSale(): Promise<void> {
+    const verify = captureOwner();
+    await globalThis.__ZarlenOfflineSales?.authorizeLocalSaleReferences();
+    verify();
+    const kept = await keptSubmissions();
+    verify();
+    if (!kept.some((submission) => routeOf(submission.path) === '/sales')) return;
+    throw new ApiError(
+      'An earlier server sale has an uncertain outcome. Reconnect and reconcile Pending submissions before selling offline. Your ticket is kept.',
+      { code: 'SUBMISSION_PENDING' },
+    );
+  }
+
+  async function keptSubmissions() {
+    try {
+      const recovery = globalThis.ZarlenSubmissionRecovery;
+      if (!recovery) throw new Error('The recovery of submissions did not start');
+      return await recovery.pendingSubmissions();
+    } catch (cause) {
+      if (isRecord(cause) && cause.code) throw cause;
+      throw new ApiError(
+        'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.',
+        { code: 'OFFLINE_RECOVERY_STORAGE_UNAVAILABLE', cause },
+      );
+    }
+  }
+
+  /** The request is stored on the device first, and what is sent is the stored one. */
+  function keepAndSend(path: string, options: RequestOptions): Promise<unknown> {
+    const recovery = globalThis.ZarlenSubmissionRecovery;
+    if (!recovery) {
+      throw new ApiError(
+        'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.',
+        { code: 'RECOVERY_STORAGE_UNAVAILABLE' },
+      );
+    }
+    const saved = recovery.recoveryOptions(options);
+    const sendKept = ({ path: to, ...kept }: SubmissionRequest) => {
+      if (to === '/sales') globalThis.__PERF_LOGS__?.recordInvoiceStage('submission-intent-durable');
+      return settle(to, { ...saved, ...kept, recoveryWrapped: true });
+    };
+    return recovery.durableSubmission(path, saved, sendKept, request);
+  }
+
+  /** Sends once, and once more when the server first wants to hear something from the person. */
+  async function settle(path: string, options: RequestOptions): Promise<unknown> {
+    const verify = captureOwner();
+    const business = businessOwner();
+    try {
+      const answer = await requestOnce(path, options);
+      verify();
+      return answer;
+    } catch (error) {
+      checkOwner(error, verify, business);
+      if (isRecord(error) && error.code === 'FUTURE_DATE_CONFIRMATION_REQUIRED') {
+        return await repeatWithDate(error, path, options, verify);
+      }
+      const sendOwned = async (to: string, what: RequestOptions) => {
+        verify();
+        const answer = await requestOnce(to, what);
+        verify();
+        return answer;
+      };
+      return await repeatAfterStepUp(
+        error,
+        (to, body) => sendOwned(to, { method: 'POST', body }),
+        () => sendOwned(path, options),
+      );
+    } finally {
+      // A reader that started during the write may have seen the book as it was before.
+      if (!isRead(options.method) && business.holds()) sendServerWrite(page);
+    }
+  }
+
+  /** The end of the session has itself changed the owner, so it is told as what it is. */
+  function checkOwner(error: unknown, verify: () => void, business: OwnerSnapshot): void {
+    if (!(error instanceof ApiError) || error.code !== 'AUTH_REQUIRED') verify();
+    else if (!endedSession(error)) business.verify();
+  }
+
+  async function repeatWithDate(error: object, path: string, options: RequestOptions, verify: () => void) {
+    const dates = globalThis.ZarlenFutureDate;
+    const date = options.futureDateConfirmed ? null : dates?.dateOf(options.body);
+    const message = error instanceof Error ? error.message : '';
+    if (!date || !(await dates?.confirm(message, date))) throw error;
+    verify();
+    const headers = { ...options.headers, 'X-Confirm-Future-Date': date };
+    return request(path, { ...options, headers, futureDateConfirmed: true });
+  }
+
+  return request;
+}

@@ -1,0 +1,124 @@
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { RecoveryTransport } from '../../public/services/pending-submissions-dialog.ts';
+import { type Shop, test } from './harness.ts';
+
+declare global {
+  /** What the page sent, and what the server will answer to it. */
+  var wire: { sent: string[]; lost: boolean; installRecoveryUI(transport: RecoveryTransport): void };
+}
+
+const SCRIPT = `
+  import { browserPlatform } from './public/platform/browser-platform.ts';
+  import { installRecoveryUI } from './public/services/pending-submissions.ts';
+  globalThis.wire = { sent: [], lost: true, installRecoveryUI: (transport) => installRecoveryUI(browserPlatform(), transport) };
+`;
+
+const sale = { id: '018f2c4e-7a10-7000-8000-00000000000a', currency: 'PKR', total: '1500.00', items: [1, 2, 3] };
+const expense = { id: '018f2c4e-7a10-7000-8000-00000000000b', amount: '350.00' };
+
+/** A top bar whose sale and expense went out and got no answer. */
+async function openTill(shop: Shop, view: Parameters<Shop['open']>[0] = {}): Promise<Page> {
+  const { outputFiles } = await build({
+    stdin: { contents: SCRIPT, resolveDir: '.', loader: 'ts' },
+    bundle: true,
+    write: false,
+    format: 'iife',
+  });
+  const page = await shop.open({ ...view, shell: false });
+  await page.evaluate(outputFiles[0]?.text ?? '');
+  const me = await shop.owner.get('/auth/me');
+  await page.evaluate(
+    async ({ me, sale, expense }) => {
+      document.getElementById('bootShell')?.remove();
+      const app = document.getElementById('app');
+      if (app)
+        [app.hidden, app.innerHTML] = [
+          false,
+          '<main id="zarlenRoot"><header class="topbar"><div class="tb-right"></div></header></main>',
+        ];
+      await ZarlenTenantSession?.activate({ ...me, tenantId: me.tenant_id, userId: 'owner', currency: 'PKR' });
+
+      const ask = async (path: string, { method = 'GET', body }: { method?: string; body?: unknown }) => {
+        const headers = { 'Content-Type': 'application/json' };
+        const answer = await fetch(`/api${path}`, { method, headers, body: JSON.stringify(body) });
+        return answer.json();
+      };
+      const send: RecoveryTransport['send'] = async (path, body, headers, method) => {
+        const options = { method, body, headers };
+        const run = async () => {
+          wire.sent.push(`${method} ${path} ${headers['Idempotency-Key']}`);
+          if (wire.lost) throw new Error('The connection was cut');
+          return { id: (body as { id: string }).id };
+        };
+        return ZarlenSubmissionRecovery?.durableSubmission(path, options, run, ask);
+      };
+      for (const [path, body] of [
+        ['/sales', sale],
+        ['/expenses', expense],
+      ] as const) {
+        await send(path, body, { 'Idempotency-Key': `recovery-${body.id}` }, 'POST').catch(() => {});
+      }
+      [wire.sent, wire.lost] = [[], false];
+      wire.installRecoveryUI({ get: ask, send });
+    },
+    { me, sale, expense },
+  );
+  return page;
+}
+
+test('a person clears up what got no answer', async ({ shop }) => {
+  const page = await openTill(shop);
+  const pending = page.getByRole('button', { name: /^Pending/ });
+  await pending.click();
+  expect(await pending.textContent()).toContain('Pending (2)');
+  const dialog = page.getByRole('dialog', { name: 'Pending submissions' });
+  const row = (kind: string) => dialog.locator('section', { hasText: kind });
+  expect(await row('Sale').locator('h3').textContent()).toMatch(
+    /^Sale · PKR 1500\.00 · 3 items · ID 018f2c4e… · saved \S.+ \d\d:\d\d/,
+  );
+
+  // The server knows nothing of it, so the very request goes out once more.
+  const check = row('Sale').getByRole('button', { name: 'Check status and recover original' });
+  await check.click();
+  await page.getByRole('alertdialog', { name: 'No saved result was found.' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => check.evaluate((button) => button === document.activeElement)).toBe(true);
+  await check.click();
+  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await row('Sale').getByText('Submission confirmed.').waitFor();
+  expect(await page.evaluate(() => wire.sent)).toEqual([`POST /sales recovery-${sale.id}`]);
+  await expect.poll(() => page.locator('#pendingSubmissions').textContent()).toContain('Pending (1)');
+
+  await row('Expense').getByRole('button', { name: 'Discard after checking records' }).click();
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await row('Expense').getByText('Discarded on this device. No request was sent.').waitFor();
+  expect(await dialog.getByRole('button').allTextContents()).toEqual(['Close']);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.locator('#pendingSubmissions').isVisible()).toBe(false);
+  expect(await page.evaluate(() => wire.sent.length)).toBe(1);
+});
+
+test('the list goes with the sign-in or the screen that it belongs to', async ({ shop }) => {
+  const page = await openTill(shop, { width: 360 });
+  const pending = page.getByRole('button', { name: 'Pending (2)' });
+  const dialogs = page.locator('dialog');
+  await pending.click();
+  await dialogs.getByRole('button', { name: 'Close' }).click();
+  expect(await pending.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  await pending.click();
+  await dialogs.getByRole('button', { name: 'Discard after checking records' }).first().click();
+  expect(await dialogs.count()).toBe(2);
+  await page.evaluate(() => {
+    location.hash = '#/elsewhere';
+  });
+  await expect.poll(() => dialogs.count()).toBe(0);
+
+  await pending.click();
+  await dialogs.waitFor();
+  await page.evaluate(() => ZarlenTenantSession?.release());
+  expect(await dialogs.count()).toBe(0);
+  expect(await pending.count()).toBe(0);
+});

@@ -1,0 +1,172 @@
+import { describe, expect, vi } from 'vitest';
+import { definiteRefusal } from '../../../public/shared/api-error.ts';
+import { connectionLost } from '../../fakes/network.ts';
+import { test } from './client.ts';
+
+const busy = { status: 503, body: { error: 'The server is busy' } };
+const lost = () => {
+  throw connectionLost();
+};
+
+describe('the road to the server', () => {
+  test('a read is tried three times, a write once', async ({ page }) => {
+    page.network.answer('GET /api/reports/tax', busy, lost, { body: { due: '12.50' } });
+    const report = page.client.get('/reports/tax?year=2026');
+    await page.advance(249);
+    expect(page.network.requests).toHaveLength(1);
+    await page.advance(751);
+    expect(await report).toEqual({ due: '12.50' });
+    expect(page.client.referenceReadSource(await report)).toBe('server');
+
+    page.network.answer('POST /api/notes', busy);
+    await expect(page.client.post('/notes', {})).rejects.toMatchObject({ status: 503, code: 'SERVER_ERROR' });
+    expect(page.network.requests).toHaveLength(4);
+  });
+
+  test.for([
+    ['silence', () => new Promise<never>(() => {}), 'API_TIMEOUT'],
+    ['a lost connection', lost, 'API_UNREACHABLE'],
+  ] as const)('%s ends a read as %s', async ([, answer, code], { page }) => {
+    page.network.answer('GET /api/reports/tax', answer);
+    const failure = page.client.get('/reports/tax').catch((error: unknown) => error);
+    await page.advance(3 * 12_000 + 1_000);
+    expect(await failure).toMatchObject({ status: 0, code });
+    expect(page.network.requests).toHaveLength(3);
+  });
+
+  test('an answer that breaks off is asked for again, a malformed one never', async ({ page }) => {
+    const json = { headers: { 'content-type': 'application/json' } };
+    const broken = () => new Response(new ReadableStream({ pull: (body) => body.error(connectionLost()) }), json);
+    page.network.answer('GET /api/tables', { body: [1] });
+    vi.spyOn(page.network, 'fetch').mockImplementationOnce(async () => broken());
+    const tables = page.client.get('/tables');
+    await page.advance(250);
+    expect(await tables).toEqual([1]);
+
+    page.network.answer('GET /api/tables', new Response('{"rows": [', json));
+    await expect(page.client.get('/tables')).rejects.toMatchObject({ status: 200, code: 'API_PROTOCOL_ERROR' });
+    page.network.answer(
+      'POST /api/notes',
+      new Response('<h1>Hotel wifi</h1>', { headers: { 'content-type': 'text/html' } }),
+    );
+    const hotel = await page.client.post('/notes', {}).catch((error: unknown) => error);
+    expect(hotel).toMatchObject({ code: 'API_PROTOCOL_ERROR' });
+    expect(definiteRefusal(hotel)).toBe(false);
+  });
+
+  test('a caller who cancels between two attempts hears of that and of nothing else', async ({ page }) => {
+    page.network.answer('GET /api/reports/tax', busy);
+    const wish = new AbortController();
+    const report = page.client.get('/reports/tax', { signal: wish.signal });
+    await page.settle();
+    wish.abort();
+    await expect(report).rejects.toMatchObject({ name: 'AbortError', message: 'Cancelled' });
+    await page.advance(5_000);
+    expect(page.network.requests).toHaveLength(1);
+  });
+
+  test('the server is told who asks for which business, and never by the caller', async ({ page }) => {
+    page.client.setApiToken('bearer of Ayesha');
+    page.network.answer('GET /api/products', { body: [] });
+    await page.client.get('products', { headers: { 'X-Expected-Tenant': 'other', 'X-Request-ID': 'r1' } });
+    const headers = Object.fromEntries(page.network.requests.at(-1)?.headers ?? []);
+    expect(headers).toMatchObject({
+      authorization: 'Bearer bearer of Ayesha',
+      'x-expected-tenant': 'shop',
+      'x-request-id': 'r1',
+    });
+  });
+
+  test('a write is announced before and after, also when it fails', async ({ page }) => {
+    const heard = page.hear('zarlen:server-write');
+    page.network.answer('PUT /api/notes/1', () => {
+      expect(heard).toHaveLength(1);
+      return { status: 422, body: { error: 'Too long', code: 'INVALID_FIELD', rows: [3] } };
+    });
+    await expect(page.client.put('/notes/1', {})).rejects.toMatchObject({
+      message: 'Too long',
+      code: 'INVALID_FIELD',
+      body: { rows: [3] },
+    });
+    expect(heard).toHaveLength(2);
+  });
+});
+
+describe('whose answer it is', () => {
+  test('what arrives after a change of business reaches nobody', async ({ page }) => {
+    page.network.answer('GET /api/customers', () => {
+      page.signIn('owner');
+      return { body: ['somebody else’s customer'] };
+    });
+    await expect(page.client.get('/customers')).rejects.toMatchObject({ code: 'API_SESSION_CHANGED' });
+  });
+
+  test('an ended session leads to the sign-in, and nothing is asked until somebody signs in', async ({ page }) => {
+    const heard = page.hear('zarlen:session-cleared', 'zarlen:online-auth-expired');
+    page.network.answer('GET /api/customers', { status: 401, body: { error: 'Gone' } });
+    await expect(page.client.get('/customers')).rejects.toMatchObject({
+      code: 'AUTH_REQUIRED',
+      message: 'Your session expired. Sign in again; queued offline work has not been deleted.',
+    });
+    expect(heard.map(({ name }) => name)).toEqual(['zarlen:session-cleared', 'zarlen:online-auth-expired']);
+    expect(page.address.hash).toBe('#/login');
+
+    await expect(page.client.get('/customers')).rejects.toThrow('Sign in online again.');
+    expect(page.network.requests).toHaveLength(1);
+    page.network.answer('POST /api/auth/login', { body: {} });
+    await page.client.post('/auth/login', {});
+    page.signIn('owner');
+    page.network.answer('GET /api/customers', { body: [] });
+    expect(await page.client.get('/customers')).toEqual([]);
+  });
+});
+
+describe('what the server first wants to hear from the person', () => {
+  const wantsPassword = { status: 403, body: { error: 'Confirm your password.', code: 'STEP_UP_REQUIRED' } };
+  const wantsDate = { status: 422, body: { error: 'Far ahead', code: 'FUTURE_DATE_CONFIRMATION_REQUIRED' } };
+
+  test('a password: the request goes out once more under its key', async ({ page }) => {
+    vi.stubGlobal('DodevaVtepUp', {
+      ask: async (post: (path: string, body: object) => Promise<unknown>) => {
+        await post('/auth/step-up', { password: 'x' });
+        return true;
+      },
+    });
+    page.network.answer('POST /api/auth/step-up', { body: {} });
+    page.network.answer('DELETE /api/customers/7', wantsPassword, { body: { deleted: true } });
+    expect(await page.client.del('/customers/7')).toEqual({ deleted: true });
+    expect(page.network.requests.map(({ path }) => path)).toEqual([
+      '/api/customers/7',
+      '/api/auth/step-up',
+      '/api/customers/7',
+    ]);
+    page.network.answer('DELETE /api/customers/7', wantsPassword);
+    await expect(page.client.del('/customers/7')).rejects.toMatchObject({ code: 'STEP_UP_REQUIRED' });
+  });
+
+  test('a far-future date: asked once, and only where there is one', async ({ page }) => {
+    const confirm = vi.fn(async () => true);
+    const dateOf = (body?: { sale_date?: string }) => body?.sale_date ?? null;
+    vi.stubGlobal('ZarlenFutureDate', { dateOf, confirm });
+    page.network.answer('POST /api/sales', wantsDate, { body: { id: 's1' } });
+    expect(await page.client.postToServer('/sales', { sale_date: '2027-01-01' })).toEqual({ id: 's1' });
+    expect(confirm).toHaveBeenCalledWith('Far ahead', '2027-01-01');
+    const [first, second] = page.network.requests.map(({ headers }) => headers);
+    expect(second?.get('x-confirm-future-date')).toBe('2027-01-01');
+    expect(second?.get('idempotency-key')).toBe(first?.get('idempotency-key'));
+
+    page.network.answer('POST /api/sales', wantsDate);
+    await expect(page.client.postToServer('/sales', {})).rejects.toThrow('Far ahead');
+    expect(confirm).toHaveBeenCalledTimes(1);
+  });
+
+  test('a manager: nothing is posted and nothing is left to send', async ({ page }) => {
+    page.network.answer('POST /api/returns', { body: { pending_approval: true, approval_id: 'a1' } });
+    await expect(page.client.post('/returns', {})).rejects.toMatchObject({
+      status: 409,
+      code: 'APPROVAL_REQUIRED',
+      settled: true,
+      approvalId: 'a1',
+    });
+  });
+});
