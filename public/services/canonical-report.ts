@@ -35,13 +35,6 @@ export interface ReportRange {
   to: string;
 }
 
-declare global {
-  /** How screens read figures from the device book. */
-  var __ZarlenCanonicalRead:
-    | { available(): boolean; financialReport?(range: ReportRange): LocalFinancialReport }
-    | undefined;
-}
-
 /** The report of the device book. Without an open book it fails: an empty report would read as zero balances. */
 export function readLocalFinancialReport({ from, to }: ReportRange): LocalFinancialReport {
   const book = globalThis.__ZarlenCanonicalRead;

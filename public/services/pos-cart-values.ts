@@ -169,7 +169,12 @@ export function saleTaxPercent(rates: unknown, saleDay: unknown): string {
   const inForce = rates.filter(isRecord).filter((rate) => rate.tax_code === 'STD' && isInForce(rate, day));
   const [rate] = inForce;
   if (!rate || inForce.length > 1) throw new Error('The invoice date requires one applicable standard tax rate');
-  const ppm = readPartsPerMillion(rate.rate_ppm);
+  return taxRatePercent(rate.rate_ppm);
+}
+
+/** A tax rate in parts per million as percent text. */
+export function taxRatePercent(rate: unknown): string {
+  const ppm = readPartsPerMillion(rate);
   if (ppm > WHOLE_PPM) throw new Error('Tax rate exceeds 100 percent');
   return writeShortDecimal(ppm, PPM_PER_PERCENT);
 }

@@ -1,0 +1,58 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import type { ExactMoney } from '../shared/money.ts';
+import {
+  checkFields,
+  type Fields,
+  isCurrencyCode,
+  isFilledText,
+  isList,
+  isOneOf,
+  isText,
+  must,
+  readRows,
+  refuse,
+} from './answer-reading.ts';
+
+type Money = Pick<ExactMoney, 'currencyExponent' | 'toMinorExact' | 'timesQtyExact' | 'divideByQtyExact'>;
+
+/** What an amount comes to in a month. */
+const MONTHLY = {
+  Weekly: (amount: bigint, money: Money) => money.timesQtyExact(amount, '4.33'),
+  Monthly: (amount: bigint) => amount,
+  Quarterly: (amount: bigint, money: Money) => money.divideByQtyExact(amount, 3),
+  Yearly: (amount: bigint, money: Money) => money.divideByQtyExact(amount, 12),
+};
+
+const isFrequency = isOneOf('Weekly', 'Monthly', 'Quarterly', 'Yearly');
+
+/** What the active schedules come to in a month, in minor units of each currency. Paused ones are checked as well. */
+export function recurringCommitments(schedules: unknown, money: Money): Map<string, bigint> {
+  const commitments = new Map<string, bigint>();
+  readRows(must(isList, 'Recurring schedules are unavailable')(schedules), (row) => {
+    const schedule = must(isRecord, 'A recurring schedule is unavailable')(row);
+    const { currency, amount } = readAmount(schedule, money);
+    const frequency = must(isFrequency, 'A recurring schedule frequency is unavailable')(schedule.frequency);
+    const status = must(isOneOf('active', 'paused'), 'A recurring schedule status is unavailable')(schedule.status);
+    if (status === 'paused') return;
+    commitments.set(currency, (commitments.get(currency) ?? 0n) + MONTHLY[frequency](amount, money));
+  });
+  return commitments;
+}
+
+/** Proves that "Run Now" posted an entry. */
+export function recurringPostingResult(answer: unknown): Fields & { readonly entry_id: string } {
+  const unconfirmed = 'The server did not confirm a posted recurring entry';
+  const posted = must(isRecord, unconfirmed)(answer);
+  checkFields(posted, { entry_id: must(isFilledText, unconfirmed) });
+  return posted;
+}
+
+function readAmount({ currency, amount }: Fields, money: Money): { currency: string; amount: bigint } {
+  const [text, decimals = ''] = (isText(amount) && /^\d+(?:\.(\d+))?$/.exec(amount)) || [];
+  if (!isCurrencyCode(currency) || text === undefined || decimals.length > money.currencyExponent(currency)) {
+    return refuse('A recurring schedule amount or currency is unavailable');
+  }
+  const minor = money.toMinorExact(text, currency);
+  if (minor === 0n) refuse('A recurring schedule requires a positive amount');
+  return { currency, amount: minor };
+}
