@@ -1,0 +1,50 @@
+import type { PageTargets } from '../shared/events.ts';
+import { onRelease } from '../shared/release-events.ts';
+
+/** What a form holds of its submission. It outlives the form, so the next one of its kind finds it. */
+export interface ReviewRecord<Intent = unknown> {
+  /** For whom it is held; null once they have gone. */
+  identity: readonly unknown[] | null;
+  /** The confirmed request whose outcome isn't known yet. */
+  intent: Intent | null;
+  /** A form of this kind is sending. */
+  busy: boolean;
+  /** Redraws the form that shows the record now. */
+  refresh: (() => void) | null;
+}
+
+const records = new WeakMap<EventTarget, Map<string, ReviewRecord>>();
+
+/**
+ * The one record of a kind on this page, the same for everybody who asks with the same identity. Another screen and a
+ * locked book leave it; the end of the session, another business and leaving the page empty it.
+ */
+export function liveSaleReview<Intent>(
+  page: PageTargets,
+  kind: string,
+  identity: readonly unknown[],
+): ReviewRecord<Intent> {
+  const kinds = recordsOf(page);
+  const known = kinds.get(kind);
+  // Whoever uses a kind decides what it holds.
+  if (known?.identity && isSame(known.identity, identity)) return known as ReviewRecord<Intent>;
+  const fresh: ReviewRecord<Intent> = { identity, intent: null, busy: false, refresh: null };
+  kinds.set(kind, fresh as ReviewRecord);
+  return fresh;
+}
+
+function recordsOf(page: PageTargets): Map<string, ReviewRecord> {
+  const known = records.get(page.window);
+  if (known) return known;
+  const kinds = new Map<string, ReviewRecord>();
+  records.set(page.window, kinds);
+  onRelease(page, 'document', (event) => {
+    if (event === 'zarlen:book-lock') return;
+    for (const record of kinds.values()) Object.assign(record, { identity: null, intent: null, refresh: null });
+    kinds.clear();
+  });
+  return kinds;
+}
+
+const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((value, at) => value === other[at]);
