@@ -15,7 +15,7 @@ export async function downloadFile(name: string, address: string): Promise<Deliv
 /** The phone signs in by its bearer, not by a cookie. Nobody but the book server may see it. */
 function sessionHeaders(address: string): Record<string, string> {
   if (!address.startsWith('/api/')) return {};
-  const bearer: unknown = Reflect.get(globalThis, '__ZARLEN_API_TOKEN');
+  const bearer = globalThis.__ZARLEN_API_TOKEN;
   const business = globalThis.ZarlenTenantSession?.context();
   return {
     ...(bearer ? { Authorization: `Bearer ${bearer}` } : {}),

@@ -65,7 +65,8 @@ export const icons: Readonly<Record<IconName, string>> & Readonly<Record<string,
     string
   >;
 
-function drawing(name: string, path: string): string {
+/** An icon made of strokes on a field of 24 by 24. */
+export function drawing(name: string, path: string): string {
   const kind = DIRECTED.has(name) ? 'icon icon--directed' : 'icon';
   return `<svg class="${kind}" width="20" height="20" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><path d="${path}"/></svg>`;
 }

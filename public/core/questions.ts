@@ -1,4 +1,4 @@
-import { createModal } from '../services/modal.ts';
+import { createModal, type Modal } from '../services/modal.ts';
 import { html, safeHtml } from './markup.ts';
 import { toast } from './toast.ts';
 
@@ -10,13 +10,13 @@ export interface Question {
   danger?: boolean;
 }
 
-/** True only when the person pressed the confirming button. */
-export function confirm({
-  title = 'Are you sure?',
-  message = '',
-  confirmText = 'Delete',
-  danger = true,
-}: Question = {}): Promise<boolean> {
+export type OpenQuestion = (markup: string, options: { small: boolean; onClose: () => void }) => Modal;
+
+/** True only when the person pressed the confirming button. `open` is for a dialog that belongs to somebody. */
+export function confirm(
+  { title = 'Are you sure?', message = '', confirmText = 'Delete', danger = true }: Question = {},
+  open: OpenQuestion = createModal,
+): Promise<boolean> {
   const markup = html`<div class="dialog">
     <h3>${title}</h3>
     ${safeHtml(message && html`<p>${message}</p>`)}
@@ -26,7 +26,7 @@ export function confirm({
     </div>
   </div>`;
   // Return must not destroy anything by itself.
-  return ask(markup, { focus: danger ? '[data-c="0"]' : '[data-c="1"]', otherwise: false, answer: () => true });
+  return ask(markup, { focus: danger ? '[data-c="0"]' : '[data-c="1"]', otherwise: false, answer: () => true }, open);
 }
 
 /** The reason that the person typed, or null. */
@@ -65,9 +65,13 @@ interface Asking<Answer> {
   answer(dialog: HTMLElement): Answer | undefined;
 }
 
-function ask<Answer>(markup: string, { focus, otherwise, answer }: Asking<Answer>): Promise<Answer> {
+function ask<Answer>(
+  markup: string,
+  { focus, otherwise, answer }: Asking<Answer>,
+  open: OpenQuestion = createModal,
+): Promise<Answer> {
   return new Promise((resolve) => {
-    const { el, close } = createModal(markup, { small: true, onClose: () => resolve(otherwise) });
+    const { el, close } = open(markup, { small: true, onClose: () => resolve(otherwise) });
     describe(el);
     el.addEventListener('click', ({ target }) => {
       const choice = target instanceof Element && target.closest<HTMLElement>('[data-c]')?.dataset.c;

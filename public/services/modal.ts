@@ -91,7 +91,8 @@ function namedPanel(markup: string, small: boolean): HTMLElement {
   return panel;
 }
 
-function closeOnClick(el: HTMLElement, close: () => void): void {
+/** Closes on a press on the backdrop, which is the element itself, and on every control marked `data-close`. */
+export function closeOnClick(el: HTMLElement, close: () => void): void {
   let pressed: EventTarget | null = null;
   el.addEventListener('pointerdown', ({ target }) => {
     pressed = target;

@@ -1,0 +1,33 @@
+import { element } from '../services/confirmation-dialog.ts';
+import { fillMessage, type MessageValues } from '../services/merchant-i18n-messages.ts';
+import { html, safeHtml, type TrustedMarkup } from './markup.ts';
+
+/** A sentence, or one with values in its slots: `['{count} records', { count }]`. */
+export type Phrase = string | readonly [message: string, values: MessageValues];
+
+/** The phrase in the person's language, as plain text. */
+export function say(phrase: Phrase): string {
+  const [message, values] = typeof phrase === 'string' ? [phrase, {}] : phrase;
+  return globalThis.ZarlenI18n?.formatMessage(message, values) ?? fillMessage(message, message, values);
+}
+
+/** Writes phrases one after the other. They follow the person when the language is switched. */
+export function tell(host: Element | null, ...phrases: readonly Phrase[]): void {
+  host?.replaceChildren(...phrases.flatMap((phrase, at) => (at === 0 ? [marked(phrase)] : [' ', marked(phrase)])));
+}
+
+/** The phrase for markup that is built with `html`. It follows the person too. */
+export function inMarkup(phrase: Phrase): TrustedMarkup {
+  const text = say(phrase);
+  if (typeof phrase === 'string') return safeHtml(html`<span data-i18n="${phrase}">${text}</span>`);
+  const [message, values] = phrase;
+  const given = JSON.stringify(values);
+  return safeHtml(html`<span data-i18n-template="${message}" data-i18n-values="${given}">${text}</span>`);
+}
+
+function marked(phrase: Phrase): HTMLElement {
+  if (typeof phrase === 'string') return element('span', { 'data-i18n': phrase }, say(phrase));
+  const [message, values] = phrase;
+  const marks = { 'data-i18n-template': message, 'data-i18n-values': JSON.stringify(values) };
+  return element('span', marks, say(phrase));
+}

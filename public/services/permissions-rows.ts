@@ -1,0 +1,51 @@
+import { listen, type PageTargets } from '../shared/events.ts';
+import { element } from './confirmation-dialog.ts';
+import type { PermissionState, Permissions, PermissionType } from './permissions.ts';
+import { STRINGS } from './permissions-texts.ts';
+
+type Asked = Pick<Permissions, 'checkAll' | 'ensurePermission' | 'openAppSettings'> & { readonly isPhone: boolean };
+
+/** Keeps a list of all permissions in a settings screen, each with what the person can do about it. */
+export function keepPermissionRows(page: PageTargets, host: HTMLElement, permissions: Asked): () => void {
+  let drawing = 0;
+  let wasShown = false;
+  const stop = listen(page, 'zarlen:permissions-changed', draw);
+  void draw();
+  return stop;
+
+  async function draw(): Promise<void> {
+    drawing += 1;
+    const mine = drawing;
+    const states = await permissions.checkAll();
+    if (mine !== drawing) return;
+    if (wasShown && !host.isConnected) {
+      stop();
+      return;
+    }
+    wasShown ||= host.isConnected;
+    const rows = (['camera', 'microphone', 'files'] as const).map((type) => rowOf(type, states[type]));
+    host.replaceChildren(element('div', { class: 'perm-rows' }, ...rows));
+  }
+
+  function rowOf(type: PermissionType, state: PermissionState): HTMLElement {
+    const { name } = STRINGS[type];
+    const row = element(
+      'div',
+      { class: 'perm-row', 'data-permission': type, 'data-state': state },
+      element('div', {}, element('b', { 'data-i18n-auto': '' }, name), element('p', {}, STRINGS.status[state])),
+    );
+    if (state === 'prompt' || state === 'denied') {
+      row.append(button(STRINGS.allow, name, () => permissions.ensurePermission(type)));
+    } else if (state === 'blocked' && permissions.isPhone) {
+      row.append(button(STRINGS.openSettings, name, () => permissions.openAppSettings()));
+    }
+    return row;
+  }
+}
+
+function button(text: string, name: string, press: () => unknown): HTMLButtonElement {
+  const attributes = { type: 'button', class: 'btn btn--ghost btn--sm', 'aria-label': `${text}: ${name}` };
+  const made = element('button', attributes, text);
+  made.addEventListener('click', press);
+  return made;
+}

@@ -1,0 +1,194 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { tell } from '../core/phrases.ts';
+import type { PageTargets } from '../shared/events.ts';
+import { ownerSnapshot } from '../shared/owner-snapshot.ts';
+import type { TenantIdentity } from '../shared/tenant-identity.ts';
+import { element } from './confirmation-dialog.ts';
+import { documentLease } from './document-delivery.ts';
+import { isDocumentId } from './document-identity.ts';
+import { amountMinor, financialDate } from './financial-summary.ts';
+import type { SearchResultRow } from './header-search-records.ts';
+import { type OwnedDialog, openOwnedDialog } from './owned-dialog.ts';
+
+export interface SearchRecordOptions {
+  get(path: string, options: { signal: AbortSignal }): Promise<unknown>;
+  /** The business that is open; always the same object for the same business. */
+  context(): TenantIdentity | null;
+  generation(): number;
+  root?: PageTargets;
+}
+
+type Field = readonly [label: string, value: string];
+
+/** Under which names a record carries the number that the search has shown. */
+const REFERENCES: Readonly<Record<string, readonly string[]>> = {
+  invoices: ['invoice_number', 'invoiceNumber'],
+  bills: ['bill_number', 'billNumber'],
+  sales: ['invoice_no'],
+  purchases: ['bill_no'],
+};
+
+const PARTIES: Readonly<Record<string, string>> = { customers: 'customer', suppliers: 'supplier' };
+
+let shown: OwnedDialog | undefined;
+
+/**
+ * Shows one search result, and what the server says of the record now. A result alone confirms nothing: it may be old, or
+ * another record by now.
+ */
+export function openSearchRecord(
+  row: SearchResultRow,
+  { get, context, generation, root = window }: SearchRecordOptions,
+): Pick<OwnedDialog, 'close'> {
+  const lease = documentLease(root);
+  if (!context() || !lease() || !isDocumentId(row.id)) {
+    throw new Error('Open the current business before reviewing this record.');
+  }
+  shown?.close();
+
+  const status = element('p', { role: 'status', 'aria-live': 'polite' });
+  const list = element('dl', { class: 'record-fields' });
+  const retry = element('button', { type: 'button', class: 'btn', 'data-i18n': 'Retry', hidden: '' }, 'Retry');
+  const closeButton = element('button', { type: 'button', class: 'btn btn--primary', 'data-i18n': 'Close' }, 'Close');
+  const dialog = element(
+    'dialog',
+    {
+      class: 'overlay__panel overlay__panel--small zarlen-search-record',
+      'aria-labelledby': 'dodevaVearchRecordTitle',
+      'data-record-id': row.id,
+    },
+    element(
+      'div',
+      { class: 'dialog' },
+      element('h2', { id: 'dodevaVearchRecordTitle', dir: 'auto', 'data-no-i18n': '' }, row.label),
+      status,
+      list,
+      element('div', { class: 'dialog__actions' }, retry, closeButton),
+    ),
+  );
+  showFields([
+    ['Record type', row.kind],
+    ['Number / phone', row.secondary ?? ''],
+  ]);
+
+  const { activeElement } = document;
+  const view = openOwnedDialog(root, dialog, {
+    owner: ownerSnapshot(() => [context(), generation(), lease()]),
+    invoker: activeElement instanceof HTMLElement ? activeElement : document.body,
+  });
+  shown = view;
+  globalThis.ZarlenI18n?.applyTo(dialog);
+  closeButton.addEventListener('click', view.close);
+  closeButton.focus();
+
+  if (row.source === 'local') {
+    tell(status, 'Local search record on this device; may be outdated. Reconnect to confirm current detail.');
+  } else if (row.kind === 'products') {
+    const sentence =
+      'Online product search result. Open Stock for current product detail; this search result is not a stock valuation.';
+    tell(status, sentence);
+  } else {
+    retry.addEventListener('click', read);
+    void read();
+  }
+  return { close: view.close };
+
+  function showFields(fields: readonly Field[]): void {
+    list.replaceChildren(
+      ...fields.map(([label, value]) => {
+        const term = element('dt', {});
+        tell(term, label);
+        return element('div', {}, term, element('dd', { dir: 'auto', 'data-no-i18n': '' }, value));
+      }),
+    );
+  }
+
+  async function read(): Promise<void> {
+    if (!view.isCurrent()) return;
+    retry.hidden = true;
+    status.setAttribute('role', 'status');
+    tell(status, 'Loading selected record…');
+    try {
+      const path = row.kind in PARTIES ? '/parties' : `/${row.kind}`;
+      const record = await get(`${path}/${row.id}`, { signal: view.signal });
+      if (!view.isCurrent()) return;
+      showFields(searchRecordFields(record, row));
+      tell(status, ['Current selected record · {time}', { time: new Date().toISOString() }]);
+    } catch (error) {
+      if (!view.isCurrent()) return;
+      const reason = (error instanceof Error && error.message) || 'read failed';
+      const sentence = 'Current record unavailable: {reason}. The search result is not a confirmation.';
+      status.setAttribute('role', 'alert');
+      tell(status, [sentence, { reason }]);
+      retry.hidden = false;
+    }
+  }
+}
+
+/** What is shown of a record that was just read. Fails when it isn't the record that the search has found. */
+export function searchRecordFields(
+  record: unknown,
+  { id, kind, label }: Pick<SearchResultRow, 'id' | 'kind' | 'label'>,
+): Field[] {
+  if (!isRecord(record)) throw new Error('Selected record is unavailable');
+  const ids = [record.id, record.invoiceId, record.billId].filter(isPresent);
+  if (ids.length === 0 || ids.some((one) => one !== id) || !isDocumentId(id)) {
+    throw new Error('Selected record identity has changed');
+  }
+  return kind in PARTIES ? partyFields(record, kind) : documentFields(record, kind, label);
+}
+
+function partyFields(party: Record<string, unknown>, kind: string): Field[] {
+  if (party.partyType !== PARTIES[kind]) throw new Error('Selected party type has changed');
+  return [
+    ['Name', textOf(party.displayName, 'Current party name')],
+    ...optionalField('Phone', party.phone),
+    ...optionalField('Email', party.email),
+    ...optionalField('Address', party.address),
+  ];
+}
+
+function documentFields(document: Record<string, unknown>, kind: string, label: string): Field[] {
+  const names = REFERENCES[kind];
+  if (!names) throw new Error('Selected document family is unavailable');
+  const references = names.map((name) => document[name]).filter(isPresent);
+  if (references.length === 0 || references.some((one) => one !== label)) {
+    throw new Error('Selected public reference has changed');
+  }
+  const first = (...fields: string[]) => fields.map((name) => document[name]).find(isPresent);
+  const day = financialDate(first('issue_date', 'bill_date', 'sale_date', 'purchase_date'));
+  if (!day) throw new Error('Selected document date is unavailable');
+  const status = textOf(document.status, 'Current status');
+  const currency = textOf(document.currency, 'Document currency');
+
+  const amountField = (name: string, value: unknown): Field[] => {
+    if (!isPresent(value)) return [];
+    if (amountMinor(value, currency, day) < 0n) throw new Error('Selected document amount is invalid');
+    return [[name, String(value)]];
+  };
+  const total = amountField('Saved total', first('total_exact', 'totalAmount', 'total'));
+  const paid = amountField('Recorded paid', document.amount_paid_exact);
+  const due = amountField('Due', document.amount_due_exact);
+  if (total.length === 0) throw new Error('Exact saved document total is unavailable');
+  return [
+    ['Public reference', label],
+    ['Status', status],
+    ['Date', day],
+    ['Currency', currency],
+    ...total,
+    ...paid,
+    ...due,
+    ...optionalField('Reference', first('po_reference', 'external_id')),
+    ...optionalField('Notes', document.notes),
+  ];
+}
+
+const isPresent = (value: unknown) => value !== undefined && value !== null;
+
+const optionalField = (label: string, value: unknown): Field[] =>
+  isPresent(value) && value !== '' ? [[label, textOf(value, label)]] : [];
+
+function textOf(value: unknown, label: string): string {
+  if (typeof value !== 'string' || !value.trim()) throw new Error(`${label} is unavailable`);
+  return value;
+}

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { openShop } from '../server/ledger/device.ts';
+import { test } from './harness.ts';
+import { openScreen } from './screen-kit.ts';
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent?.trim());
+const ORDER = () => JSON.parse(localStorage.getItem('qc_item_order') ?? 'null');
+
+test('the actions are chosen by keys and keep the order that the person gives them', async ({ shop }) => {
+  const page = await openScreen(shop, '<button>Create</button>');
+  await page.evaluate(() => {
+    localStorage.setItem('qc_item_order', '["pnl_balance", "gone", "pnl_balance", 7]');
+    kit.openQuickCreateModal();
+  });
+  const column = page.locator('.quick-create section', { hasText: 'Accounting & Tools' });
+  const names = column.locator('.quick-create__open');
+  await expect.poll(() => focused(page)).toBe('Create Invoice');
+  expect(await names.allInnerTexts()).toEqual(['P&L / Balance Sheet', 'Journal Entry', 'Chart of Accounts']);
+  expect(await page.getByRole('button', { name: 'Move Up: P&L / Balance Sheet' }).isDisabled()).toBe(true);
+
+  await page.getByRole('button', { name: 'Move Up: Chart of Accounts' }).click();
+  expect(await names.allInnerTexts()).toEqual(['P&L / Balance Sheet', 'Chart of Accounts', 'Journal Entry']);
+  expect((await page.evaluate(ORDER)).slice(-2)).toEqual(['chart_accounts', 'journal_entry']);
+  await page.getByRole('button', { name: 'Reset Default Order' }).click();
+  await page.getByText('Quick menu order restored to default').waitFor();
+  expect(await page.evaluate(ORDER)).toBeNull();
+
+  await expect.poll(() => focused(page)).toBe('Create Invoice');
+  for (const key of ['ArrowDown', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key);
+  expect(await focused(page)).toBe('P&L / Balance Sheet');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.url()).toMatch(/#\/ledger$/);
+  expect(await page.locator('.overlay:not([data-dialog-closed])').count()).toBe(0);
+});
+
+test('an unpaid sale is read again before it is paid', async ({ shop }) => {
+  const { rice, buyer } = await openShop(shop.owner);
+  const sale = { id: randomUUID(), currency: 'PKR', customer_id: buyer, sale_date: '2026-03-05', amount_received: '0' };
+  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+  const { invoice_no: number } = await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
+  const page = await openScreen(shop, '');
+  await page.evaluate(() => {
+    globalThis.loadSplitPaymentModal = async () => async (chosen) => {
+      document.title = `Paying ${Reflect.get(chosen, 'invoice_no')}`;
+    };
+    // A second press changes nothing.
+    void kit.openReceivePaymentModal();
+    void kit.openReceivePaymentModal();
+  });
+  const dialog = page.getByRole('dialog', { name: 'Receive Customer Payment' });
+  await dialog.waitFor();
+  expect(await dialog.count()).toBe(1);
+  expect(await dialog.locator('option').allInnerTexts()).toEqual([
+    expect.stringMatching(`^${number} — Ayesha Traders · .*150`),
+  ]);
+
+  await shop.owner.post(`/sales/${sale.id}/reverse`, {});
+  await dialog.getByRole('button', { name: 'Review payment' }).click();
+  await dialog.getByText('The selected sale is unavailable. Review the customer screen.').waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'hidden' });
+
+  await page.evaluate(() => kit.openReceivePaymentModal());
+  await dialog.getByText('No Invoices with Balance Due').waitFor({ state: 'attached' });
+  expect(await dialog.getByRole('button', { name: 'Review payment' }).isDisabled()).toBe(true);
+});
