@@ -1,0 +1,123 @@
+import type { PDFImage } from 'pdf-lib';
+import type { SaleDocument } from './sale-document.ts';
+import { mustFit } from './sale-pdf-ink.ts';
+import { type Block, centered, drawRule, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
+
+export interface SaleLogo {
+  readonly image: PDFImage;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** What stands above the items on a roll. */
+export function rollHead(sheet: Sheet, title: string, document: SaleDocument): Block[] {
+  const { ink, left, right, inner, size, small, lead } = sheet;
+  const number = ink.line(`No. ${document.number}`, size);
+  const date = ink.line(document.date, size);
+  mustFit(inner, number, ink.line('  ', size), date);
+  const plain = (text: string, textSize: number) =>
+    ink.wrap(text, textSize, inner).map((line) => lineBlock(sheet, line, lead / size, left));
+  return [
+    ...centered(sheet, document.business, sheet.name, { strong: true, spread: 1.25 }),
+    ...document.letterhead.lines.flatMap((line) => centered(sheet, line, small)),
+    gap(4),
+    ...centered(sheet, title, sheet.title, { strong: true, spread: 1.3 }),
+    {
+      height: lead,
+      draw(page, top) {
+        ink.put(page, number, left, top - size);
+        ink.put(page, date, right, top - size, 'right');
+      },
+    },
+    ...plain(`Customer: ${document.party}`, size),
+    ...plain(`Amounts in ${document.currency}`, small),
+    ruled(sheet, 5, 0.6),
+  ];
+}
+
+/** What stands above the items on A4: the letterhead on the side from which its name is read, the title opposite. */
+export function pageHead(sheet: Sheet, title: string, document: SaleDocument, logo: SaleLogo | null): Block[] {
+  const { ink, left, right, inner, size, small } = sheet;
+  const isFromRight = ink.rtl(document.business);
+  const width = inner * 0.58;
+  const near = { x: isFromRight ? right : left, align: isFromRight ? 'right' : 'left', width } as const;
+  const far = {
+    x: isFromRight ? left : right,
+    align: isFromRight ? 'left' : 'right',
+    width: inner - width - 10,
+  } as const;
+  const lines = (side: typeof near | typeof far, text: string, textSize: number, spread: number, strong = false) =>
+    ink.wrap(text, textSize, side.width, strong).map((line) => lineBlock(sheet, line, spread, side.x, side.align));
+
+  const letterhead = pile([
+    ...(logo ? [logoBlock(logo, isFromRight ? right - logo.width : left)] : []),
+    ...lines(near, document.business, sheet.name, 1.25, true),
+    ...document.letterhead.lines.flatMap((line) => lines(near, line, small, 1.4)),
+  ]);
+  const name = pile([
+    ...lines(far, title, sheet.title, 1.3, true),
+    ...lines(far, `No. ${document.number}`, size, 1.5),
+    ...lines(far, `Date ${document.date}`, size, 1.5),
+  ]);
+  const party = pile([...lines(near, 'Bill to', small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
+  const currency = pile(lines(far, `Amounts in ${document.currency}`, small, 1.4));
+  return [beside(letterhead, name), ruled(sheet, 14, 1), beside(party, currency), gap(10)];
+}
+
+/** What the items come to. */
+export function totals(sheet: Sheet, document: SaleDocument): Block {
+  const { ink, isPage, left, right, inner, size, small, lead } = sheet;
+  const width = isPage ? Math.min(250, inner) : inner;
+  const box = { left: right - width, right };
+  const row = (label: string, value: string, textSize = size, strong = false): Block => {
+    const [name, amount] = [ink.line(label, textSize, strong), ink.line(value, textSize, strong)];
+    mustFit(width, name, ink.line('  ', textSize, strong), amount);
+    return {
+      height: lead,
+      draw(page, top) {
+        ink.put(page, name, box.left, top - textSize);
+        ink.put(page, amount, right, top - textSize, 'right');
+      },
+    };
+  };
+  const grand = size + (isPage ? 3 : 2);
+  const total = row('Total', `${document.currency} ${document.total}`, grand, true);
+  const classification = document.taxClassification && `Tax status: ${document.taxClassification}`;
+  return pile([
+    gap(6),
+    ...(classification ? ink.wrap(classification, small, inner) : []).map((line) => lineBlock(sheet, line, 1.4, left)),
+    row('Subtotal', document.subtotal),
+    ...(/[1-9]/.test(document.discount) ? [row('Discount', `-${document.discount}`)] : []),
+    row('Tax', document.tax),
+    {
+      height: grand * 1.9,
+      draw(page, top) {
+        drawRule(page, box, top - grand * 0.2, 1);
+        total.draw?.(page, top - grand * 0.35);
+        drawRule(page, box, top - grand * 1.7, 1);
+      },
+    },
+    row('Paid', document.paid),
+    row('Balance due', document.balance),
+    gap(4),
+  ]);
+}
+
+export function footer(sheet: Sheet, { letterhead }: SaleDocument): Block[] {
+  if (!letterhead.footer) return [];
+  return [gap(sheet.isPage ? 14 : 6), ...centered(sheet, letterhead.footer, sheet.small)];
+}
+
+function logoBlock({ image, width, height }: SaleLogo, x: number): Block {
+  return { height: height + 6, draw: (page, top) => page.drawImage(image, { x, y: top - height, width, height }) };
+}
+
+function beside(one: ReturnType<typeof pile>, other: ReturnType<typeof pile>): Block {
+  return {
+    height: Math.max(one.height, other.height),
+    draw(page, top) {
+      one.draw(page, top);
+      other.draw(page, top);
+    },
+  };
+}

@@ -1,0 +1,83 @@
+import { type PDFPage, rgb } from 'pdf-lib';
+import { SALE_PAPER, type SalePaperName } from './sale-document.ts';
+import type { Align, Ink, SetLine } from './sale-pdf-ink.ts';
+
+/** The paper of one document, between its margins. */
+export interface Sheet {
+  readonly ink: Ink;
+  /** A4; otherwise a roll. */
+  readonly isPage: boolean;
+  readonly left: number;
+  readonly right: number;
+  readonly inner: number;
+  readonly size: number;
+  /** For what matters less. */
+  readonly small: number;
+  readonly lead: number;
+  readonly title: number;
+  readonly name: number;
+}
+
+/** What stays together on one page. Blocks are laid one below the other. */
+export interface Block {
+  readonly height: number;
+  readonly draw?: (page: PDFPage, top: number) => void;
+  /** The headings of the table come again above its rows on the next page. */
+  readonly part?: 'heading' | 'row';
+}
+
+const GREY = rgb(0.6, 0.6, 0.6);
+
+export function sheetOf(paper: SalePaperName, ink: Ink): Sheet {
+  const { width, margin, ...sizes } = SALE_PAPER[paper];
+  const small = sizes.size - 1;
+  return {
+    ...sizes,
+    ink,
+    small,
+    isPage: paper === 'a4',
+    left: margin,
+    right: width - margin,
+    inner: width - 2 * margin,
+  };
+}
+
+/** One line, with `spread` times its size to itself. */
+export function lineBlock({ ink }: Sheet, line: SetLine, spread: number, x: number, align?: Align): Block {
+  return { height: line.size * spread, draw: (page, top) => ink.put(page, line, x, top - line.size, align) };
+}
+
+/** A paragraph in the middle of the paper. */
+export function centered(sheet: Sheet, text: string, size: number, { strong = false, spread = 1 } = {}): Block[] {
+  const { ink, left, inner, lead } = sheet;
+  return ink
+    .wrap(text, size, inner, strong)
+    .map((line) => lineBlock(sheet, line, (spread * lead) / sheet.size, left + inner / 2, 'center'));
+}
+
+export const gap = (height: number): Block => ({ height });
+
+/** A rule across the paper, in the middle of its block. */
+export function ruled(sheet: Sheet, height: number, thickness: number): Block {
+  return { height, draw: (page, top) => drawRule(page, sheet, top - height / 2, thickness) };
+}
+
+export function drawRule(page: PDFPage, { left, right }: Pick<Sheet, 'left' | 'right'>, y: number, thickness: number) {
+  page.drawLine({ start: { x: left, y }, end: { x: right, y }, thickness, color: GREY });
+}
+
+/** Several blocks that stay together. */
+export function pile(blocks: readonly Block[]): Required<Pick<Block, 'height' | 'draw'>> {
+  return {
+    height: heightOf(blocks),
+    draw(page, top) {
+      let y = top;
+      for (const { height, draw } of blocks) {
+        draw?.(page, y);
+        y -= height;
+      }
+    },
+  };
+}
+
+export const heightOf = (blocks: readonly Block[]) => blocks.reduce((sum, { height }) => sum + height, 0);

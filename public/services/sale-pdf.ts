@@ -1,0 +1,114 @@
+import { PDFDocument, type PDFPage, radians, rgb } from 'pdf-lib';
+import { embedLogo } from './letterhead.ts';
+import type { PdfTextOptions } from './pdf-text.ts';
+import { SALE_PAPER, type SaleDocument, type SalePaperName } from './sale-document.ts';
+import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
+import { saleInk } from './sale-pdf-ink.ts';
+import { type Block, heightOf, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
+import { itemTable } from './sale-pdf-table.ts';
+
+/** The tallest page, in points, that readers of PDFs take. */
+export const MAX_PAGE = 14_400;
+
+/** For the number of the page, above the lower margin. */
+const NUMBER_SPACE = 16;
+const FAINT = rgb(0.85, 0.85, 0.85);
+const TILT = Math.PI / 6;
+
+/** Draws a sale on its paper: an invoice on A4, a receipt on a roll. */
+export async function renderSalePdf(
+  document: SaleDocument,
+  createPdf: () => Promise<PDFDocument> = () => PDFDocument.create(),
+  options?: PdfTextOptions,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const { kind, lines } = document ?? {};
+  if (!(kind === 'invoice' || kind === 'receipt') || !Array.isArray(lines)) {
+    throw new Error('Complete sale document is unavailable');
+  }
+  const title = `${document.isVoid ? 'VOID ' : ''}${kind.toUpperCase()}`;
+  const pdf = await createPdf();
+  const { business, number, party, letterhead, taxClassification } = document;
+  const written = [business, number, party, ...letterhead.lines, letterhead.footer, taxClassification];
+  const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
+  const sheet = sheetOf(paperOf(document), ink);
+  const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
+  const blocks = [
+    ...(sheet.isPage ? pageHead(sheet, title, document, logo) : rollHead(sheet, title, document)),
+    ...itemTable(sheet, document),
+    totals(sheet, document),
+    ...footer(sheet, document),
+  ];
+  layOut(pdf, sheet, blocks, { name: `${title} ${number}`, isVoid: document.isVoid });
+  return new Uint8Array(await pdf.save());
+}
+
+function paperOf({ kind, paper }: SaleDocument): SalePaperName {
+  if (kind === 'invoice') return 'a4';
+  return paper === '58mm' ? '58mm' : '80mm';
+}
+
+function layOut(
+  pdf: PDFDocument,
+  sheet: Sheet,
+  blocks: readonly Block[],
+  { name, isVoid }: { name: string; isVoid: boolean },
+) {
+  const { left, right, isPage } = sheet;
+  const margin = left;
+  const length = Math.ceil(heightOf(blocks) + 2 * margin);
+  const height = isPage ? SALE_PAPER.a4.height : Math.min(length, MAX_PAGE);
+  const isNumbered = isPage || length > MAX_PAGE;
+  // Sums of fractions miss whole points by a hair.
+  const bottom = margin + (isNumbered ? NUMBER_SPACE : 0) - 0.01;
+  const top = height - margin;
+  const heading = blocks.find(({ part }) => part === 'heading');
+  const pages: PDFPage[] = [];
+  let y = 0;
+
+  const lay = (page: PDFPage | undefined, block: Block) => {
+    if (!page || y - block.height < bottom) throw new Error('A document line is too long for one PDF page');
+    block.draw?.(page, y);
+    y -= block.height;
+  };
+  const startPage = () => {
+    const page = pdf.addPage([right + margin, height]);
+    if (isVoid) stamp(page, sheet);
+    pages.push(page);
+    y = top;
+    return page;
+  };
+
+  startPage();
+  blocks.forEach((block, at) => {
+    const needed = block.height + (block.part === 'heading' ? (blocks[at + 1]?.height ?? 0) : 0);
+    if (y - needed < bottom && y < top) {
+      const page = startPage();
+      if (block.part === 'row' && heading) lay(page, heading);
+    }
+    lay(pages.at(-1), block);
+  });
+  if (!isNumbered) return;
+  for (const [at, page] of pages.entries()) numberPage(page, sheet, name, `Page ${at + 1} of ${pages.length}`);
+}
+
+function numberPage(page: PDFPage, { ink, left, right, small }: Sheet, name: string, number: string): void {
+  ink.put(page, ink.line(name, small), left, left);
+  ink.put(page, ink.line(number, small), right, left, 'right');
+}
+
+/** Across the page, under everything that is written on it. */
+function stamp(page: PDFPage, { ink, left, inner }: Sheet): void {
+  const size = (inner * 0.8) / ink.line('VOID', 1, true).width;
+  const word = ink.line('VOID', size, true);
+  const { width, height } = page.getSize();
+  const [along, up] = [Math.cos(TILT) / 2, Math.sin(TILT) / 2];
+  const capital = size * 0.72;
+  page.drawText(word.text, {
+    x: left + inner / 2 - word.width * along + capital * up,
+    y: height - Math.min(height / 2, width) - word.width * up - capital * along,
+    size,
+    font: word.latin,
+    color: FAINT,
+    rotate: radians(TILT),
+  });
+}
