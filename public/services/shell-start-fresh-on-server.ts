@@ -1,0 +1,126 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { say } from '../core/phrases.ts';
+import type { Platform } from '../platform/platform.ts';
+import { publish } from '../shared/publish.ts';
+import { RESET_CONFIRMATION } from '../shared/reset-confirmation.ts';
+import type { SyncBuckets } from '../shared/shell-queue.ts';
+import type { ShellSettings } from '../shared/shell-records.ts';
+import { businessKeys } from '../shared/storage-keys.ts';
+import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
+
+interface QueueNeeds {
+  pendingCount(): number | null;
+  syncBuckets(): SyncBuckets;
+}
+
+interface FreshNeeds extends QueueNeeds {
+  readonly S: Pick<ShellSettings, 'online'>;
+  assertCanonicalRestoreQueueClear(): void;
+  toast(message: string): void;
+}
+
+/** Clears the business's books on the server, so that the owner can begin again. Nothing on this device is cleared. */
+export type StartFreshOnServer = () => Promise<void>;
+
+declare global {
+  var DodevaVhellStartFreshOnServer: ShellFunctionModule<FreshNeeds, StartFreshOnServer> | undefined;
+}
+
+const CHANGED = 'Device accounting book or business changed before reset.';
+const UNCERTAIN =
+  'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
+
+const freshModule = ({ storage: { local } }: Pick<Platform, 'storage'>) =>
+  shellFunctionModule(
+    { S: true, assertCanonicalRestoreQueueClear: true, pendingCount: true, syncBuckets: true, toast: true },
+    (needs: FreshNeeds) =>
+      async function startFreshOnServer() {
+        const { toast } = needs;
+        const refusal = refusalOf(needs);
+        const { ZarlenUploader: uploader, ZarlenTenantSession: session } = globalThis;
+        const business = session?.context()?.tenantId;
+        if (refusal || !uploader || !session) return toast(say(refusal ?? SIGN_IN));
+
+        const generation = session.generation();
+        // The business that is cleared, whichever is open when the answer comes.
+        const marker = session.key(businessKeys.recoveryRequired);
+        const isOpen = () => session.context()?.tenantId === business;
+        const isSame = () => isOpen() && session.generation() === generation;
+        const block = () => {
+          local.write(marker, '1');
+          if (isOpen()) uploader.markEpochChanged();
+        };
+
+        let wasSent = false;
+        try {
+          await openBookForReplacement(isSame, CHANGED);
+          needs.assertCanonicalRestoreQueueClear();
+          if (!isShellQueueEmpty(needs)) {
+            throw new Error('Resolve or export pending device changes before clearing server records.');
+          }
+          toast(say('Clearing the server books…'));
+          wasSent = true;
+          const answer = await uploader.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+          block();
+          if (!isSame()) return;
+          const rows = removedRows(answer);
+          toast(
+            say([
+              'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.',
+              { rows },
+            ]),
+          );
+        } catch (error) {
+          const hasAnswer = isRecord(error) && Boolean(error.status);
+          if (wasSent && !hasAnswer) {
+            block();
+            if (isSame()) toast(say(UNCERTAIN));
+          } else {
+            toast(
+              (error instanceof Error && error.message) || say('Could not clear the books. Local records were kept.'),
+            );
+          }
+        }
+      },
+  );
+
+export const installStartFreshOnServer = (platform: Pick<Platform, 'storage'>) =>
+  publish('DodevaVhellStartFreshOnServer', freshModule(platform));
+
+/** Nothing waits in the shell's book, and that is known. */
+export function isShellQueueEmpty({ pendingCount, syncBuckets }: QueueNeeds): boolean {
+  const { blocked, unsupported } = syncBuckets();
+  return pendingCount() === 0 && blocked.length === 0 && unsupported === 0;
+}
+
+/** Only an open device book can say that nothing waits in it. */
+export async function openBookForReplacement(isCurrent: () => boolean, changed: string): Promise<void> {
+  const open = globalThis.__zarlenBootCanonicalDatabase;
+  if (!open) throw new Error('Device accounting book is unavailable.');
+  const isOpen = await open();
+  if (!isOpen || !isCurrent()) throw new Error(changed);
+}
+
+const SIGN_IN = 'Sign in first: fresh start clears the books on the server';
+
+function refusalOf(needs: FreshNeeds): string | undefined {
+  const { ZarlenUploader: uploader, ZarlenTenantSession: session } = globalThis;
+  if (!needs.S.online) {
+    return 'Fresh start needs a connection -- it clears the books on the server, not just this device';
+  }
+  if (!uploader?.isAuthenticated()) return SIGN_IN;
+  if (uploader.isEpochBlocked()) return 'This device already needs recovery; do not clear the server books again.';
+  const business = session?.context()?.tenantId;
+  if (!business || uploader.session()?.tenantId !== business)
+    return 'Open the correct business before clearing its books';
+  if (isShellQueueEmpty(needs)) return undefined;
+  return 'Resolve or export pending device changes before clearing server records';
+}
+
+/** Fails on an answer that proves nothing. */
+function removedRows(answer: unknown): number {
+  const { data_epoch, rows_removed } = isRecord(answer) ? answer : {};
+  const rows = Number(rows_removed ?? Number.NaN);
+  if (Number.isSafeInteger(data_epoch) && Number.isSafeInteger(rows)) return rows;
+  throw new Error('The server did not confirm the reset.');
+}

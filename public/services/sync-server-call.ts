@@ -1,0 +1,39 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import type { Network } from '../platform/platform.ts';
+import { isOfflineAnswer } from './api/attempts.ts';
+
+/** Asks the book server once, as who is signed in, for the clients that manage devices and conflicts. */
+export async function callServer(network: Network, path: string, init: RequestInit = {}): Promise<Response> {
+  const headers = new Headers({ 'Content-Type': 'application/json' });
+  const token = globalThis.__ZARLEN_API_TOKEN;
+  if (token) headers.set('Authorization', `Bearer ${token}`);
+  const answer = await network.fetch(`/api${path}`, { ...init, headers, credentials: 'include' });
+  const isWorkers =
+    answer.status === 503 &&
+    isOfflineAnswer(
+      answer,
+      await answer
+        .clone()
+        .json()
+        .catch(() => null),
+    );
+  if (isWorkers) throw new TypeError('The server could not be reached');
+  return answer;
+}
+
+const MAX_DETAIL = 120;
+
+/** What went wrong, the status, which newer connections give without words, and the server's reason where it has one. */
+export async function callFailure(what: string, answer: Response): Promise<Error> {
+  const detail = detailOf(await answer.text().catch(() => ''));
+  return new Error(`${what}: HTTP ${answer.status}${detail && ` — ${detail}`}`);
+}
+
+function detailOf(text: string): string {
+  try {
+    const body: unknown = JSON.parse(text);
+    return isRecord(body) ? String(body.error || body.message || '') : '';
+  } catch {
+    return text.slice(0, MAX_DETAIL);
+  }
+}

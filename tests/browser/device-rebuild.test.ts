@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { text } from 'node:stream/consumers';
+import type { Download, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { device, openShop, purchaseOf } from '../server/ledger/device.ts';
+import { type Shop, test } from './harness.ts';
+
+const PIN = '482916';
+
+/** What pages report of a server that refuses their book, and of lines that were cut. */
+const STALE = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|net::ERR_|previous session/;
+
+const opened = (page: Page) => page.locator('#dodevaVhell:not(.locked)').waitFor();
+const recovery = (page: Page) => page.getByRole('alertdialog', { name: 'Device recovery required' });
+
+const contentOf = async (download: Download) => JSON.parse(await text(await download.createReadStream()));
+
+/** A device that is up to date, whose server then goes back to an earlier state while the device sells without it. */
+async function restoreBehind(shop: Shop, page: Page) {
+  const { till, sale, rice, buyer } = await openShop(shop.owner);
+  const sold = sale('2');
+  await till.do(['sale', sold], ['purchase', purchaseOf(rice, '5')]);
+  await till.do(['payment', { id: randomUUID(), direction: 'receipt', party_id: buyer, amount_minor: 10_000 }]);
+  const backup = await shop.owner.get('/backup');
+  await shop.owner.post('/customers', { name: 'Came after the backup' });
+
+  await opened(page);
+  await page.evaluate((pin) => ZarlenBookLock?.setPin(pin), PIN);
+  await page.waitForFunction(() => globalThis.D?.customers.some(({ n }) => n === 'Came after the backup'));
+  await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync());
+  await page.context().setOffline(true);
+  const unsent = sale('1', { tax_rate_ppm: 0 });
+  const posted = await page.evaluate(
+    (body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body),
+    unsent as Record<string, unknown>,
+  );
+  expect(posted).toMatchObject({ ok: true });
+  const stored = await page.evaluate(async () => {
+    D?.customers.push({ c: 'CUST-9', n: 'Only on this device' });
+    return [await ZarlenOpeningBooks?.persistNow(), await ZarlenDB?.db?.flush()];
+  });
+  expect(stored).toEqual([true, true]);
+  await shop.owner.post('/backup/restore', { backup, confirm: true });
+  await page.context().setOffline(false);
+  await recovery(page).waitFor();
+  return { unsent, sold };
+}
+
+test('a device whose server was restored keeps what it had, rebuilds itself and goes on', async ({ shop }) => {
+  shop.expectError(STALE);
+  const page = await shop.open();
+  const { unsent } = await restoreBehind(shop, page);
+  const guard = recovery(page);
+
+  await guard.getByRole('button', { name: 'Download the kept records' }).click();
+  await guard.getByText('Nothing has been kept on this device yet').waitFor();
+  await guard.getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await guard.waitFor({ state: 'hidden' });
+  const names = await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n));
+  expect(names).toEqual(['Ayesha Traders']);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByText('2 record(s) that never uploaded are kept for download.').first().waitFor();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Download records kept from a rebuild' }).click();
+  const kept = await contentOf(await download);
+  expect(kept).toHaveLength(1);
+  expect(JSON.stringify(kept[0].record.canonical_outbox)).toContain(unsent.id);
+  expect(JSON.stringify(kept[0].record.shell_book)).toContain('Only on this device');
+
+  // Another proof, record by record. The server tells what an entry is worth in the home currency only where that differs.
+  const report = await page.evaluate(() => DodevaVyncReconciliation?.check());
+  expect(report).toMatchObject({ version: 2, dataEpoch: 1, pending: 0 });
+  expect(new Set(report?.findings.map(({ type, fields }) => `${type} ${fields}`))).toEqual(
+    new Set(['journal_entry detail_evidence']),
+  );
+
+  // What happens from now on reaches it, and what it does reaches the server.
+  await shop.owner.post('/customers', { name: 'After the rebuild' });
+  await page.waitForFunction(() => globalThis.D?.customers.some(({ n }) => n === 'After the rebuild'));
+  expect(await device(shop.owner).pull(0, 1)).not.toEqual([]);
+});
+
+test('a rebuild that ends at any step can be begun again', { timeout: 240_000 }, async ({ shop }) => {
+  shop.expectError(STALE);
+  const page = await shop.open({ width: 360 });
+  const { sold } = await restoreBehind(shop, page);
+  const cuts: string[] = [];
+  for (;;) {
+    const load = page.waitForEvent('load').then(() => 'cut' as const);
+    const run = page
+      .evaluate((cut) => {
+        let steps = 0;
+        return ZarlenDeviceRebuild?.run((step) => {
+          steps += 1;
+          if (steps <= cut) return;
+          sessionStorage.setItem('cut at', step);
+          location.reload();
+          // Nothing more is done by this page.
+          for (const end = performance.now() + 200; performance.now() < end; );
+        });
+      }, cuts.length * 2)
+      .catch(() => load);
+    const outcome = await Promise.race([load, run]);
+    if (outcome !== 'cut') {
+      expect(outcome).toMatchObject({ epoch: 1, kept: { canonical_outbox: 1, shell_unsynced: 1 } });
+      break;
+    }
+    cuts.push((await page.evaluate(() => sessionStorage.getItem('cut at'))) ?? '');
+    await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill(PIN);
+    await page.keyboard.press('Enter');
+    await recovery(page).waitFor();
+    await page.waitForFunction(() => ['booted', 'failed'].includes(globalThis.__ZARLEN_CANONICAL_BOOT__?.state ?? ''));
+  }
+  expect(cuts).toContain('Checking every balance against the server…');
+  await recovery(page).waitFor({ state: 'hidden' });
+  const books = await page.evaluate(async () => ({
+    sales: ZarlenDB?.db?.all('SELECT id FROM sales').map(({ id }) => id),
+    kept: (await ZarlenDeviceRebuild?.keptRecords())?.map(({ record }) => record?.canonical_outbox.length),
+  }));
+  expect(books).toEqual({ sales: [sold.id], kept: [1] });
+});
+
+test('a browser that keeps no books hands over what was never sent before it lets go of it', async ({ shop }) => {
+  shop.expectError(STALE);
+  const page = await shop.open();
+  await opened(page);
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
+  await page.context().setOffline(true);
+  await page.evaluate(() => globalThis.D?.customers.push({ c: 'CUST-9', n: 'Only on this device' }));
+  await shop.owner.post('/backup/restore', { backup: await shop.owner.get('/backup'), confirm: true });
+  await page.context().setOffline(false);
+
+  const download = page.waitForEvent('download');
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  expect(JSON.stringify(await contentOf(await download))).toContain('Only on this device');
+  await recovery(page).waitFor({ state: 'hidden' });
+});
