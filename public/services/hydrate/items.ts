@@ -1,0 +1,56 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { ShellBook, StockItem } from '../../shared/shell-records.ts';
+import type { HeldRows } from '../pull-book/held-rows.ts';
+import { putRecord } from '../pull-book/merge.ts';
+import { atTill, quantityText } from '../pull-book/stock.ts';
+import { fromMinor } from './amounts.ts';
+import { type Book, GONE, read, textOf } from './read.ts';
+
+export const PRODUCTS = `
+  SELECT id, sku, name, barcode, currency, ${GONE} AS gone,
+    CAST(selling_price_minor AS TEXT) AS price, CAST(cost_price_minor AS TEXT) AS cost
+  FROM products WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
+
+const MOVEMENTS = `
+  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity
+  FROM stock_movements WHERE NOT ${GONE} GROUP BY product_id, warehouse_id`;
+
+/** A held item keeps its quantity: it has followed what was sold and counted here, where the device book may be behind. */
+export function itemMerger(db: Book, D: ShellBook) {
+  const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
+  const stock = stockReader(db, D);
+  return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
+    const { id, sku, name, barcode, currency, price, cost } = product;
+    const row = {
+      uid: String(id),
+      c: String(sku),
+      n: String(name),
+      bc: String(barcode ?? ''),
+      p: fromMinor(price, undefined, currency),
+      k: fromMinor(cost, undefined, currency),
+      sy,
+    };
+    return putRecord(items, row, 'c', {
+      isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
+      seed: () => ({ ...stock(row.uid), so: 'server' }),
+    });
+  };
+}
+
+/** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
+function stockReader(db: Book, D: ShellBook): (productId: string) => Pick<StockItem, 's' | 'upto'> {
+  let onHand: Map<string, bigint> | undefined;
+  let upto = 0;
+  return (productId) => {
+    if (!onHand) {
+      onHand = new Map();
+      upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
+      for (const { product_id, warehouse_id, quantity } of read(db, MOVEMENTS)) {
+        if (!atTill(D, textOf(warehouse_id))) continue;
+        const product = String(product_id);
+        onHand.set(product, (onHand.get(product) ?? 0n) + BigInt(String(quantity)));
+      }
+    }
+    return { s: quantityText(onHand.get(productId) ?? 0n), upto };
+  };
+}
