@@ -17,6 +17,7 @@ export interface BuildOptions {
 /** Files of packages that pages fetch by their address. */
 const vendored = {
   'vendor/sql-wasm-browser.wasm': 'node_modules/sql.js/dist/sql-wasm-browser.wasm',
+  'vendor/zxing_reader.wasm': 'node_modules/zxing-wasm/dist/reader/zxing_reader.wasm',
 };
 
 /** Modules that belong to every release although no page loads them. */
@@ -41,10 +42,12 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const sheets = await list('public', /\.css$/);
   const routes = await list('server', /^routes\/[^/]+\.ts$/);
   const readable = { minify: !dev };
+  const look = { ...readable, external: ['/assets/*'] };
+  const plugins = [sheetsAsText(look)];
   const [modules, classics, styles, server] = await Promise.all([
-    bundle('public', [...scripts.modules, ...unloaded], { ...readable, format: 'esm', splitting: true }),
-    bundle('public', [...scripts.classics, ...packs], { ...readable, format: 'iife' }),
-    bundle('public', sheets, { ...readable, external: ['/assets/*'] }),
+    bundle('public', [...scripts.modules, ...unloaded], { ...readable, format: 'esm', splitting: true, plugins }),
+    bundle('public', [...scripts.classics, ...packs], { ...readable, format: 'iife', plugins }),
+    bundle('public', sheets, look),
     bundle('server', ['main.ts', ...routes], {
       format: 'esm',
       splitting: true,
@@ -96,6 +99,20 @@ async function bundle(folder: string, entryPoints: string[], options: esbuild.Bu
   const webPath = (path: string) => relative(resolve('out'), path).replaceAll(sep, '/');
   const files: Files = new Map(outputFiles?.map(({ path, contents }) => [webPath(path), contents]));
   return { files, inputs: metafile?.inputs ?? {}, outputs: metafile?.outputs ?? {} };
+}
+
+/** A script that imports a style sheet gets its text, whole: the shell brings its looks along. */
+function sheetsAsText(options: esbuild.BuildOptions): esbuild.Plugin {
+  return {
+    name: 'sheets-as-text',
+    setup(build) {
+      build.onLoad({ filter: /\.css$/ }, async ({ path }) => {
+        const { files } = await bundle('public', [relative('public', path)], options);
+        const [contents = ''] = files.values();
+        return { contents, loader: 'text' };
+      });
+    },
+  };
 }
 
 /** A page asks for its modules with the release, a chunk would ask without: the module would run twice. */

@@ -1,0 +1,53 @@
+import { icons } from './icons.ts';
+import { answers, button, card, choice, field, lines, link, mainButton, page, section } from './parts.ts';
+
+/** The till. Goods, bill and totals are drawn into it. */
+export const counterPage = () =>
+  page(
+    'pos',
+    {
+      title: 'Point of Sale',
+      subtitle: 'Select items, customer and payment',
+      subtitleId: 'posSub',
+      actions: button('<span>Hold</span> <span id="posHoldN">0</span>', 'id="posHoldBtn"'),
+    },
+    `<div class="pos-search">
+      <input type="text" id="posQ" placeholder="Search item or scan barcode…" autocomplete="off">
+      <button type="button" class="icon-btn" id="posScan" title="Scan" aria-label="Scan">${icons.scan}</button>
+    </div>
+    <div class="tabs" id="posCats"></div>
+    <div class="pgrid" id="posGrid"></div>
+    ${section('<span>Current Bill</span><span id="posLines"></span>', link('Clear bill', 'id="posClear"'))}
+    <div class="card" id="posCart"></div>
+    ${section('Customer')}
+    ${card(customer)}
+    ${section('Bill Summary')}
+    <div class="card" id="posTotals"></div>
+    ${section('Receipt Mode')}
+    ${card(payment)}
+    ${mainButton('Complete Sale', 'id="posComplete"')}
+    ${answers(button('Hold bill', 'id="posHold2"'), button('Recall held', 'id="posRecall"'))}`,
+  );
+
+const saleKind = (mode: string, name: string, line: string, isOn = false) =>
+  `<button type="button"${isOn ? ' class="on"' : ''} data-cmode="${mode}">${lines(name, line)}</button>`;
+
+const customer = `
+  <div class="seg2">
+    ${saleKind('walkin', 'Walk-in', 'Cash counter sale', true)}
+    ${saleKind('credit', 'Credit customer', 'On account')}
+  </div>
+  <div class="hide" id="posCustPick">
+    ${choice('posCust', 'Select customer', '')}
+    <div id="posCredit"></div>
+  </div>`;
+
+const payment = `
+  <div class="paygrid" id="posPay"></div>
+  <div id="posBanks"></div>
+  <div class="hide" id="posCash">
+    ${field('posTender', 'Cash tendered', 'type="text" inputmode="decimal" autocomplete="off" placeholder="0"')}
+    <div class="totals__row"><span>Change due</span><b class="num" id="posChange">0</b></div>
+    <div class="chips" id="posQuickCash"></div>
+  </div>
+  <div class="err" id="posPayWarn" role="alert" tabindex="-1"></div>`;

@@ -1,0 +1,111 @@
+import { icons } from './icons.ts';
+import {
+  alternatives,
+  answers,
+  block,
+  button,
+  field,
+  figures,
+  link,
+  mainButton,
+  num,
+  option,
+  page,
+  section,
+  table,
+} from './parts.ts';
+
+/** The pages that show how the business does: the dashboard, which is its home, and the reports. */
+export const figurePages = () => [dashboard, reportHub, boardPack, report, reportBuilder].join('');
+
+const LOADING = 'Loading verified figures…';
+
+const dashboard = page(
+  'dashboard',
+  { title: 'Dashboard', subtitle: '—', subtitleId: 'dashDate', on: true },
+  `<section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>
+  <div class="ledsrc" id="dashSource"></div>
+  <div id="dashLedgerWarn" hidden></div>
+  <section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>`,
+  figures([
+    ['Sales Today', 'kpiToday', LOADING, 'kpiTodayD'],
+    ['Sales MTD', 'kpiMtd', LOADING, 'kpiMtdD'],
+    ['Expenses MTD', 'kpiExp', LOADING, 'kpiExpD'],
+    ['Gross Profit', 'kpiGp', LOADING, 'kpiGpD'],
+    ['Debtors', 'kpiDeb', '<span id="kpiDebN">—</span> <span data-i18n-auto>customers</span>'],
+    ['Creditors', 'kpiCred', '<span id="kpiCredN">—</span> <span data-i18n-auto>suppliers</span>'],
+  ]),
+  section('Trends', link('All reports →', 'data-go="reports"'), 'secTrends'),
+  `<div class="charts" id="dashCharts">
+    <div class="card">
+      <div class="chart-h"><h3>Cash movement</h3><small>Device book</small></div>
+      <div class="trend-range">
+        ${field('trendFrom', 'From', 'type="date"')}
+        ${field('trendTo', 'To', 'type="date"')}
+        ${button('Apply dates', 'id="trendApply"')}
+      </div>
+      <div id="dashCashTrend" aria-live="polite"></div>
+    </div>
+    <div class="card">
+      <div class="chart-h"><h3>Recognized expenses</h3><small id="expenseTrendPeriod"></small></div>
+      <div id="dashExpenseTrend" aria-live="polite"></div>
+    </div>
+  </div>`,
+  section('Cash & Bank', link('View all →', 'data-go="cashbook"')),
+  table('dashBank', 'Account', 'Type', num('Balance')),
+  section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"')),
+  table('dashAge', 'Bucket', num('Amount'), num('Share')),
+  `<div id="lowStockWrap">
+    ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
+    ${table('dashLow', 'Item', num('On hand'), num('Reorder level'), num('Status'))}
+  </div>`,
+);
+
+const reportHub = page(
+  'reports',
+  { title: 'Reports', subtitle: 'tap any report to open it', subtitleId: 'repPeriod' },
+  '<div id="repHub"></div>',
+);
+
+const back = `<button type="button" class="icon-btn" data-go="reports" aria-label="Back">${icons.arrowLeft}</button>`;
+
+const boardPack = page(
+  'boardpack',
+  { title: 'Board pack', subtitleId: 'bpSub', before: back },
+  field('bpMonth', 'Month', 'type="month"'),
+  '<div class="bp" id="bpBody"></div>',
+);
+
+const report = page(
+  'report',
+  { title: '', titleId: 'repTitle', subtitleId: 'repSub', before: back },
+  '<div id="repBody"></div>',
+  answers(button('Save printable', 'id="repPrint"'), button('Export CSV', 'id="repCsv"')),
+);
+
+const reportBuilder = page(
+  'builder',
+  { title: 'Custom Report Builder', subtitle: 'Source, columns, filters — save and reuse', before: back },
+  block(
+    '1 · Data source',
+    '',
+    alternatives('src', '1 · Data source', [
+      ['src1', 'ledger', 'Ledger', 'Journal lines'],
+      ['src2', 'sales', 'Sales', 'Invoices'],
+      ['src3', 'payroll', 'Payroll', 'Salary runs'],
+    ]),
+  ),
+  block(
+    '2 · Columns',
+    '',
+    [
+      option('Date', 'Posting date'),
+      option('Account', 'Code + name'),
+      option('Party', 'Customer / supplier'),
+      option('Cost centre', 'Department tag', { off: true }),
+      option('Debit / Credit', 'Amount columns'),
+    ].join(''),
+  ),
+  // Out of sight until there are reports of one's own to run.
+  mainButton('Run & save report', 'hidden'),
+);

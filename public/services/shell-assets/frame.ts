@@ -1,0 +1,161 @@
+import { icons } from './icons.ts';
+import { lines } from './parts.ts';
+
+interface Entry {
+  page: string;
+  label: string;
+  /** What the business must use for the entry to be there. */
+  need?: string;
+  /** The id of the count at its end. */
+  count?: string;
+  icon: string;
+}
+
+const menuGroups: readonly (readonly [title: string, entries: readonly Entry[]])[] = [
+  [
+    'Overview',
+    [
+      { page: 'dashboard', label: 'Dashboard', icon: icons.dashboard },
+      { page: 'reports', label: 'Reports', count: 'repCount', icon: icons.chart },
+    ],
+  ],
+  [
+    'Sales & Purchases',
+    [
+      { page: 'pos', label: 'Point of Sale', need: 'pos', icon: icons.store },
+      { page: 'invoices', label: 'Sales Invoices', icon: icons.receipt },
+      { page: 'bills', label: 'Purchase Bills', icon: icons.file },
+      { page: 'payments', label: 'Payments', icon: icons.wallet },
+    ],
+  ],
+  [
+    'Inventory',
+    [
+      { page: 'stock', label: 'Stock & Items', need: 'stock', icon: icons.box },
+      { page: 'grn', label: 'Goods Received', need: 'recv', icon: icons.inn },
+      { page: 'gdn', label: 'Goods Dispatch', need: 'gdn', icon: icons.out },
+      { page: 'wip', label: 'Production / WIP', need: 'wip', icon: icons.refresh },
+    ],
+  ],
+  [
+    'Parties & Ledgers',
+    [
+      { page: 'customers', label: 'Customers', count: 'tagCust', icon: icons.users },
+      { page: 'suppliers', label: 'Suppliers', count: 'tagSupp', icon: icons.truck },
+      { page: 'debtors', label: 'Debtors (AR)', icon: icons.arrowRight },
+      { page: 'creditors', label: 'Creditors (AP)', icon: icons.arrowLeft },
+    ],
+  ],
+  [
+    'Accounting',
+    [
+      { page: 'coa', label: 'Chart of Accounts', icon: icons.adjust },
+      { page: 'ledger', label: 'Account Ledgers', icon: icons.book },
+      { page: 'journal', label: 'Journal Entries', icon: icons.edit },
+      { page: 'cashbook', label: 'Cash & Bank', icon: icons.wallet },
+      { page: 'assets', label: 'Fixed Assets', icon: icons.tag },
+      { page: 'payroll', label: 'Payroll', icon: icons.scale },
+    ],
+  ],
+  [
+    'System',
+    [
+      { page: 'sync', label: 'Sync & Backup', icon: icons.cloud },
+      { page: 'settings', label: 'Settings', icon: icons.cog },
+    ],
+  ],
+];
+
+/** What stands around the pages. */
+export const topBar = () => `
+  <header class="topbar">
+    ${barButton('menuBtn', 'Open navigation', icons.menu)}
+    ${barButton('backBtn', 'Go back', icons.arrowLeft)}
+    <div class="search">
+      ${icons.search}<input type="text" placeholder="Search…" data-i18n-placeholder="Search…">
+    </div>
+    <div class="tb-right">
+      <button type="button" class="conn" id="connChip"><i></i><span id="connLbl">Online</span></button>
+      ${barButton('bellBtn', 'Notifications', `${icons.bell}<i class="dot"></i>`)}
+      <button type="button" class="avatar" id="rmenuBtn">&nbsp;</button>
+    </div>
+  </header>`;
+
+const barButton = (id: string, name: string, content: string) =>
+  `<button type="button" class="tb-btn" id="${id}" aria-label="${name}">${content}</button>`;
+
+export const menu = (release: string) => `
+  <nav class="side" id="side" aria-label="Main navigation" tabindex="-1">
+    <div class="brand">
+      <span class="logo brand-mark">ZL</span>
+      ${lines('Zarlen', `${release} · Synced`, { line: 'brandSub' })}
+    </div>
+    <div class="biz-chip">
+      ${lines('Retail / Trading', 'POS + Inventory enabled', { title: 'bizName', line: 'bizSub' })}
+    </div>
+    ${menuGroups
+      .map(([title, entries]) => {
+        const group = `<div class="grp-t">${title}</div>${entries.map(menuEntry).join('')}`;
+        return title === 'Inventory' ? `<div id="grpInv">${group}</div>` : group;
+      })
+      .join('')}
+  </nav>`;
+
+function menuEntry({ page, label, need, count, icon }: Entry) {
+  const on = page === 'dashboard' ? ' on' : '';
+  return `<div class="nav${on}" data-go="${page}"${need ? ` data-need="${need}"` : ''}>
+    <span class="ico">${icon}</span>${label}${count ? `<span class="tag" id="${count}">—</span>` : ''}
+  </div>`;
+}
+
+/** The account, what needs attention, and short ways. */
+export const accountDrawer = () => `
+  <aside class="rside" id="rside" aria-label="Account and notifications" tabindex="-1">
+    <div class="ruser" data-no-i18n>
+      <span class="av">&nbsp;</span>${lines('', '', { title: 'ruName', line: 'ruSub' })}
+    </div>
+    <div class="rstat live" id="rstat">
+      <i></i>${lines('Connected to server', 'All records synced', { title: 'rstatT', line: 'rstatS' })}
+    </div>
+    <button type="button" class="btn btn--primary" id="rPush">Upload offline records</button>
+    <div class="rsec">Quick create</div>
+    ${drawerItem('Sales Invoice', 'data-quick="inv"', icons.receipt)}
+    ${drawerItem('Purchase Bill', 'data-quick="bill"', icons.file)}
+    ${drawerItem('Add Customer', 'data-sheet="customer"', icons.users)}
+    ${drawerItem('Add Supplier', 'data-sheet="supplier"', icons.truck)}
+    ${drawerItem('New Account', 'data-sheet="account"', icons.book)}
+    <div id="needsAttention" aria-live="polite"></div>
+    <div class="rsec" data-i18n-auto>Shortcuts</div>
+    ${drawerItem('Reports', 'data-go="reports"', icons.chart, 'rRepN')}
+    ${drawerItem('Sync & Backup', 'data-go="sync"', icons.cloud, 'rPend')}
+    ${drawerItem('Settings', 'data-go="settings"', icons.cog)}
+    ${drawerItem('Log out', 'id="signOut"', icons.unlock)}
+  </aside>`;
+
+const drawerItem = (label: string, attributes: string, icon: string, count?: string) =>
+  `<button type="button" class="ritem" ${attributes}>
+    <span class="ico">${icon}</span><span>${label}</span>${count ? `<span class="tag" id="${count}">—</span>` : ''}
+  </button>`;
+
+export const bottomBar = () => `
+  <nav class="botnav">
+    ${barEntry('dashboard', 'Home', icons.home, { on: true })}
+    ${barEntry('pos', 'POS', icons.store, { id: 'bnA', labelId: 'bnAL' })}
+    <div class="fab-slot">
+      <button type="button" class="fab micfab" id="zarlenMic" aria-label="Quick voice entry" title="Quick voice entry">${icons.mic}</button>
+      <button type="button" class="fab" id="zarlenFab" aria-label="Create new" aria-expanded="false">${icons.plus}</button>
+    </div>
+    ${barEntry('debtors', 'Debtors', icons.users, { id: 'bnB', labelId: 'bnBL' })}
+    ${barEntry('reports', 'Reports', icons.chart)}
+  </nav>`;
+
+interface BarEntry {
+  id?: string;
+  labelId?: string;
+  on?: boolean;
+}
+
+const barEntry = (page: string, label: string, icon: string, { id, labelId, on = false }: BarEntry = {}) =>
+  `<button type="button" class="bn${on ? ' on' : ''}"${id ? ` id="${id}"` : ''} data-go="${page}">
+    <i class="bnd"></i>${icon}<span${labelId ? ` id="${labelId}"` : ''}>${label}</span>
+  </button>`;

@@ -1,0 +1,240 @@
+import {
+  button,
+  card,
+  choice,
+  figures,
+  link,
+  mainButton,
+  note,
+  num,
+  page,
+  register,
+  section,
+  sentence,
+  sub,
+  table,
+} from './parts.ts';
+
+/** The pages that list the business's accounts, people, goods and documents. Their rows come from the book. */
+export const registers = () =>
+  [
+    page(
+      'coa',
+      {
+        title: 'Chart of Accounts',
+        subtitle: '— accounts across 5 classifications',
+        subtitleId: 'coaSub',
+        actions: mainButton('New', 'data-sheet="account"'),
+      },
+      '<div class="tabs" id="coaTabs" role="group" aria-label="Filter accounts by classification"></div>',
+      register('coaTable', 'Code', 'Account', 'Classification', num('Balance')),
+    ),
+    page(
+      'customers',
+      {
+        title: 'Customers',
+        subtitle: '— customers · balances feed the Debtors ledger',
+        subtitleId: 'custSub',
+        actions: mainButton('Add', 'data-sheet="customer"'),
+      },
+      register('custTable', 'Code', 'Customer', 'Phone', num('Balance'), 'Status', ''),
+      note(
+        sentence(
+          'Every customer added here posts to control account <b>1100 Accounts Receivable</b> and appears in the Debtors ledger and ageing report.',
+        ),
+      ),
+    ),
+    page(
+      'suppliers',
+      {
+        title: 'Suppliers',
+        subtitle: '— suppliers · balances feed the Creditors ledger',
+        subtitleId: 'suppSub',
+        actions: mainButton('Add', 'data-sheet="supplier"'),
+      },
+      register('suppTable', 'Code', 'Supplier', 'Phone', num('Balance'), 'Status', ''),
+      note(
+        sentence(
+          'Every supplier added here posts to control account <b>2000 Accounts Payable</b> and appears in the Creditors ledger and ageing report.',
+        ),
+      ),
+    ),
+    page(
+      'debtors',
+      {
+        title: 'Debtors (Accounts Receivable)',
+        subtitle: 'Control account 1100 · every customer balance',
+        actions: mainButton('Customer', 'data-sheet="customer"'),
+      },
+      figures([
+        ['Total Debtors', 'debTotal', 'control 1100'],
+        ['Customers', 'debCount', 'with balances'],
+        ['Over 90 days', 'deb90', 'needs chasing'],
+      ]),
+      section('Customer Balances', link('Manage customers →', 'data-go="customers"')),
+      table('debTable', 'Customer', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
+    ),
+    page(
+      'creditors',
+      {
+        title: 'Creditors (Accounts Payable)',
+        subtitle: 'Control account 2000 · every supplier balance',
+        actions: mainButton('Supplier', 'data-sheet="supplier"'),
+      },
+      figures([
+        ['Total Creditors', 'credTotal', 'control 2000'],
+        ['Suppliers', 'credCount', 'with balances'],
+        ['Over 90 days', 'cred90', 'overdue to pay'],
+      ]),
+      section('Supplier Balances', link('Manage suppliers →', 'data-go="suppliers"')),
+      table('credTable', 'Supplier', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
+    ),
+    page(
+      'assets',
+      {
+        title: 'Fixed Asset Register',
+        subtitle: 'Cost, accumulated depreciation and written-down value',
+        actions: mainButton('Add', 'data-sheet="asset"'),
+      },
+      figures([
+        ['Cost', 'faCost', 'gross block'],
+        ['Acc. Depreciation', 'faAcc', 'to date'],
+        ['Net Book Value', 'faNbv', 'balance sheet'],
+        ['Assets', 'faCount', 'in register'],
+      ]),
+      section('Register', link('Depreciation schedule →', 'data-rep="fa-sch"')),
+      table('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate'),
+    ),
+    page(
+      'payroll',
+      {
+        title: 'Payroll',
+        subtitle: 'Employees, salary run and statutory deductions',
+        actions: mainButton('Employee', 'data-sheet="employee"'),
+      },
+      link('Payroll operations', 'data-go="payrollops"'),
+      `<div class="note hide" id="payGate">
+      <b>Payroll is off for this business</b>
+      <p>Turn it on to record employees, run payroll and post wages to the ledger.</p>
+      ${mainButton('Enable Payroll', 'id="payGateBtn"')}
+    </div>`,
+      figures([
+        ['Employees', 'prCount', 'active'],
+        ['Gross Payroll', 'prGross', 'this month'],
+        ['Deductions', 'prDed', 'tax + EOBI'],
+        ['Net Payable', 'prNet', ''],
+      ]),
+      section('Salary Register', link('Payroll report →', 'data-rep="pr-sum"')),
+      table(
+        'prTable',
+        'Code',
+        'Employee',
+        'Designation',
+        num('Basic'),
+        num('Allowances'),
+        num('Deductions'),
+        num('Net'),
+      ),
+      button('Post salary run to journal', 'id="btnPostSalary"'),
+      section('Attendance Register'),
+      sub('', 'atSub'),
+      table('atTable', 'Date', 'Employee', 'Status', num('Hours'), num('Overtime')),
+    ),
+    page(
+      'stock',
+      {
+        title: 'Stock & Items',
+        subtitle: 'Finished goods · FIFO / LIFO / WAC',
+        subtitleId: 'stockSub',
+        actions: mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
+      },
+      table(
+        'stkTable',
+        'Item',
+        'Class',
+        num('On hand'),
+        num('Average unit cost (display)'),
+        num('Value'),
+        'Open layers',
+        'Costing method',
+      ),
+    ),
+    page(
+      'grn',
+      { title: 'Goods Received Notes', subtitle: 'Inward stock · posts to Inventory + Accounts Payable' },
+      table('grnTable', 'GRN #', 'Supplier', 'Date', num('Qty'), num('Value'), 'Status'),
+    ),
+    page(
+      'gdn',
+      {
+        title: 'Goods Dispatch Notes',
+        subtitle: 'Outward stock · relieves Inventory and books COGS',
+        actions: mainButton('+ New', 'data-sheet="gdn"'),
+      },
+      table('gdnTable', 'GDN #', 'Customer', 'Date', num('Qty'), num('Value'), 'Status'),
+    ),
+    page(
+      'wip',
+      { title: 'Production & WIP', subtitle: 'Raw Material → Work in Process → Finished Goods' },
+      table('wipTable', 'Order', 'Product', num('Planned'), num('Done'), 'Stage', num('WIP value')),
+    ),
+    page(
+      'invoices',
+      {
+        title: 'Sales Invoices',
+        subtitleId: 'invSub',
+        actions: `<a class="btn btn--primary" href="#/sales/new">+ New invoice</a>${button('Open POS', 'data-go="pos"')}`,
+      },
+      register('invTable', 'Invoice', 'Customer', 'Due', num('Amount'), 'Status', ''),
+    ),
+    page(
+      'bills',
+      { title: 'Purchase Bills', subtitleId: 'billSub', actions: mainButton('+ New bill', 'data-go="billsserver"') },
+      register('billTable', 'Bill', 'Supplier', 'Due', num('Amount'), 'Status', ''),
+    ),
+    page(
+      'payments',
+      {
+        title: 'Payments',
+        subtitle: 'Receipts in, payments out',
+        subtitleId: 'paySub',
+        actions: mainButton('+ Receipt', 'data-sheet="rcpt"'),
+      },
+      register('payTable', 'Ref', 'Party', 'Mode', num('Amount'), ''),
+    ),
+    page(
+      'ledger',
+      {
+        title: 'Account Ledger',
+        subtitle: 'Every posting against one head, with a running balance',
+        subtitleId: 'ledSub',
+        actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
+      },
+      card(choice('ledPick', 'Ledger account', '')),
+      figures(
+        [
+          ['Opening', 'ledOpen', 'brought forward', 'ledOpenD'],
+          ['Debits', 'ledDr', '0 entries', 'ledDrN'],
+          ['Credits', 'ledCr', '0 entries', 'ledCrN'],
+          ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
+        ],
+        '0',
+      ),
+      table('ledTable', 'Date', 'Ref', 'Description', 'Contra', num('Debit'), num('Credit'), num('Balance')),
+    ),
+    page(
+      'journal',
+      {
+        title: 'Journal Entries',
+        subtitle: 'Append-only · posted entries cannot be edited',
+        subtitleId: 'jvSub',
+        actions: button('Voucher', 'data-go="journalvoucher"') + mainButton('+ Entry', 'data-sheet="jv"'),
+      },
+      table('jvTable', 'Entry', 'Narration', num('Debit'), num('Credit')),
+    ),
+    page(
+      'cashbook',
+      { title: 'Cash & Bank', subtitleId: 'cashSub' },
+      table('cashTable', 'Account', 'Type', num('Balance')),
+    ),
+  ].join('');

@@ -1,0 +1,145 @@
+/**
+ * Puts the shell on the page while the application still loads behind it. What is typed stays in its field; the last tap
+ * is kept and reaches the shell's own handlers once they are there.
+ */
+import { publish } from '../shared/publish.ts';
+import type { sessionKeys } from '../shared/storage-keys.ts';
+
+export interface EarlyShell {
+  /** The shell's root element, mounted at the first call; nothing while there is no markup or no body for it. */
+  mount(): HTMLElement | undefined;
+  /** Stops holding taps and puts the sign-in button back as it was. */
+  release(): void;
+  /** Gives the held tap to the handlers that are there now. */
+  deliver(): void;
+}
+
+declare global {
+  var ZarlenEarlyShell: EarlyShell | undefined;
+  /** True until the deferred scripts have run. Whoever needs the whole page waits for its content while this is true. */
+  var __zarlenDomPending: boolean | undefined;
+}
+
+const IDENTITY_KEY: (typeof sessionKeys)['identity'] = 'zarlen_auth_context';
+const LONGEST_RESTORE_MS = 10_000;
+
+/** Fields can be typed into from the first moment. A page that opens in a new tab needs the tap itself: a later one is blocked. */
+const SERVED_BY_BROWSER = 'input, textarea, select, label, a[target]';
+const HELD_EVENTS = ['click', 'keydown'] as const;
+
+function createEarlyShell(): EarlyShell {
+  let root: HTMLElement | undefined;
+  let heldTarget: HTMLElement | undefined;
+  let signInLabel: string | undefined;
+
+  const find = (id: string) => root?.querySelector<HTMLElement>(`#${id}`) ?? undefined;
+  const signInButton = () => find('btnSignIn') as HTMLButtonElement | undefined;
+
+  function hold(event: Event): void {
+    const { target } = event;
+    if (!(target instanceof Element)) return;
+    if (event instanceof KeyboardEvent ? !isSignInByKey(event, target) : target.closest(SERVED_BY_BROWSER)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+
+    const chosen = event instanceof KeyboardEvent ? signInButton() : controlOf(target);
+    if (!chosen) return;
+    if (heldTarget && heldTarget !== chosen) restoreSignInButton();
+    heldTarget = chosen;
+    if (chosen === signInButton()) showSigningIn();
+  }
+
+  function showSigningIn(): void {
+    const button = signInButton();
+    if (!button || signInLabel !== undefined) return;
+    signInLabel = button.innerHTML;
+    button.disabled = true;
+    button.setAttribute('aria-busy', 'true');
+    button.textContent = 'Signing in…';
+  }
+
+  function restoreSignInButton(): void {
+    const button = signInButton();
+    if (button && signInLabel !== undefined) {
+      button.innerHTML = signInLabel;
+      button.disabled = false;
+      button.removeAttribute('aria-busy');
+    }
+    signInLabel = undefined;
+  }
+
+  return {
+    mount() {
+      if (root?.isConnected) return root;
+      const assets = globalThis.DodevaVhellAssets;
+      if (!assets || !document.body) return undefined;
+      const style = document.createElement('style');
+      style.id = 'riridarez-style';
+      style.textContent = assets.css + assets.dailyCss;
+      document.head.append(style);
+
+      root = document.createElement('div');
+      root.id = 'zarlenRoot';
+      Object.assign(root.style, { position: 'fixed', inset: '0', zIndex: '9000', overflow: 'hidden' });
+      root.innerHTML = assets.html;
+      document.body.append(root);
+      for (const type of HELD_EVENTS) root.addEventListener(type, hold, true);
+      const card = find('authCard');
+      if (card && wasSignedIn()) showRestoring(card);
+      globalThis.DodevaVtartup?.mark('shell-visible');
+      return root;
+    },
+    release() {
+      for (const type of HELD_EVENTS) root?.removeEventListener(type, hold, true);
+      restoreSignInButton();
+    },
+    deliver() {
+      const target = heldTarget;
+      heldTarget = undefined;
+      if (target?.isConnected) target.click();
+    },
+  };
+}
+
+/** The whole control, of which a finger may have met the icon: its content changes while it waits. */
+const controlOf = (target: Element) =>
+  target.closest<HTMLElement>('button, a') ?? (target instanceof HTMLElement ? target : undefined);
+
+const isSignInByKey = ({ key }: KeyboardEvent, { id }: Element) =>
+  key === 'Enter' && (id === 'inEmail' || id === 'inPass');
+
+/** Whether this tab had a business open before it was loaded again. */
+function wasSignedIn(): boolean {
+  try {
+    return Boolean(sessionStorage.getItem(IDENTITY_KEY));
+  } catch {
+    return false;
+  }
+}
+
+/** The form steps back, for a while: most likely nobody has to sign in again. */
+function showRestoring(card: HTMLElement): void {
+  const note = document.createElement('div');
+  note.id = 'authRestoring';
+  note.className = 'auth-restoring';
+  note.setAttribute('role', 'status');
+  note.innerHTML = '<i aria-hidden="true"></i><span data-i18n="Opening your books…">Opening your books…</span>';
+  card.prepend(note);
+  card.classList.add('restoring');
+  setTimeout(() => {
+    if (!card.classList.contains('restoring')) return;
+    card.classList.remove('restoring');
+    note.hidden = true;
+  }, LONGEST_RESTORE_MS);
+}
+
+publish('ZarlenEarlyShell', createEarlyShell()).mount();
+
+globalThis.__zarlenDomPending = document.readyState === 'loading';
+document.addEventListener(
+  'DOMContentLoaded',
+  () => {
+    globalThis.__zarlenDomPending = false;
+  },
+  { once: true },
+);

@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+/** The frame without its sign-in screen, as it looks once somebody is in. */
+async function openFrame(page: Page) {
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.evaluate(() => {
+    document.querySelector('#dodevaVhell')?.classList.remove('locked');
+    document.querySelector('#auth')?.classList.remove('on');
+  });
+}
+
+test('up to 900 px the menu is a drawer, from the side at which reading starts', async ({ shop }) => {
+  const page = await shop.open({ signedIn: false });
+  await openFrame(page);
+  const box = () => page.locator('#side').evaluate((side) => side.getBoundingClientRect().toJSON());
+  const turn = (dir: string) => page.locator('#zarlenRoot').evaluate((root, to) => root.setAttribute('dir', to), dir);
+
+  await page.setViewportSize({ width: 901, height: 800 });
+  expect(await box()).toMatchObject({ left: 0 });
+  await page.setViewportSize({ width: 900, height: 800 });
+  expect(await box()).toMatchObject({ right: 0 });
+  await turn('rtl');
+  expect(await box()).toMatchObject({ left: 900 });
+  await page.locator('#side').evaluate((side) => side.classList.add('on'));
+  expect(await box()).toMatchObject({ right: 900 });
+});
+
+test('a screen of the hosted front end looks the same inside the shell as outside', async ({ shop }) => {
+  const page = await shop.open({ signedIn: false });
+  await openFrame(page);
+  const differences = await page.evaluate(() => {
+    const markup = `
+      <div class="page-head"><h1 class="page-title">Stock</h1><button class="btn btn--primary">Add</button></div>
+      <div class="card"><h3>Items</h3><p class="muted">Two of them</p>
+        <div class="scroll"><table class="table"><thead><tr><th>Item</th><th class="num">Value</th></tr></thead>
+          <tbody><tr><td>Tea</td><td class="num"><b class="num">12.50</b></td></tr></tbody></table></div></div>
+      <div class="toolbar"><div class="search"><input type="search"></div><label class="f">Name <input></label>
+        <span class="chip chip--ok">Paid</span><div class="seg"><button class="seg__btn on">All</button></div></div>
+      <div class="note">A note</div><div class="tabs"><button class="tab-btn on">One</button></div>`;
+    const draw = (place: Element | null, className: string) => {
+      const body = document.createElement('div');
+      body.className = className;
+      body.style.width = '700px';
+      body.innerHTML = markup;
+      place?.append(body);
+      return [...body.querySelectorAll<HTMLElement>('*')];
+    };
+    const installed = [ZarlenModuleStyles?.install(), ZarlenModuleStyles?.install()];
+    const inside = draw(document.querySelector('#p-dashboard'), 'mod-body');
+    const outside = draw(document.body, '');
+    const look = (element: Element) => {
+      const style = getComputedStyle(element);
+      const names = [
+        'color',
+        'background-color',
+        'font-size',
+        'font-weight',
+        'text-align',
+        'white-space',
+        'display',
+        'gap',
+      ];
+      const sides = ['top', 'right', 'bottom', 'left'].flatMap((side) => [
+        `padding-${side}`,
+        `margin-${side}`,
+        `border-${side}-width`,
+        `border-${side}-color`,
+      ]);
+      return [...names, ...sides].map((name) => `${name}: ${style.getPropertyValue(name)}`);
+    };
+    const found = inside.flatMap((element, at) => {
+      const expected = outside[at] ? look(outside[at]) : [];
+      return look(element)
+        .filter((line) => !expected.includes(line))
+        .map((line) => `${element.tagName}.${element.className} ${line}`);
+    });
+    return { installed, sheets: document.querySelectorAll('#riridarez-module-style').length, found };
+  });
+  expect(differences).toEqual({ installed: [true, true], sheets: 1, found: [] });
+});
