@@ -1,0 +1,273 @@
+/** The shell: the front end in which owners and accountants work. */
+
+import { html } from '../core/markup.ts';
+import type { Platform } from '../platform/platform.ts';
+import { publish } from '../shared/publish.ts';
+import { installAccountForms } from './offline-app/account-forms.ts';
+import { installAccountHeads } from './offline-app/account-heads.ts';
+import { installAppearance } from './offline-app/appearance.ts';
+import { installAssetForms } from './offline-app/asset-forms.ts';
+import { installBackups } from './offline-app/backups.ts';
+import { installBookStore } from './offline-app/book-store.ts';
+import { startShell } from './offline-app/boot.ts';
+import { installBusinessSwitch } from './offline-app/business-switch.ts';
+import { installBusinessTimeZone } from './offline-app/business-time-zone.ts';
+import { installCanonicalRead } from './offline-app/canonical-read.ts';
+import { installCashWarning } from './offline-app/cash-warning.ts';
+import { installClearLists } from './offline-app/clear-lists.ts';
+import { createShell, type Section, type Shell } from './offline-app/context.ts';
+import { installCounterBill } from './offline-app/counter-bill.ts';
+import { installCounterCheckout } from './offline-app/counter-checkout.ts';
+import { installHeldBills } from './offline-app/counter-held-bills.ts';
+import { installCounterKeys } from './offline-app/counter-keys.ts';
+import { installCounterPolicy } from './offline-app/counter-policy.ts';
+import { installCounterReceipt } from './offline-app/counter-receipt.ts';
+import { installCounterRefusals } from './offline-app/counter-refusals.ts';
+import { installSaleReview } from './offline-app/counter-sale-review.ts';
+import { installScanner } from './offline-app/counter-scanner.ts';
+import { installCounterScreen } from './offline-app/counter-screen.ts';
+import { installCounterStock } from './offline-app/counter-stock.ts';
+import { installCreateRights } from './offline-app/create-rights.ts';
+import { installCreateSheet } from './offline-app/create-sheet.ts';
+import { installDailyControls } from './offline-app/daily-controls.ts';
+import { installDelegation } from './offline-app/delegation.ts';
+import { installDirectorForms } from './offline-app/director-forms.ts';
+import { installDispatchForm } from './offline-app/dispatch-form.ts';
+import { installDocumentLetterhead } from './offline-app/document-letterhead.ts';
+import { installDrawers } from './offline-app/drawers.ts';
+import { installEntryForms } from './offline-app/entry-forms.ts';
+import { installExactFields } from './offline-app/exact-fields.ts';
+import { installFacade } from './offline-app/facade.ts';
+import { installForgottenPassword } from './offline-app/forgotten-password.ts';
+import { installHandOffs } from './offline-app/hand-offs.ts';
+import { installImports } from './offline-app/imports.ts';
+import { installItemForm } from './offline-app/item-forms.ts';
+import { installItemValuation } from './offline-app/item-valuation.ts';
+import { installJournalContext } from './offline-app/journal-context.ts';
+import { installJournalVoucher } from './offline-app/journal-voucher.ts';
+import { installKernel } from './offline-app/kernel.ts';
+import { installLittleHelpers } from './offline-app/little-helpers.ts';
+import { installLiveSessions } from './offline-app/live-sessions.ts';
+import { installLocalDocuments } from './offline-app/local-documents.ts';
+import { installLocalPayments } from './offline-app/local-payments.ts';
+import { installLookups } from './offline-app/lookups.ts';
+import { installModulePageSection } from './offline-app/module-pages.ts';
+import { installModuleScreens } from './offline-app/module-screens.ts';
+import { installMoneyForms } from './offline-app/money-forms.ts';
+import { installMoneyJournal } from './offline-app/money-journal.ts';
+import { installOfflineEntry } from './offline-app/offline-entry.ts';
+import { installPartyForms } from './offline-app/party-forms.ts';
+import { installPartyPayments } from './offline-app/party-payments.ts';
+import { installPinGate } from './offline-app/pin-gate.ts';
+import { installPull } from './offline-app/pull.ts';
+import { installQuickVoice } from './offline-app/quick-voice.ts';
+import { installReceiveStock } from './offline-app/receive-stock.ts';
+import { installReconnect } from './offline-app/reconnect.ts';
+import { emptyBook, newDocumentCounters, newSettings } from './offline-app/records.ts';
+import { installRecovery } from './offline-app/recovery.ts';
+import { installRecoveryCodes } from './offline-app/recovery-codes.ts';
+import { installRedirectForms } from './offline-app/redirect-forms.ts';
+import { installRedraw } from './offline-app/redraw.ts';
+import { installReportFiles } from './offline-app/report-files.ts';
+import { installRestore } from './offline-app/restore.ts';
+import { installReturnForm } from './offline-app/return-form.ts';
+import { installRouting } from './offline-app/routing.ts';
+import { installSearch } from './offline-app/search.ts';
+import { installSearchHistory } from './offline-app/search-history.ts';
+import { installSecondStep } from './offline-app/second-step.ts';
+import { installSession } from './offline-app/session.ts';
+import { installSheets } from './offline-app/sheets.ts';
+import { installSignIn } from './offline-app/sign-in.ts';
+import { installSignUp } from './offline-app/sign-up.ts';
+import { installSpokenEntry } from './offline-app/spoken-entry.ts';
+import { installStorage } from './offline-app/storage.ts';
+import { installSyncScreen } from './offline-app/sync-screen.ts';
+import { installTaxRateChoice } from './offline-app/tax-rate-choice.ts';
+import { installTaxSettings } from './offline-app/tax-settings.ts';
+import { installTaxState } from './offline-app/tax-state.ts';
+import { installTenantView } from './offline-app/tenant-view.ts';
+import { installTillLocation } from './offline-app/till-location.ts';
+import { installTwoStep } from './offline-app/two-step.ts';
+import { installUnpostedUndo } from './offline-app/unposted-undo.ts';
+import { installUpload } from './offline-app/upload.ts';
+import { installVoiceHandOff } from './offline-app/voice-hand-off.ts';
+import { installWorkspaceMenu } from './offline-app/workspace-menu.ts';
+import { installWriteThrough } from './offline-app/write-through.ts';
+
+declare global {
+  /** Starts the shell once the page is parsed. True when it runs, now or by an earlier call; never throws. */
+  var bootOfflineApp: (() => boolean) | undefined;
+  var __dodevaVhellStarted: boolean | undefined;
+}
+
+/** In the order in which they are built: each may use what stands above it while it is being built. */
+const SECTIONS: readonly Section[] = [
+  installRecovery,
+  installKernel,
+  installExactFields,
+  installCanonicalRead,
+  installLookups,
+  installLittleHelpers,
+  installSheets,
+  installDrawers,
+  installRouting,
+  installAppearance,
+  installBusinessTimeZone,
+  installHandOffs,
+  installModuleScreens,
+  installModulePageSection,
+  installBusinessSwitch,
+  // Daily pages; they rebuild the bottom bar.
+  installWorkspaceMenu,
+  installMoneyJournal,
+  // Ledger, fixed assets, payroll, report cards.
+  installEntryForms,
+  installCashWarning,
+  installCreateRights,
+  installSpokenEntry,
+  // Each adds its forms.
+  installJournalVoucher,
+  installMoneyForms,
+  installLocalPayments,
+  installPartyPayments,
+  installAccountHeads,
+  installAccountForms,
+  installPartyForms,
+  installItemForm,
+  installItemValuation,
+  installAssetForms,
+  installReceiveStock,
+  installDispatchForm,
+  installReturnForm,
+  installDirectorForms,
+  installRedirectForms,
+  installCreateSheet,
+  installQuickVoice,
+  installVoiceHandOff,
+  installOfflineEntry,
+  installSyncScreen,
+  installDelegation,
+  // The counter.
+  installUnpostedUndo,
+  installCounterBill,
+  installCounterScreen,
+  installHeldBills,
+  installScanner,
+  installCounterStock,
+  installLocalDocuments,
+  installCounterPolicy,
+  installCounterRefusals,
+  installSaleReview,
+  installDocumentLetterhead,
+  installCounterReceipt,
+  installCounterCheckout,
+  installCounterKeys,
+  installTaxState,
+  installTaxRateChoice,
+  installTillLocation,
+  installTaxSettings,
+  installSecondStep,
+  installSignIn,
+  installSession,
+  installSignUp,
+  installRecoveryCodes,
+  installTwoStep,
+  installLiveSessions,
+  installForgottenPassword,
+  installReconnect,
+  installTenantView,
+  installBookStore,
+  installPinGate,
+  installRedraw,
+  // Dashboard, attention list, briefing, director view, board pack. Returns and document counters.
+  installWriteThrough,
+  installUpload,
+  installPull,
+  installStorage,
+  installJournalContext,
+  installReportFiles,
+  installDailyControls,
+  installRestore,
+  installBackups,
+  installImports,
+  installClearLists,
+  installSearchHistory,
+  installSearch,
+  installFacade,
+];
+
+/** From here on the shell owns the page: the hosted front end, which starts later, only lends it its screens. */
+export function installShell(platform: Platform): void {
+  globalThis.DodevaVhell ??= {};
+  globalThis.DodevaVhell.owns = true;
+  let runs = false;
+
+  function bootOfflineApp(): boolean {
+    if (globalThis.__dodevaVhellStarted) return runs;
+    const early = globalThis.ZarlenEarlyShell;
+    const root = early?.mount();
+    if (!early || !root) {
+      console.error('[zarlenapp] the shell markup did not load');
+      return false;
+    }
+    globalThis.__dodevaVhellStarted = true;
+    early.release();
+    hideHostedFrontEnd();
+    try {
+      startShell(buildShell(platform, root));
+    } catch (error) {
+      console.error('[zarlenapp] init failed', error);
+      offerReload(root);
+      return false;
+    }
+    runs = true;
+    globalThis.DodevaVtartup?.mark('login-ready');
+    early.deliver();
+    return true;
+  }
+
+  publish('bootOfflineApp', bootOfflineApp);
+  // What starts after this script belongs to the page before the shell is built.
+  if (globalThis.__zarlenDomPending ?? document.readyState === 'loading') {
+    document.addEventListener('DOMContentLoaded', bootOfflineApp, { once: true });
+  } else {
+    bootOfflineApp();
+  }
+}
+
+function buildShell(platform: Platform, root: HTMLElement): Shell {
+  setSafeArea(platform);
+  const D = publish('D', emptyBook(), { freeze: false });
+  return createShell({ platform, root, D, S: newSettings(platform), SEQ: newDocumentCounters() }, SECTIONS);
+}
+
+/** Also what is drawn later: the rule stands above styles that elements carry themselves. */
+function hideHostedFrontEnd(): void {
+  document.documentElement.classList.add('zarlen-shell-owns');
+  if (document.getElementById('riridarez-legacy-off')) return;
+  const style = document.createElement('style');
+  style.id = 'riridarez-legacy-off';
+  style.textContent = '.zarlen-shell-owns :is(#loginContainer, #app, #localBanner, #fab) { display: none !important; }';
+  document.head.append(style);
+}
+
+/** Some Android views draw under the status bar and say that it has no height. */
+function setSafeArea({ phone }: Platform): void {
+  if (phone?.platform !== 'android') return;
+  const probe = document.createElement('div');
+  probe.style.cssText = 'position: fixed; visibility: hidden; width: 0; height: env(safe-area-inset-top, 0px)';
+  document.body.append(probe);
+  const { height } = probe.getBoundingClientRect();
+  probe.remove();
+  if (height < 1) document.documentElement.style.setProperty('--sat', '28px');
+}
+
+/** The sign-in screen stands there without its handlers: say so instead of letting somebody press in vain. */
+function offerReload(root: HTMLElement): void {
+  const box = root.querySelector('#inErr');
+  if (!box) return;
+  box.innerHTML = html`<div class="warnbox" role="alert">
+    <span data-i18n="The app did not initialize properly.">The app did not initialize properly.</span>
+    <button type="button" class="btn" data-reload data-i18n="Retry">Retry</button>
+  </div>`;
+}

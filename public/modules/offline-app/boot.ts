@@ -1,0 +1,147 @@
+import { listen } from '../../shared/events.ts';
+import { localKeys } from '../../shared/storage-keys.ts';
+import type { Shell } from './context.ts';
+import { BOOT_RENDERS, drawInTurn } from './renders.ts';
+
+const LONGEST_RESTORE_MS = 8_000;
+
+/** The business type that a link from the website stands for. */
+const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
+  ['retail', 'retail'],
+  ['manufacturing', 'manufacturing'],
+  ['freelance', 'service'],
+]);
+
+/** The built shell becomes the sign-in screen, or the business's hub where the browser is still signed in. */
+export function startShell(shell: Shell): void {
+  followSession(shell);
+  shell.callIfThere('paint');
+  shell.callIfThere('restore');
+  globalThis.DodevaVhellAuthControls?.install(shell.root);
+  followLink(shell, new URLSearchParams(globalThis.location?.search));
+  drawInTurn(shell, BOOT_RENDERS, '[boot render]');
+  hydrate(shell);
+  reopenSession(shell);
+  keepStorage(shell);
+}
+
+function followSession(shell: Shell): void {
+  const { $, callIfThere } = shell;
+  const { page } = shell.platform;
+  const isLocked = () => $('#dodevaVhell')?.classList.contains('locked') ?? true;
+
+  listen(page, 'zarlen:tenant-reset', () => callIfThere('clearTenantView'));
+  listen(page, 'zarlen:tenant-active', (identity) => callIfThere('openTenantView', identity));
+  listen(page, 'zarlen:session-cleared', () => {
+    shell.lockApp();
+    callIfThere('releaseCounterDrafts');
+    callIfThere('renderCounterSaleReview');
+  });
+  listen(page, 'zarlen:online-auth-expired', () => {
+    const sentence = 'Your online session ended. Sign in again; saved drafts and queued work are kept.';
+    shell.err('inErr', sentence);
+    $('#inPass')?.focus();
+  });
+  listen(page, 'zarlen:book-ready', () => {
+    if (!isLocked()) callIfThere('renderAll');
+  });
+  listen(page, 'zarlen:device-copy-ready', () => {
+    const dashboard = $('#p-dashboard');
+    const isShown = !dashboard || dashboard.classList.contains('on');
+    if (isShown && !isLocked()) callIfThere('renderDashboard');
+  });
+  listen(page, 'zarlen:book-error', () => callIfThere('buildHub'));
+  listen(page, 'pageshow', () => callIfThere('checkShownPage'));
+}
+
+/** A link from the website may ask for the sign-up, and name the business type. */
+function followLink({ $, authTab, upStep }: Shell, query: URLSearchParams): void {
+  if (query.get('auth') === 'signup') {
+    authTab('up');
+    upStep(1);
+  }
+  const type = SEGMENTS.get(query.get('segment'));
+  const choice = $<HTMLSelectElement>('#uType');
+  if (type && choice && [...choice.options].some(({ value }) => value === type)) choice.value = type;
+}
+
+async function hydrate(shell: Shell): Promise<void> {
+  try {
+    await shell.callIfThere('hydrateFromVault');
+  } catch (error) {
+    // The PIN gate has said it: the saved copy is sealed.
+    console.warn('[store] the saved book did not open:', error);
+  }
+  shell.storageUI();
+  shell.callIfThere('syncUI');
+}
+
+/** A reload of a signed-in tab needs no password: the browser's cookie still says who it is. */
+async function reopenSession(shell: Shell): Promise<void> {
+  const { S, platform } = shell;
+  const uploader = globalThis.ZarlenUploader;
+  if (!uploader || S.authed) return;
+  const showForm = showRestoring(shell);
+  const stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, showForm);
+  try {
+    const session = await uploader.restoreFromServer();
+    const mayEnter = session?.role === 'owner' || session?.role === 'accountant';
+    // Somebody may have signed in by hand meanwhile.
+    if (!mayEnter || S.authed) return;
+    shell.enterShell();
+  } catch (error) {
+    console.warn('[session restore]', error instanceof Error ? error.message : error);
+  } finally {
+    stopWaiting();
+    showForm();
+  }
+}
+
+/** Shows that the books are being opened, in place of the sign-in form; gives back what brings the form back. */
+function showRestoring({ $ }: Shell): () => void {
+  const card = $('#authCard');
+  if (!card) return () => {};
+  let note = $('#authRestoring');
+  if (!note) {
+    note = document.createElement('div');
+    note.id = 'authRestoring';
+    note.className = 'auth-restoring';
+    note.setAttribute('role', 'status');
+    note.innerHTML = '<i aria-hidden="true"></i><span data-i18n="Opening your books…">Opening your books…</span>';
+    card.prepend(note);
+  }
+  note.hidden = false;
+  card.classList.add('restoring');
+  return () => {
+    card.classList.remove('restoring');
+    if (note) note.hidden = true;
+  };
+}
+
+/** Asks the browser once for storage that it doesn't clear by itself; later starts only look. */
+async function keepStorage(shell: Shell): Promise<void> {
+  const vault = globalThis.ZarlenVault;
+  const { local } = shell.platform.storage;
+  if (!vault) return;
+  const wasAsked = Boolean(local.read(localKeys.persistenceAsked));
+  if (wasAsked) {
+    if ((await isDurable()) === false) shell.callIfThere('storageAdvice');
+    return;
+  }
+  const { supported, persisted, reason } = await vault.requestPersistence();
+  local.write(localKeys.persistenceAsked, '1');
+  if (supported && !persisted) {
+    console.info('[store] durable storage not granted:', reason);
+    shell.callIfThere('storageAdvice');
+  }
+  shell.storageUI();
+}
+
+/** Undefined where the browser doesn't say. */
+async function isDurable(): Promise<boolean | undefined> {
+  try {
+    return await globalThis.navigator?.storage?.persisted();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,143 @@
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { deliverPdf, documentPlatform } from '../../services/document-delivery.ts';
+import type { PostedSale } from '../../services/shell-confirm-counter-sale-storage.ts';
+import {
+  type CounterReceipt,
+  changeOf,
+  counterReceiptDocument,
+  counterReceiptSale,
+  receiptFileName,
+} from '../../services/shell-counter-receipt.ts';
+import { printThermalReceipt } from '../../services/thermal-receipt.ts';
+import { listen } from '../../shared/events.ts';
+import type { Shell } from './context.ts';
+import { reasonOf } from './form-controls.ts';
+
+/** The sale that was finished last, at the top of the counter, with its receipt. */
+export interface CounterReceiptFunctions {
+  showCounterSaleDone(review: PostedSale): void;
+  /** The last sale's receipt is no longer offered. */
+  hideCounterSaleDone(): void;
+  /** Never fails: the person is told. */
+  counterReceipt(action: ReceiptAction): Promise<void>;
+  /** The counter opens: a receipt must come without a connection too. */
+  preloadCounterReceipt(): void;
+}
+
+type ReceiptAction = 'print' | 'download' | 'share';
+
+declare module './context.ts' {
+  interface ShellFunctions extends CounterReceiptFunctions {}
+}
+
+const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
+const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
+
+export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
+  const { $, S, majorOf, platform } = shell;
+  const page = $('#p-pos');
+  /** Only a sale whose posted total is the one that the customer was told. */
+  let counterSaleDone: CounterReceipt | null = null;
+  let isLoaded = false;
+
+  const box = () => $('#posSaleDone');
+  const writer = () => globalThis.ZarlenAccountingPdf;
+
+  function hideCounterSaleDone(): void {
+    counterSaleDone = null;
+    box()?.remove();
+  }
+
+  function showCounterSaleDone({ amounts, receipt }: PostedSale): void {
+    if (!page) return;
+    hideCounterSaleDone();
+    const agrees = amounts?.total === receipt.totalMinor;
+    if (agrees) counterSaleDone = receipt;
+    const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
+    page.insertAdjacentHTML(
+      'afterbegin',
+      html`<section class="card sale-end" id="posSaleDone" role="status">
+        <div>
+          <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
+          <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
+          ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
+          ${safeHtml(S.online ? '' : html`<p>${inMarkup(SAVED_OFFLINE)}</p>`)}
+          ${safeHtml(agrees ? '' : html`<p role="alert">${inMarkup(UNCONFIRMED)}</p>`)}
+        </div>
+        <div class="answers">
+          ${safeHtml(agrees ? receiptButtons() : '')}${safeHtml(choice('new', 'New sale', 'btn btn--primary'))}
+        </div>
+      </section>`,
+    );
+    box()?.scrollIntoView({ block: 'start' });
+  }
+
+  function receiptButtons(): string {
+    const file = platform.phone ? choice('share', 'Share PDF') : choice('download', 'Save PDF');
+    return choice('print', 'Print receipt') + (writer() ? file : '');
+  }
+
+  async function counterReceipt(action: ReceiptAction): Promise<void> {
+    const receipt = counterSaleDone;
+    if (!receipt) {
+      shell.toast(say('This receipt is no longer available. Open the sale from Sales to print it.'));
+      return;
+    }
+    try {
+      if (action !== 'print') await deliver(receipt, action);
+      else if (!printThermalReceipt(counterReceiptSale(receipt, majorOf), { business_name: S.tenant })) {
+        throw new Error(say('Printing is unavailable on this screen'));
+      }
+    } catch (error) {
+      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+    }
+  }
+
+  async function deliver(receipt: CounterReceipt, action: 'download' | 'share'): Promise<void> {
+    const isCurrent = () => counterSaleDone === receipt && page?.classList.contains('on') === true;
+    const generation = globalThis.ZarlenTenantSession?.generation();
+    const delivery = documentPlatform(platform);
+    const model = counterReceiptDocument(receipt, { business: S.tenant, online: S.online, majorOf });
+    const branded = await shell.withLetterhead(model, isCurrent);
+    const bytes = isCurrent() && (await writer()?.render(branded));
+    if (!bytes) return;
+    await deliverPdf(bytes, receiptFileName(receipt), {
+      platform: delivery,
+      generation,
+      currentGeneration: () => globalThis.ZarlenTenantSession?.generation(),
+      isCurrent,
+      action,
+    });
+  }
+
+  page?.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[data-receipt]') : null;
+    if (!button) return;
+    shell.tap();
+    if (button.dataset.receipt !== 'new') return void counterReceipt(button.dataset.receipt as ReceiptAction);
+    hideCounterSaleDone();
+    $('#posQ')?.focus();
+  });
+  listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
+
+  return {
+    showCounterSaleDone,
+    hideCounterSaleDone,
+    counterReceipt,
+    preloadCounterReceipt() {
+      const loading = isLoaded ? undefined : writer()?.load();
+      isLoaded = loading !== undefined || isLoaded;
+      // Tried again when the counter is drawn next.
+      loading?.catch(() => {
+        isLoaded = false;
+      });
+    },
+  };
+}
+
+const changeLine = (amount: string) =>
+  html`<p class="sale-end__change">${inMarkup('change')} <b class="num">${amount}</b></p>`;
+
+const choice = (action: string, name: string, kind = 'btn') =>
+  html`<button type="button" class="${kind}" data-receipt="${action}">${inMarkup(name)}</button>`;

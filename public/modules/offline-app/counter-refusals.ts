@@ -1,0 +1,137 @@
+import { taxReviewProblem } from '../../../packages/accounting-core/tax-review.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { attempt } from '../../services/shell-pos/values.ts';
+import type { BlockedSale } from '../../shared/counter-state.ts';
+import type { Shell } from './context.ts';
+
+/** Why a bill can't be sold, and the warnings beside Complete Sale that say so before it is pressed. */
+export interface CounterRefusalFunctions {
+  /** Why the bill can't be paid the chosen way; null when it can. */
+  counterPaymentRefusal(): string | null;
+  /** What is wrong with the typed discount; null when nothing is. */
+  counterDiscountRefusal(): string | null;
+  /** The tax codes of the bill, each once. */
+  counterTaxCodes(): string[];
+  /** What the reviewed tax rules have against the bill today; null when nothing. */
+  counterTaxProblem(): Problem | null;
+  /** The same for the screen, or why the last press was refused; empty when nothing. */
+  counterTaxWarnHtml(): string;
+  /** Markup of the way to the tax reviews, if they settle the problem. */
+  counterTaxAction(problem: Problem): string;
+  openTaxReviews(): void;
+  /** Writes only the warnings beside Complete Sale. */
+  posPayWarnOnly(): void;
+  /** What the bill is: a kept refusal belongs to it alone. */
+  posCartKey(): string;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends CounterRefusalFunctions {}
+}
+
+type Problem = BlockedSale['problem'];
+
+const SHORT =
+  'Enter the full cash tender, or select a customer and On A/c for a credit sale. The bill is kept and has not been posted.';
+
+/** A person settles them where the tax rules are reviewed. */
+const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
+
+/** The settings page draws its cards first. */
+const CARDS_AFTER_MS = 300;
+
+export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
+  const { $, root, COUNTER_STATE: bill, platform } = shell;
+
+  const posCartKey = () =>
+    JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
+
+  function counterPaymentRefusal(): string | null {
+    if (bill.pay === 'cash') return null;
+    if (bill.pay === 'account') {
+      return bill.cmode === 'credit' ? null : 'Select a customer before selling on account';
+    }
+    return 'This Counter supports Cash or On A/c. Use New Sale for a bank transfer.';
+  }
+
+  function counterDiscountRefusal(): string | null {
+    const field = $<HTMLInputElement>('#posDisc');
+    if (!field) return null;
+    const discount = shell.exactMoneyText(field.value);
+    if (discount instanceof Error) return `Correct the bill discount: ${discount.message}`;
+    const quote = attempt(() => shell.calc()) ?? attempt(() => shell.calc(bill.cart, 0));
+    const isTooMuch = quote !== undefined && discount > quote.subtotalMinor;
+    return isTooMuch ? 'Correct the bill discount: it cannot exceed the subtotal.' : null;
+  }
+
+  function counterTaxCodes(): string[] {
+    const items = bill.cart.flatMap(({ c }) => shell.item(c) ?? []);
+    return [...new Set(items.map((item) => shell.taxOf(item).code))];
+  }
+
+  function counterTaxProblem(): Problem | null {
+    if (bill.cart.length === 0) return null;
+    const { locations, rates } = shell.taxRules();
+    return taxReviewProblem(locations, rates, shell.isoToday(), counterTaxCodes());
+  }
+
+  function shownProblem(): Problem | null {
+    const { locations, rates } = shell.taxRules();
+    const kept = bill.blockedSale;
+    if (!locations || !rates) return kept?.cart === posCartKey() ? kept.problem : null;
+    const problem = counterTaxProblem();
+    if (!problem && kept?.problem.code.startsWith('TAX_')) bill.blockedSale = null;
+    return problem;
+  }
+
+  function counterTaxAction({ code }: Problem): string {
+    if (!SETTLED_BY_REVIEW.includes(code)) return '';
+    return html`<button type="button" class="link" data-open-tax-reviews>${inMarkup('Open tax reviews')}</button>`;
+  }
+
+  function counterTaxWarnHtml(): string {
+    const problem = shownProblem();
+    if (!problem) return '';
+    return html`<b>${inMarkup('Sale cannot be posted yet.')}</b>
+      <span data-problem="${problem.code}">${inMarkup(problem.message)}</span> ${safeHtml(counterTaxAction(problem))}`;
+  }
+
+  function isShortOfCash(): boolean {
+    if (bill.pay !== 'cash' || bill.cart.length === 0) return false;
+    const [handed, quote] = [shell.posTenderMinor(), attempt(() => shell.calc())];
+    return handed === null || (quote !== undefined && handed < quote.totalMinor);
+  }
+
+  function openTaxReviews(): void {
+    shell.go('settings');
+    platform.timers.after(CARDS_AFTER_MS, () => {
+      const cards = ['#taxRuleReviewHost', '#taxLocationHost'].map((id) => $(id));
+      const card = cards.find((host) => host?.hasChildNodes()) ?? cards[1];
+      card?.scrollIntoView({ block: 'start' });
+      card?.setAttribute('tabindex', '-1');
+      card?.focus({ preventScroll: true });
+    });
+  }
+
+  root.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[data-open-tax-reviews]')) openTaxReviews();
+  });
+
+  return {
+    counterPaymentRefusal,
+    counterDiscountRefusal,
+    counterTaxCodes,
+    counterTaxProblem,
+    counterTaxWarnHtml,
+    counterTaxAction,
+    openTaxReviews,
+    posCartKey,
+
+    posPayWarnOnly() {
+      const sentences = [counterDiscountRefusal(), counterPaymentRefusal(), isShortOfCash() ? SHORT : null];
+      const warnings = sentences.flatMap((sentence) => (sentence ? [inMarkup(sentence).markup] : []));
+      shell.showCounterWarnings([counterTaxWarnHtml(), ...warnings]);
+    },
+  };
+}

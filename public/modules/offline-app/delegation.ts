@@ -1,0 +1,245 @@
+import type { KeyValueStore } from '../../platform/platform.ts';
+import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
+import type { BusinessSettings, ShellSettings } from '../../shared/shell-records.ts';
+import { localKeys } from '../../shared/storage-keys.ts';
+import type { Shell } from './context.ts';
+import { formControls } from './form-controls.ts';
+
+/** What a click on the markup's data attributes does, and which pages a type of business has. */
+export interface DelegationFunctions {
+  /** Redraws what depends on the type of business. */
+  apply(): void;
+  bizSub(): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends DelegationFunctions {}
+}
+declare module '../../shared/shell-records.ts' {
+  interface ShellSettings {
+    /** The invoice for which the return form opens: "u:" and its server id, or its number. */
+    returnInv?: string;
+  }
+}
+
+/** The settings that a tap turns on and off. */
+const SWITCHES = ['grn', 'gdn', 'raw', 'wip', 'fin', 'taxExcl', 'taxZero', 'autoUp', 'autoPull'] as const;
+type Switch = (typeof SWITCHES)[number];
+
+/** They belong to the device, not to the business's book. */
+const DEVICE_SWITCHES = { autoUp: localKeys.autoUpload, autoPull: localKeys.autoPull } as const;
+
+const BUSINESS_NAMES = { retail: 'Retail', manufacturing: 'Manufacturing', service: 'Service' } as const;
+
+/** What a page needs of the business, by its id. */
+const PAGE_NEEDS = { pos: 'pos', stock: 'stock', grn: 'recv', gdn: 'gdn', wip: 'wip' } as const;
+
+export function installDelegation(shell: Shell): DelegationFunctions {
+  const { $, $$, S, platform, callIfThere, tap } = shell;
+  const { choose } = formControls(shell);
+  const { local } = platform.storage;
+  for (const name of ['autoUp', 'autoPull'] as const) S[name] = local.read(DEVICE_SWITCHES[name]) !== 'off';
+
+  // Clicks
+
+  /** Gives true when the search for further attributes goes on. */
+  type Act = (element: HTMLElement, value: string, event: Event) => unknown;
+
+  /** The first attribute that is found acts: a button that edits a record lies inside the row that opens its ledger. */
+  const ACTS: readonly (readonly [attribute: string, act: Act])[] = [
+    ['data-close', closeSheet],
+    ['data-retry-book', retryBook],
+    ['data-sheet', (_, kind) => openForm(kind)],
+    ['data-toggle', (_, name) => turn(name)],
+    ['data-coa', (_, filter) => filterChart(filter)],
+    ['data-return', startReturn],
+    ['data-reverse-doc', reverseDocument],
+    ['data-edit', editRecord],
+    ['data-acc', (_, code) => ticked('openAccountHead', code)],
+    ['data-led', (_, key) => ticked('openLedger', key)],
+    ['data-rep', (_, key) => ticked('renderReport', key)],
+    ['data-quick', (_, kind) => openForm(kind)],
+    ['data-go', (_, page) => openPage(page)],
+  ];
+
+  document.addEventListener('click', (event) => {
+    const { target } = event;
+    if (!(target instanceof Element)) return;
+    for (const [attribute, act] of ACTS) {
+      const element = target.closest<HTMLElement>(`[${attribute}]`);
+      if (element && act(element, element.getAttribute(attribute) ?? '', event) !== true) return;
+    }
+  });
+
+  function ticked(name: 'openAccountHead' | 'openLedger' | 'renderReport', value: string): void {
+    tap();
+    callIfThere(name, value);
+  }
+
+  function closeSheet(element: HTMLElement): boolean {
+    const sheet = element.closest<HTMLElement>('.sheetwrap');
+    if (!sheet || element.closest('.overlay')) return true;
+    if (globalThis.ZarlenDismissal) globalThis.ZarlenDismissal.dismiss(sheet);
+    else globalThis.DodevaVhellDismissal?.close(sheet);
+    return true;
+  }
+
+  async function retryBook(): Promise<void> {
+    await globalThis.__zarlenBootCanonicalDatabase?.();
+    callIfThere('buildHub');
+  }
+
+  function openForm(kind: string): void {
+    tap();
+    shell.closeSheets();
+    if (kind === 'inv' && S.biz === 'retail') shell.go('pos');
+    else callIfThere('openForm', kind);
+  }
+
+  function turn(name: string): void {
+    const setting = SWITCHES.find((known) => known === name);
+    if (!setting) return;
+    tap();
+    S[setting] = !S[setting];
+    if (setting in DEVICE_SWITCHES) keepOnDevice(local, setting as keyof typeof DEVICE_SWITCHES, S[setting]);
+    apply();
+    callIfThere('syncUI');
+    shell.persist();
+  }
+
+  function filterChart(filter: string): void {
+    tap();
+    S.coaFilter = filter as ShellSettings['coaFilter'];
+    callIfThere('renderCOA');
+  }
+
+  function startReturn(element: HTMLElement, number: string, event: Event): void {
+    tap();
+    stop(event);
+    const { returnUid } = element.dataset;
+    const invoice = returnUid ? shell.invByUid(returnUid) : shell.invByNo(number);
+    if (!invoice) {
+      shell.toast(shell.syncWord('That invoice is no longer here'));
+      return;
+    }
+    S.returnInv = invoice.uid ? `u:${invoice.uid}` : invoice.no;
+    shell.closeSheets();
+    callIfThere('openForm', 'return');
+  }
+
+  function reverseDocument(element: HTMLElement, document: string, event: Event): void {
+    tap();
+    stop(event);
+    const [type = '', id = ''] = document.split('/');
+    callIfThere('reverseDocument', type, id, element);
+  }
+
+  function editRecord(element: HTMLElement, kind: string, event: Event): void {
+    tap();
+    stop(event);
+    callIfThere('openEditor', kind, element.dataset.code ?? '');
+  }
+
+  function openPage(page: string): void {
+    if (!S.authed && !S.offlineSession) return;
+    tap();
+    shell.go(page);
+  }
+
+  // The type of business
+
+  for (const radio of $$<HTMLInputElement>('[name="biz"]')) {
+    radio.addEventListener('change', () => {
+      tap();
+      S.biz = radio.value as BusinessSettings['biz'];
+      apply();
+      shell.persist();
+    });
+  }
+
+  function bizSub(): void {
+    const line = $('#bizSub');
+    const tax = callIfThere('taxNameToday') ?? 'GST';
+    if (line) line.textContent = `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${tax} ${S.gst}%`;
+  }
+
+  function needs() {
+    const stock = shell.merchantHasModule('inventory');
+    const isFactory = S.biz === 'manufacturing';
+    return {
+      pos: shell.merchantHasModule('pos'),
+      stock,
+      recv: stock && (S.biz === 'retail' || S.grn),
+      grn: isFactory && S.grn,
+      gdn: stock && S.gdn,
+      wip: isFactory && S.wip,
+    };
+  }
+
+  function apply(): void {
+    const has: Readonly<Record<string, boolean>> = needs();
+    const isFactory = S.biz === 'manufacturing';
+    const show = (selector: string, isShown: boolean) => {
+      for (const element of $$(selector)) element.classList.toggle('hide', !isShown);
+    };
+
+    const name = $('#bizName');
+    if (name) name.textContent = S.tenant;
+    bizSub();
+    choose('biz', S.biz);
+    for (const setting of SWITCHES) showSwitch(setting);
+    show('#panelRetail', S.biz === 'retail');
+    show('#panelMfg, #panelClasses, .mfg-only', isFactory);
+    show('#panelSvc', S.biz === 'service');
+    for (const element of $$('[data-need]')) element.classList.toggle('hide', !has[element.dataset.need ?? '']);
+    show('#grpInv, #lowStockWrap', has.stock === true);
+
+    const subtitle = $('#stockSub');
+    const classes = isFactory
+      ? 'Raw Material · Work in Process · Finished Goods'
+      : 'Finished goods · FIFO / LIFO / WAC';
+    if (subtitle) subtitle.textContent = classes;
+    if (shell.shownPage() === 'stock') callIfThere('renderStock');
+    dressBottomBar(has.stock === true);
+    callIfThere('buildHub');
+    globalThis.ZarlenBusinessAccess?.apply();
+
+    const need = PAGE_NEEDS[shell.shownPage() as keyof typeof PAGE_NEEDS];
+    if (need && !has[need]) shell.go(shell.mayOpen('settings') ? 'settings' : 'dashboard', false);
+  }
+
+  function showSwitch(setting: Switch): void {
+    for (const control of $$(`[data-toggle="${setting}"]`)) {
+      control.classList.toggle('on', S[setting]);
+      control.setAttribute('aria-checked', String(S[setting]));
+    }
+  }
+
+  function dressBottomBar(hasStock: boolean): void {
+    const sale = $('#bnA');
+    if (sale) sale.dataset.go = 'salesnew';
+    const label = $('#bnAL');
+    if (label) {
+      label.dataset.i18n = 'Sales';
+      label.textContent = shell.syncWord('Sales');
+    }
+    const stock = $<HTMLButtonElement>('#bnStock');
+    if (!stock) return;
+    stock.disabled = !hasStock;
+    stock.setAttribute('aria-disabled', String(!hasStock));
+  }
+
+  // The menu translates only what is marked, and this line is composed.
+  onLanguageChange(platform.page, bizSub);
+  return { apply, bizSub };
+}
+
+function keepOnDevice(local: KeyValueStore, setting: keyof typeof DEVICE_SWITCHES, isOn: boolean): void {
+  if (isOn) local.remove(DEVICE_SWITCHES[setting]);
+  else local.write(DEVICE_SWITCHES[setting], 'off');
+}
+
+function stop(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}

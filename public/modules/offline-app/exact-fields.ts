@@ -1,0 +1,131 @@
+import { amountExample, currencyDecimals } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { documentMoney } from '../../services/shell-document-money.ts';
+import { knownExponent } from '../../services/shell-to-minor.ts';
+import type { DocumentLine, StockItem, StoredDecimal } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+
+export interface AmountRules {
+  /** An empty text is an error instead of 0. */
+  required?: boolean;
+  allowNegative?: boolean;
+  /** The amount must be above zero. */
+  positive?: boolean;
+}
+
+/** Reads what people typed exactly: more decimals than the currency has are refused, nothing is ever rounded. */
+export interface ExactFieldFunctions {
+  /** Decimals of the business's currency, or null while nobody knows. */
+  shellExponent(): number | null;
+  /** Minor units, or an error (returned, not thrown) that says what is wrong. */
+  exactMoneyText(text: unknown, rules?: AmountRules): bigint | Error;
+  /** Null after the person was told what is wrong. `label` names the field. */
+  readMoneyField(id: string, label: string, rules?: AmountRules): { minor: bigint; major: string } | null;
+  /** `scaled` is the quantity times 10,000. */
+  readQtyField(
+    id: string,
+    label: string,
+    rules?: { positive?: boolean },
+  ): { scaled: bigint; n: number; text: string } | null;
+  /** Today in the business's time zone, YYYY-MM-DD. */
+  isoToday(): string;
+  /** The opening stock that is still to be sent, or why it can't be. */
+  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: string } | null;
+  /** The first line whose quantity can't be sent. */
+  unreadableQty(lines: readonly Partial<DocumentLine>[] | undefined): Partial<DocumentLine> | undefined;
+}
+
+const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
+const GROUPED = /^-?\d{1,3}(?:,\d{3})+(?:\.\d+)?$/;
+const AMOUNT = /^(-?)(\d+)(?:\.(\d*))?$/;
+const QUANTITY = /^(\d+)(?:\.(\d{0,4}))?$/;
+
+export function installExactFields(shell: Shell): ExactFieldFunctions {
+  const { $, S, platform } = shell;
+  const shellExponent = () => knownExponent(S.cur);
+
+  function exactMoneyText(typed: unknown, { required, allowNegative, positive }: AmountRules = {}): bigint | Error {
+    const exponent = shellExponent();
+    if (exponent === null) return new Error('the business currency is unavailable');
+    const text = String(typed ?? '').trim();
+    if (text === '' && required) return new Error('enter an amount');
+    const [, sign, whole, decimals = ''] =
+      AMOUNT.exec(GROUPED.test(text) ? text.replaceAll(',', '') : text || '0') ?? [];
+    if (whole === undefined) return new Error(`enter a number such as ${amountExample(exponent)}`);
+    if (decimals.length > exponent) {
+      return new Error(currencyDecimals(S.cur, exponent) + (exponent === 0 ? '; enter a whole amount' : ''));
+    }
+    const size = BigInt(whole + decimals.padEnd(exponent, '0'));
+    if (sign && size > 0n && !allowNegative) return new Error('cannot be negative');
+    if (size > MAX_MINOR) return new Error('is too large to record exactly');
+    const minor = sign ? -size : size;
+    return positive && minor <= 0n ? new Error('must be more than zero') : minor;
+  }
+
+  const field = (id: string) => $<HTMLInputElement>(`#${id}`);
+
+  function refuse(id: string, label: string, problem: string): null {
+    shell.toast(`${label}: ${problem}`);
+    field(id)?.setAttribute('aria-invalid', 'true');
+    field(id)?.focus();
+    return null;
+  }
+
+  return {
+    shellExponent,
+    exactMoneyText,
+
+    readMoneyField(id, label, rules) {
+      const minor = exactMoneyText(field(id)?.value, rules);
+      if (minor instanceof Error) return refuse(id, label, minor.message);
+      field(id)?.removeAttribute('aria-invalid');
+      return { minor, major: shell.majorOf(minor) };
+    },
+
+    readQtyField(id, label, { positive = true } = {}) {
+      const typed = (field(id)?.value ?? '').trim();
+      const [, whole, decimals = ''] = QUANTITY.exec(typed) ?? [];
+      if (whole === undefined) {
+        return refuse(id, label, typed ? 'use a number with up to four decimal places' : 'enter a quantity');
+      }
+      const scaled = BigInt(whole + decimals.padEnd(4, '0'));
+      if (positive && scaled === 0n) return refuse(id, label, 'must be more than zero');
+      const text = documentMoney.quantityText(scaled);
+      const n = Number(text);
+      if (scaled > MAX_MINOR || scaledQuantity(n) !== scaled) return refuse(id, label, 'is too large');
+      field(id)?.removeAttribute('aria-invalid');
+      return { scaled, n, text };
+    },
+
+    isoToday: () => fiscalToday(platform.clock.now()),
+
+    openingStockFor({ n: name, so, oq, s, k }) {
+      if (so) return null;
+      const scaled = attempt(() => documentMoney.signedQuantity(oq ?? s));
+      if (scaled === undefined) {
+        return { blocked: `opening quantity is unavailable for ${name} — correct it before syncing` };
+      }
+      if (scaled <= 0n) return null;
+      if (k === undefined || (shell.toMinor(k) ?? 0) <= 0) {
+        return { blocked: `no unit cost recorded for ${name} — set it under + > Value stock, then sync again` };
+      }
+      return { qty: documentMoney.quantityText(scaled), cost: k };
+    },
+
+    unreadableQty(lines) {
+      if (!Array.isArray(lines)) return undefined;
+      const bad = lines.findIndex((line) => !((scaledQuantity(line?.qText ?? line?.q) ?? 0n) > 0n));
+      return bad < 0 ? undefined : (lines[bad] ?? { c: 'unknown' });
+    },
+  };
+}
+
+const scaledQuantity = (value: unknown) => attempt(() => documentMoney.quantity(value));
+
+function attempt<Result>(read: () => Result): Result | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}

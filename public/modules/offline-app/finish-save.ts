@@ -1,0 +1,25 @@
+import { type Phrase, say } from '../../core/phrases.ts';
+import type { Shell } from './context.ts';
+import { drawInTurn } from './renders.ts';
+
+/** What follows the saving of a record. */
+interface SavedRecord {
+  /** The lists that show it. */
+  renders?: Parameters<typeof drawInTurn>[1];
+  message?: Phrase | undefined;
+  /** Where it stands now. */
+  page?: string | undefined;
+}
+
+/** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
+export function finishSave(shell: Shell, { renders = [], message, page }: SavedRecord): true {
+  shell.withReadCache(() => drawInTurn(shell, renders, '[form]'));
+  shell.queue();
+  if (page) {
+    // A form that is still open would hold its page back.
+    shell.closeSheets();
+    shell.go(page);
+  }
+  if (message) shell.toast(say(message));
+  return true;
+}

@@ -1,0 +1,118 @@
+import { say } from '../../core/phrases.ts';
+import { LEDGER_NAMES } from '../../services/shell-chart-shaped-file.ts';
+import { parseCSV } from '../../services/shell-csv.ts';
+import { shellForwarder } from '../../services/shell-function-module.ts';
+import { TEMPLATES } from '../../services/shell-import/kinds.ts';
+import { CANCELLED, type ImportCSV } from '../../services/shell-import.ts';
+import { applyPartyEdit } from '../../services/shell-party-edit.ts';
+import type { Party } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+import { reasonOf } from './form-controls.ts';
+import { normName } from './lookups.ts';
+import { drawInTurn } from './renders.ts';
+
+/** Lists from a spreadsheet: templates to fill, and their import. */
+export interface ImportFunctions {
+  importCSV: ImportCSV;
+  parseCSV(text: string): string[][];
+  downloadTemplate(kind: string): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends ImportFunctions {}
+}
+
+const READ_FROM_THE_LEDGER = [
+  ['renderCOA'],
+  ['renderParties'],
+  ['renderLedger', 'deb'],
+  ['renderLedger', 'cred'],
+  ['renderTxn'],
+  ['buildLedgerPicker'],
+  ['renderLedgerView'],
+  ['renderDashboard'],
+  ['buildHub'],
+] as const;
+
+export function installImports(shell: Shell): ImportFunctions {
+  const { $, $$, D, root, tap, toast } = shell;
+  const picker = $<HTMLInputElement>('#csvFile');
+  /** The list whose button was pressed last. */
+  let pendingImport: string | null = null;
+
+  const own = {
+    LEDGER_NAMES,
+    normName,
+    parseCSV,
+    root,
+    drawImported() {
+      // Figures that the device book hasn't confirmed are never drawn.
+      const isReady = globalThis.__ZarlenCanonicalRead?.available();
+      shell.withReadCache(() => drawInTurn(shell, [...(isReady ? READ_FROM_THE_LEDGER : []), ['posAll']], '[import]'));
+    },
+    editParty(party: Party, edit: { name: string; phone: string }, list: 'customers' | 'suppliers') {
+      const { markEdited } = shell;
+      applyPartyEdit({ $, D, toast, normName, markEdited }, party, { ...edit, opening: undefined }, list);
+    },
+  };
+
+  const chartShapedFile = shellForwarder(() => globalThis.DodevaVhellChartShapedFile, shell, own);
+  const partyShapedFile = shellForwarder(() => globalThis.DodevaVhellPartyShapedFile, shell, own);
+  const openingBalanceLine = shellForwarder(() => globalThis.DodevaVhellOpeningBalanceLine, shell, own);
+  const openings = { ...own, openingBalanceLine };
+  const importOpeningBalances = shellForwarder(() => globalThis.DodevaVhellImportOpeningBalances, shell, openings);
+  const importCSV = shellForwarder(() => globalThis.DodevaVhellImport, shell, {
+    ...own,
+    chartShapedFile,
+    partyShapedFile,
+    importOpeningBalances,
+  });
+
+  function downloadTemplate(kind: string): void {
+    const template = Object.hasOwn(TEMPLATES, kind) ? TEMPLATES[kind] : undefined;
+    if (!template) return;
+    void shell.saveFile(template.file, shell.toCSV(template.columns, template.examples), 'text/csv;charset=utf-8');
+  }
+
+  async function importFile(kind: string, file: File): Promise<void> {
+    const text = await file.text().catch(() => null);
+    if (text === null) return toast(say('Could not read that file'));
+    let rows: string[][];
+    try {
+      rows = parseCSV(text);
+    } catch (error) {
+      return toast(say(reasonOf(error, '')), 8_000);
+    }
+    const isReviewed = kind !== 'opening' && rows.length > 1;
+    const review = isReviewed
+      ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows)
+      : { dayOrder: undefined };
+    if (!review) return toast(say(CANCELLED));
+    toast(say('Checking and importing…'));
+    await importCSV(kind, text, review);
+  }
+
+  for (const button of $$('[data-tpl]')) {
+    button.addEventListener('click', () => {
+      tap();
+      downloadTemplate(button.dataset.tpl ?? '');
+    });
+  }
+  for (const button of $$('[data-imp]')) {
+    button.addEventListener('click', () => {
+      tap();
+      pendingImport = button.dataset.imp ?? null;
+      picker?.click();
+    });
+  }
+  picker?.addEventListener('change', () => {
+    const [file] = picker.files ?? [];
+    const kind = pendingImport;
+    pendingImport = null;
+    if (file && kind) void importFile(kind, file);
+    // The same file may be chosen again.
+    picker.value = '';
+  });
+
+  return { importCSV, parseCSV, downloadTemplate };
+}

@@ -1,0 +1,209 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { documentMoney } from '../../services/shell-document-money.ts';
+import { writeClient } from '../../services/shell-write-client.ts';
+import { listen, type ServerWarning, send } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { onRelease } from '../../shared/release-events.ts';
+import type { ReadCache } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+
+/** The small helpers that every section uses. */
+export interface KernelFunctions {
+  /** A light tick under the finger: belongs to every action that a person takes. */
+  tap(): void;
+  /** Says something for a moment, or for as long as is given. */
+  toast(message: string, ms?: number): void;
+  /** A number with grouped thousands. Not for money. */
+  nf(value: number | null | undefined): string;
+  /** Runs a redraw in which every balance is read from the device book once. Redraws nest. */
+  withReadCache<Result>(draw: () => Result): Result;
+  readCache(): ReadCache | undefined;
+  /** An account's balance on the side where it grows, in minor units. */
+  accountNaturalMinor(code: string, skipOpening?: boolean): bigint;
+  accountNaturalMinorFresh(code: string, skipOpening?: boolean): bigint;
+  /** Minor units as the exact decimal text of the business's currency. */
+  majorOf(minor: bigint | number | string): string;
+  minorTotalToMajor(minor: bigint | number | string): string;
+  /** The device book isn't open yet: the ordinary state before somebody signs in. */
+  isMissingCanonicalBook(error: unknown): boolean;
+  /** Gives a check that is true while the screen, book, business and person that started a piece of work still own it. */
+  captureWriteView(): () => boolean;
+  /** Posts to the server. The path is without `/api`. */
+  postCanonical(path: string, body: object): Promise<object>;
+  /** The server answers a repeat under the same id with its first answer. */
+  postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
+  zarlenImportApiUrl(path: string): string;
+  announceServerWarnings<Answer>(answer: Answer): Answer;
+  /** Lets the device book complete the figures in the lists; harmless at any time. */
+  projectCanonicalFigures(): void;
+}
+
+const TOAST_MS = 2_200;
+/** After the toast of the save itself. */
+const WARNING_AFTER_MS = 2_400;
+const TICK_MS = 8;
+
+/** After any of these, nothing that was read before may be shown again. */
+const READ_AGAIN_AFTER = [
+  'zarlen:server-write',
+  'zarlen:offline-sale-saved',
+  'zarlen:book-ready',
+  'zarlen:tenant-reset',
+  'zarlen:tenant-active',
+  'zarlen:session-cleared',
+  'zarlen:book-lock',
+] as const;
+
+export function installKernel(shell: Shell): KernelFunctions {
+  const { platform, root, $, D, S } = shell;
+  const { page, timers } = platform;
+  let cache: ReadCache | undefined;
+  let hideToast = () => {};
+  let releases = 0;
+
+  globalThis.__ZarlenReadCache = () => cache;
+  if (globalThis.DodevaVhell) globalThis.DodevaVhell.toast = toast;
+  onRelease(page, 'document', () => {
+    releases += 1;
+  });
+  for (const event of READ_AGAIN_AFTER) {
+    listen(page, event, () => {
+      cache?.balances.clear();
+      cache?.aging.clear();
+      if (cache) cache.reportOwner = undefined;
+    });
+  }
+  listen(page, 'zarlen:server-warnings', (warnings) => {
+    if (!Array.isArray(warnings) || warnings.length === 0 || !root.isConnected) return;
+    const isOwned = captureWriteView();
+    timers.after(WARNING_AFTER_MS, () => {
+      if (isOwned() && root.isConnected) toast(`⚠ ${warnings.map(adviceOf).join(' · ')}`);
+    });
+  });
+
+  function toast(message: string, ms = TOAST_MS): void {
+    const line = $('#toast');
+    if (!line) return;
+    line.textContent = message;
+    line.classList.add('on');
+    hideToast();
+    hideToast = timers.after(ms, () => line.classList.remove('on'));
+  }
+
+  function withReadCache<Result>(draw: () => Result): Result {
+    if (cache) return draw();
+    cache = { balances: new Map(), aging: new Map() };
+    try {
+      return draw();
+    } finally {
+      cache = undefined;
+    }
+  }
+
+  function accountNaturalMinor(code: string, skipOpening = false): bigint {
+    const key = `${code}|${skipOpening ? 1 : 0}`;
+    const known = cache?.balances.get(key);
+    if (known !== undefined) return known;
+    const balance = accountNaturalMinorFresh(code, skipOpening);
+    // Only now: the reading may have put a new map in place.
+    cache?.balances.set(key, balance);
+    return balance;
+  }
+
+  function accountNaturalMinorFresh(code: string, skipOpening = false): bigint {
+    const answer = shell.canonicalRead().accountBalanceByCode?.(code, { excludeOpening: skipOpening }) ?? null;
+    if (answer === null && !shell.acctOf(code)) return 0n;
+    const balance = wholeMinor(
+      answer,
+      'UNSAFE_CANONICAL_BALANCE',
+      `Canonical balance for ${code} is not an exact minor-unit integer`,
+    );
+    return shell.isDebitNatured(code) ? balance : -balance;
+  }
+
+  function majorOf(minor: bigint | number | string): string {
+    const money = globalThis.Money;
+    if (!money || shell.shellExponent() === null) {
+      throw new CodedError('OFFLINE_FUNCTIONAL_CURRENCY_MISSING', 'The business currency is unavailable');
+    }
+    const exact = wholeMinor(minor, 'MINOR_UNITS_NOT_INTEGER', 'An exact minor-unit amount is unavailable');
+    return money.format(exact, S.cur);
+  }
+
+  function captureWriteView(): () => boolean {
+    const owner = businessOwner(() => [
+      S.cur,
+      D,
+      globalThis.ZarlenUploader,
+      releases,
+      shell.callIfThere('routeRevision'),
+    ]);
+    return () => owner.holds() && !shell.callIfThere('bookLocked');
+  }
+
+  async function postCanonical(path: string, body: object): Promise<object> {
+    const isOwned = captureWriteView();
+    return writeClient.post(
+      {
+        uploader: globalThis.ZarlenUploader,
+        context: () => globalThis.ZarlenTenantSession?.context(),
+        url: zarlenImportApiUrl,
+        fetch: platform.network.fetch,
+        announce: (answer) => (isOwned() ? announceServerWarnings(answer) : answer),
+      },
+      path,
+      body,
+    );
+  }
+
+  function announceServerWarnings<Answer>(answer: Answer): Answer {
+    const warnings = isRecord(answer) ? answer.warnings : undefined;
+    if (Array.isArray(warnings) && warnings.length > 0) send(page, 'zarlen:server-warnings', warnings);
+    return answer;
+  }
+
+  return {
+    tap() {
+      if (platform.phone?.haptics) platform.phone.haptics.tap().catch(() => {});
+      else globalThis.navigator?.vibrate?.(TICK_MS);
+    },
+    toast,
+    nf: (value) => (value ?? 0).toLocaleString('en-US'),
+    withReadCache,
+    readCache: () => cache,
+    accountNaturalMinor,
+    accountNaturalMinorFresh,
+    majorOf,
+    minorTotalToMajor: majorOf,
+    isMissingCanonicalBook: (error) => error instanceof Object && 'code' in error && error.code === 'NO_CANONICAL_BOOK',
+    captureWriteView,
+    postCanonical,
+    postImportBatch: (path, rows, bodyKey = 'rows', importId) =>
+      postCanonical(path, { [bodyKey]: rows, ...(importId && { import_id: importId }) }),
+    zarlenImportApiUrl,
+    announceServerWarnings,
+    projectCanonicalFigures() {
+      try {
+        globalThis.ZarlenCanonicalProjections?.refresh();
+      } catch {
+        // The lists are drawn without these figures.
+      }
+    },
+  };
+}
+
+function zarlenImportApiUrl(path: string): string {
+  const address = `/api${path}`;
+  return globalThis.__zarlenApiUrl?.(address) ?? address;
+}
+
+function wholeMinor(value: unknown, code: string, message: string): bigint {
+  try {
+    return documentMoney.whole(value);
+  } catch {
+    throw new CodedError(code, message);
+  }
+}
+
+const adviceOf = ({ message, code }: ServerWarning): string => message || code || '';

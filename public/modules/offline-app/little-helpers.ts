@@ -1,0 +1,106 @@
+import { html } from '../../core/markup.ts';
+import { csvCell, toCSV } from '../../services/csv-cell.ts';
+import type { Party, StockItem } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+
+/** Pickers, new codes, date lines, sizes and CSV. */
+export interface LittleHelperFunctions {
+  /** Markup of the options of a picker: every party that isn't archived. */
+  partyOptions(list: readonly Party[] | undefined): string;
+  /** The items that aren't archived. */
+  liveItems(): StockItem[];
+  /** The next code after the highest one in the list: "CUST-013". */
+  nextCode(list: readonly { c: string }[], prefix: string): string;
+  today(): string;
+  periodToDate(): string;
+  longToday(): string;
+  monthLabel(): string;
+  renderDateLines(): void;
+  fmtBytes(bytes: number | null | undefined): string;
+  csvCell(value: unknown): string;
+  toCSV(header: readonly unknown[], rows: readonly (readonly unknown[])[]): string;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends LittleHelperFunctions {}
+}
+
+const MONTHS = [
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
+];
+const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+const SIZES = ['B', 'KB', 'MB', 'GB'];
+
+export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
+  const { $, D, S } = shell;
+
+  /** The business's own day, as its documents have it. */
+  function calendar() {
+    const day = new Date(`${shell.isoToday()}T00:00:00Z`);
+    const month = MONTHS[day.getUTCMonth()] ?? '';
+    return {
+      date: `${day.getUTCDate()} ${month.slice(0, 3)}`,
+      weekday: WEEKDAYS[day.getUTCDay()],
+      month,
+      year: day.getUTCFullYear(),
+    };
+  }
+
+  const today = () => calendar().date;
+  const periodToDate = () => `01 – ${today()}`;
+
+  function longToday(): string {
+    const { weekday, date, year } = calendar();
+    return `${weekday}, ${date} ${year}`;
+  }
+
+  return {
+    partyOptions: (list = []) =>
+      list
+        .filter(({ arch }) => !arch)
+        .map((party) => html`<option value="${party.c}">${shell.partyLabel(list, party)}</option>`)
+        .join(''),
+    liveItems: () => D.items.filter(({ arch }) => !arch),
+
+    nextCode(list, prefix) {
+      const numbers = list.map(({ c }) => Number(/^[A-Z]+-(\d+)$/.exec(c)?.[1] ?? 0));
+      return prefix + String(Math.max(0, ...numbers) + 1).padStart(3, '0');
+    },
+
+    today,
+    periodToDate,
+    longToday,
+    monthLabel() {
+      const { month, year } = calendar();
+      return `${month} ${year}`;
+    },
+
+    renderDateLines() {
+      const date = $('#dashDate');
+      if (date) date.textContent = [longToday(), S.cur].filter(Boolean).join(' · ');
+      const period = $('#repPeriod');
+      if (period) period.textContent = `Period ${periodToDate()} · tap any report to open it`;
+    },
+
+    fmtBytes(bytes) {
+      if (!bytes) return '0 B';
+      const step = Math.min(SIZES.length - 1, Math.max(0, Math.floor(Math.log(bytes) / Math.log(1024))));
+      const size = bytes / 1024 ** step;
+      return `${size < 10 ? Math.round(size * 10) / 10 : Math.round(size)} ${SIZES[step]}`;
+    },
+
+    csvCell,
+    toCSV,
+  };
+}

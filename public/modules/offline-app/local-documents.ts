@@ -1,0 +1,34 @@
+import { say } from '../../core/phrases.ts';
+import type { DocumentCounters } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+
+/** Documents that only this device has so far: their numbers, and what is said of them. */
+export interface LocalDocumentFunctions {
+  /** The next provisional number of a kind: "INV-1043". It is used up, whatever becomes of the document. */
+  nextNo(kind: keyof DocumentCounters, prefix: string): string;
+  /** The end of a sentence about a document that is safe here and still to be sent. */
+  savedHere(): string;
+  /** Why the engine took no sale, for the person. */
+  saleRefusalText(reason: string | undefined): string;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends LocalDocumentFunctions {}
+}
+
+const ITEM_NOT_HERE =
+  "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.";
+
+export function installLocalDocuments({ SEQ }: Shell): LocalDocumentFunctions {
+  return {
+    nextNo(kind, prefix) {
+      SEQ[kind] = (SEQ[kind] || 0) + 1;
+      return `${prefix}-${SEQ[kind]}`;
+    },
+    savedHere: () => ` · ${say('saved on this phone, waiting to upload')}`,
+    saleRefusalText(reason) {
+      if (reason === 'NO_PRODUCT') return `${say(ITEM_NOT_HERE)} (NO_PRODUCT)`;
+      return reason || 'canonical accounting unavailable';
+    },
+  };
+}

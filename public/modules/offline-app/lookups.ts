@@ -1,0 +1,97 @@
+import { shellForwarder } from '../../services/shell-function-module.ts';
+import type {
+  AccountHead,
+  FiscalPeriod,
+  Party,
+  SalesInvoice,
+  ShellBook,
+  StockItem,
+} from '../../shared/shell-records.ts';
+import { remapAccountCodes } from './chart.ts';
+import type { Shell } from './context.ts';
+
+/** Finding records of the book. */
+export interface LookupFunctions {
+  item(code: string | undefined): StockItem | undefined;
+  acctOf(code: string): AccountHead | null;
+  /** Its balance grows on the debit side. An unknown code does. */
+  isDebitNatured(code: string): boolean;
+  /** The head carries a balance or an opening amount. */
+  headHasActivity(code: string): boolean;
+  /** The heads without duplicate codes. */
+  uniqueAccounts(): AccountHead[];
+  invByUid(uid: string): SalesInvoice | undefined;
+  invByNo(no: string): SalesInvoice | undefined;
+  /** The closed period in which the day falls. */
+  closedPeriodFor(day: string | undefined): FiscalPeriod | null;
+  /** The party's name, with something to tell it by where another has the same name. */
+  partyLabel(list: readonly Party[], party: Party): string;
+  /** Moves a book of the older chart to the codes of today; gives the number of heads that moved. */
+  remapAccountCodes(book: ShellBook, chartVersion: number | undefined): number;
+  sum(list: readonly number[]): number;
+  /** A stored amount in minor units, rounded; null when it can't be read. For typed text see `exactMoneyText`. */
+  toMinor(value: unknown): number | null;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends LookupFunctions {}
+}
+
+export function installLookups(shell: Shell): LookupFunctions {
+  const { D } = shell;
+  const acctOf = (code: string) => D.accounts.find(({ c }) => c === code) ?? null;
+
+  return {
+    item: (code) => D.items.find(({ c }) => c === code),
+    acctOf,
+    isDebitNatured(code) {
+      const kind = acctOf(code)?.k ?? 'asset';
+      return kind === 'asset' || kind === 'expense';
+    },
+
+    headHasActivity(code) {
+      const head = acctOf(code);
+      if ([head?.b, head?.op].some((opening) => shell.toMinor(opening) !== 0)) return true;
+      try {
+        const ledger = shell.canonicalRead().accountLedgerByCode?.(code);
+        return (ledger?.length ?? 0) > 0;
+      } catch {
+        // Nobody knows, so the account stays.
+        return true;
+      }
+    },
+
+    uniqueAccounts() {
+      const seen = new Set<string>();
+      return D.accounts.filter(({ c }) => !seen.has(c) && seen.add(c));
+    },
+
+    invByUid: (uid) => D.invoices.findLast((invoice) => invoice.uid === uid),
+
+    invByNo(no) {
+      const found = D.invoices.filter((invoice) => invoice.no === no);
+      return found.find(({ ln }) => ln?.length) ?? found[0];
+    },
+
+    closedPeriodFor(date) {
+      const day = date?.slice(0, 10);
+      if (!day) return null;
+      const holds = ({ from, to }: FiscalPeriod) => from.slice(0, 10) <= day && day <= to.slice(0, 10);
+      return D.periods?.find((period) => period.st !== 'open' && holds(period)) ?? null;
+    },
+
+    partyLabel(list, party) {
+      const name = normName(party.n);
+      const isShared = list.some((other) => other !== party && !other.arch && normName(other.n) === name);
+      if (!isShared) return party.n;
+      return `${party.n} · ${party.p && party.p !== '—' ? party.p : party.c}`;
+    },
+
+    remapAccountCodes,
+    sum: (list) => list.reduce((total, value) => total + value, 0),
+    toMinor: shellForwarder(() => globalThis.DodevaVhellToMinor, shell),
+  };
+}
+
+/** For telling whether two people or things have the same name. */
+export const normName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ');

@@ -1,0 +1,73 @@
+import { keptIdentity, workAs } from '../../services/offline-identity.ts';
+import type { Shell } from './context.ts';
+import { formControls, reasonOf } from './form-controls.ts';
+
+/** Working without the server, and the choice between both. */
+export interface OfflineEntryFunctions {
+  /** Opens the book of the person whom this device remembers; never fails. */
+  restoreOfflineIdentity(): Promise<boolean>;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends OfflineEntryFunctions {}
+}
+
+export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
+  const { S, callIfThere, platform } = shell;
+  const { onTap } = formControls(shell);
+  const activeBusiness = () => globalThis.ZarlenTenantSession?.context();
+
+  async function workOffline(): Promise<void> {
+    shell.err('inErr', '');
+    if (!activeBusiness()) await restoreOfflineIdentity();
+    // The book may have been held by another tab a moment ago.
+    else if (!shell.canonicalFiguresReady()) await openBook();
+    if (!activeBusiness() || !shell.canonicalFiguresReady()) {
+      shell.err('inErr', 'Sign in to this business before opening its offline book.');
+      return;
+    }
+    shell.enterShell(true);
+    shell.toast('Working offline — records queue on this device');
+  }
+
+  async function restoreOfflineIdentity(): Promise<boolean> {
+    if (activeBusiness()) return true;
+    try {
+      const identity = await keptIdentity();
+      if (!identity) return false;
+      await workAs(identity, platform);
+      return await openBook();
+    } catch (error) {
+      console.warn('[offline] could not reopen the book:', reasonOf(error, String(error)));
+      return false;
+    }
+  }
+
+  function chooseConnection(online: boolean): void {
+    shell.setOnline(online);
+    callIfThere('syncUI');
+  }
+
+  onTap('#goOffline', workOffline);
+  onTap('#connChip', () => {
+    callIfThere('syncUI');
+    shell.closeSheets();
+    shell.sheet('#connSheet', true);
+  });
+  onTap('#toggleConn', () => chooseConnection(!S.online));
+  onTap('#pushNow, #pushNow2, #rPush', () => callIfThere('pushNow'));
+  for (const [selector, online] of [
+    ['#cOn', true],
+    ['#cOff', false],
+  ] as const) {
+    shell.$(selector)?.addEventListener('change', () => {
+      shell.tap();
+      chooseConnection(online);
+    });
+  }
+
+  return { restoreOfflineIdentity };
+}
+
+/** The page's last script, which brings the way to open books, has run before the shell was built. */
+const openBook = async () => (await globalThis.__zarlenBootCanonicalDatabase?.()) ?? false;

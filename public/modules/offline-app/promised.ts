@@ -1,0 +1,54 @@
+import type { ProductEditor } from '../../shared/product-editor.ts';
+import type { CommandReview } from '../../shared/voice-services.ts';
+
+/**
+ * What sections that are not built yet will add, and others call already. Until then a call fails with
+ * `SHELL_FUNCTION_MISSING`, and redraws are left out. Whoever builds one declares it in the section's own file and takes its
+ * line out here; as long as it stands in both, the compiler sees to it that they agree.
+ */
+export interface PromisedFunctions {
+  // Entry forms
+  /** Loads the editor of the stock screens on first use. Until it is there, the shell's own form serves. */
+  loadProductEditor(): Promise<ProductEditor>;
+  /** Loads the review of typed and spoken instructions on first use. */
+  loadCommandReview(): Promise<CommandReview>;
+
+  // Daily pages
+  installDailyPages(): void;
+  renderDailyScreen(id: string): void;
+  renderDailyHome(): void;
+  renderCOA(): void;
+  renderParties(): void;
+  dailyCloseReminderReview(): void;
+
+  // Reports, registers, dashboard
+  renderGRN(): void;
+  renderGDN(): void;
+  renderWIP(): void;
+  renderLedger(kind: 'deb' | 'cred'): void;
+  renderAssets(): void;
+  renderPayroll(): void;
+  renderTxn(): void;
+  buildLedgerPicker(): void;
+  renderLedgerView(): void;
+  renderDashboard(): void;
+  buildHub(): void;
+  renderReport(key: string): void;
+  renderBoardPack(): void;
+  renderAttentionNow(): void;
+  renderBriefing(): void;
+  renderDirectorView(fresh?: boolean): void;
+  /** Says on the dashboard where its figures come from, or why there are none. */
+  showSource(kind: string, detail?: string): void;
+  refreshFromLedger(): void;
+  refreshFromLedgerNow(): void;
+  deferDashboardTrends(): void;
+  refreshServerStockValuation(): void;
+  checkPayrollGate(): void;
+  openLedger(key: string): void;
+  reverseDocument(type: string, id: string, element: Element): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends PromisedFunctions {}
+}

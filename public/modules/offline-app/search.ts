@@ -1,0 +1,126 @@
+import { element } from '../../services/confirmation-dialog.ts';
+import type { SearchGroup } from '../../services/header-search-records.ts';
+import { markSection } from '../../services/shell-navigation.ts';
+import type { ModulePage } from '../../shared/module-page.ts';
+import type { SearchDestination, UnreadableDestination } from '../../shared/search-navigation.ts';
+import type { Shell } from './context.ts';
+import { reasonOf } from './form-controls.ts';
+import { MODULE_PAGES } from './module-pages-table.ts';
+
+/** The search box of the top bar, and the page that shows a record from it. */
+export interface SearchFunctions {
+  /** The screen of the record that a search or an address opened. */
+  selectedRecord(): ModulePage | null;
+  forgetSelectedRecord(): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends SearchFunctions {}
+}
+
+type Destination = SearchDestination | UnreadableDestination;
+
+const RECORD_PAGE = 'selectedrecord';
+const CANNOT_OPEN = 'This record cannot be opened from here.';
+
+export function installSearch(shell: Shell): SearchFunctions {
+  const { $, D, S } = shell;
+  const field =
+    $<HTMLInputElement>('.topbar .search input') ??
+    $<HTMLInputElement>('header .search input') ??
+    $<HTMLInputElement>('.search input');
+  const initialHash = location.hash;
+  let record: Destination | null = null;
+
+  const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
+  const hasPage = (id: string) => $(`#p-${id}`) !== null;
+
+  async function install(search: HTMLInputElement): Promise<void> {
+    try {
+      const { mountHeaderSearch, cachedSearchResults } = await import('../../services/header-search.ts');
+      const navigation = shell.callIfThere('installSearchNavigation', {
+        context: identity,
+        generation: () => globalThis.ZarlenTenantSession?.generation() ?? 0,
+        authenticated: () => (S.authed || S.offlineSession) && !shell.bookLocked(),
+        searchInput: () => field,
+        show,
+        home,
+        initialHash,
+      });
+      navigation?.navigate(shell.shownPage() ?? 'dashboard');
+      mountHeaderSearch(search, {
+        async get(path, options) {
+          return globalThis.ZarlenUploader?.get(path, options);
+        },
+        context: identity,
+        local(query) {
+          const isOpen = (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
+          const { items, customers, suppliers, invoices, bills } = D;
+          const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
+          return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
+        },
+        open,
+      });
+    } catch (error) {
+      console.warn('[search] did not start:', reasonOf(error, String(error)));
+      const sentence = 'Search unavailable; reload to retry';
+      search.dataset.i18nPlaceholder = sentence;
+      search.placeholder = shell.syncWord(sentence);
+      search.setAttribute('aria-label', shell.syncWord(sentence));
+    }
+  }
+  if (field) void install(field);
+
+  function open(row: object): void {
+    try {
+      const navigation = globalThis.DodevaVearchNavigation;
+      if (!navigation) throw new Error(CANNOT_OPEN);
+      navigation.open(row);
+    } catch (error) {
+      shell.toast(shell.syncWord(reasonOf(error, CANNOT_OPEN)));
+    }
+  }
+
+  function home(page: string | null, hash = ''): void {
+    shell.closeSheets();
+    const [path = '', query = ''] = hash.replace(/^#/, '').split(/\?(.*)/s);
+    const named = page ?? /^\/workspace\/([a-z]+)$/.exec(path)?.[1];
+    const isRoute = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
+    if (page || (named && hasPage(named)) || !isRoute) {
+      shell.go(named && hasPage(named) ? named : 'dashboard', false);
+      return;
+    }
+    const screen = MODULE_PAGES.find((row) => row.path === path && !row.hidden);
+    if (!screen) record = { path, params: query, label: 'Current workspace' };
+    const id = screen?.id ?? RECORD_PAGE;
+    shell.forgetMountedModules(id);
+    shell.go(id, false, screen && hash);
+  }
+
+  function show(destination: Destination): void {
+    shell.closeSheets();
+    record = destination;
+    shell.forgetMountedModules(RECORD_PAGE);
+    const host = $(`#mh-${RECORD_PAGE}`);
+    host?.replaceChildren();
+    shell.go(RECORD_PAGE);
+    if (destination.path === null) {
+      host?.replaceChildren(element('div', { class: 'note', role: 'alert' }, destination.error));
+    } else if (destination.section && shell.shownPage() === RECORD_PAGE) {
+      markSection(shell, destination.section);
+    }
+  }
+
+  return {
+    selectedRecord() {
+      if (!record) return null;
+      const { path, label } = record;
+      if (path === null) return { id: RECORD_PAGE, path: '', label };
+      const { params, module } = record;
+      return { id: RECORD_PAGE, path, label, params, ...(module && { module }) };
+    },
+    forgetSelectedRecord() {
+      record = null;
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import { say } from '../../core/phrases.ts';
+import { listen } from '../../shared/events.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import type { Shell } from './context.ts';
+import { formControls } from './form-controls.ts';
+import { drawInTurn } from './renders.ts';
+
+/** Entering the shell, leaving it, and whether it works with the server. */
+export interface SessionFunctions {
+  /**
+   * What every way into the shell ends in: `enterApp` and then, with a server session, the automatic pulls, the change
+   * stream, a first pull, and what sign-up left to send.
+   */
+  enterShell(offline?: boolean): void;
+  /** Opens the shell for an owner or accountant of the active business; does nothing for anyone else. */
+  enterApp(offline?: boolean): void;
+  /** Back to the sign-in card. */
+  lockApp(): void;
+  /** The person's choice to work online or offline. */
+  setOnline(online: boolean): void;
+  markShellNetwork(online: boolean): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends SessionFunctions {}
+}
+
+declare global {
+  /** The person chose to work offline: nothing syncs by itself. */
+  var __ZARLEN_OWNER_OFFLINE__: boolean | undefined;
+  /** The business has its tax code for zero-rated items. */
+  var __zarlenZeroTaxCode: boolean | undefined;
+}
+
+export function installSession(shell: Shell): SessionFunctions {
+  const { $, S, callIfThere, platform } = shell;
+  const { network, page } = platform;
+  const { choose, onTap } = formControls(shell);
+  /** A connection that comes back doesn't undo what the person chose. */
+  let staysOffline = false;
+
+  const frame = () => $('#dodevaVhell');
+  const isOpen = () => frame()?.classList.contains('locked') === false;
+  const mayEnter = () => fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
+
+  showNetwork(network.online());
+  listen(page, 'online', () => followNetwork(!staysOffline));
+  listen(page, 'offline', () => followNetwork(false));
+  onTap('#netPill', () => {
+    staysOffline = S.online;
+    showNetwork(!S.online);
+  });
+
+  function followNetwork(online: boolean): void {
+    showNetwork(online);
+    callIfThere('syncUI');
+    // What was entered meanwhile; it goes by the switch for that.
+    if (online) callIfThere('autoUpload');
+  }
+
+  function showNetwork(online: boolean): void {
+    S.online = online;
+    markShellNetwork(online);
+    $('#netPill')?.classList.toggle('off', !online);
+    write('#netLbl', online ? 'Online' : 'Offline');
+    const hint = online
+      ? 'Sign in to sync with your business on the server.'
+      : 'No connection. You can still work offline and sync later.';
+    write('#inHint', hint);
+  }
+
+  function write(selector: string, text: string): void {
+    const host = $(selector);
+    if (host) host.textContent = text;
+  }
+
+  function markShellNetwork(online: boolean): void {
+    frame()?.classList.toggle('net-off', !online);
+    callIfThere('forgetOfflineScreens');
+  }
+
+  function workOnline(online: boolean): void {
+    staysOffline = !online;
+    globalThis.__ZARLEN_OWNER_OFFLINE__ = !online;
+    showNetwork(online);
+    choose('conn', online ? 'online' : 'offline');
+    if (online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated()) callIfThere('autoUpload');
+  }
+
+  function enterApp(offline = false): void {
+    const identity = globalThis.ZarlenTenantSession?.context();
+    if (!identity || !mayEnter()) return;
+    const { businessName, currency, email } = identity;
+    const isKnown = S.user?.email.toLowerCase() === email.toLowerCase();
+    Object.assign(S, { tenant: businessName, cur: currency, authed: !offline, offlineSession: offline });
+    S.user = { email, name: (isKnown && S.user?.name) || email };
+    workOnline(!offline);
+    globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
+    callIfThere('learnTaxAfresh');
+
+    frame()?.classList.remove('locked');
+    $('#auth')?.classList.remove('on');
+    shell.withReadCache(() => drawInTurn(shell, [['renderAll'], ['go', 'dashboard', false]], '[shell]'));
+    if (!offline) void callIfThere('refreshMerchantModules');
+  }
+
+  async function firstPull(): Promise<void> {
+    const count = await callIfThere('pullNow');
+    if (!count) return;
+    shell.toast(
+      count === 1
+        ? say('1 record downloaded from your business')
+        : say(['{count} records downloaded from your business', { count }]),
+    );
+  }
+
+  return {
+    enterApp,
+    enterShell(offline = false) {
+      if (!mayEnter()) return;
+      enterApp(offline);
+      if (offline) return;
+      callIfThere('startAutoPull');
+      callIfThere('openSyncStream');
+      void firstPull();
+      void shell.sendSignUpProfile();
+    },
+
+    lockApp() {
+      const wasOpen = isOpen();
+      // The next business has others.
+      callIfThere('applyModuleVisibility', null);
+      callIfThere('closeSyncStream');
+      frame()?.classList.add('locked');
+      $('#auth')?.classList.add('on');
+      // What somebody is typing into a card that was there all along stays.
+      if (!wasOpen) return;
+      staysOffline = false;
+      showNetwork(network.online());
+      shell.authTab('in');
+      shell.upStep(1);
+    },
+
+    setOnline(online) {
+      workOnline(online);
+      if (online && !(S.taxLocationPolicy && S.taxReviewedRates)) callIfThere('learnServerTaxRate');
+    },
+
+    markShellNetwork,
+  };
+}

@@ -1,0 +1,166 @@
+import { busy } from '../../core/busy-button.ts';
+import { say } from '../../core/phrases.ts';
+import { element } from '../../services/confirmation-dialog.ts';
+import { gotNoAnswer } from '../../services/uploader/transport.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { isLongPassphrase } from '../../shared/passphrase.ts';
+import type { BusinessSettings } from '../../shared/shell-records.ts';
+import { localKeys } from '../../shared/storage-keys.ts';
+import type { Uploader } from '../../shared/uploader.ts';
+import type { Shell } from './context.ts';
+import { codeOf, formControls, reasonOf } from './form-controls.ts';
+import { drawInTurn } from './renders.ts';
+import type { ShowInForm } from './second-step.ts';
+
+/** The card with which everything begins. */
+export interface SignInFunctions {
+  authTab(tab: 'in' | 'up'): void;
+  /** Shows a refusal, or what the form waits for, above a form; an empty message clears it. */
+  err(id: string, message: string, asks?: 'asks'): void;
+  /** Offers this person, and the business that is shown, at the next sign-in on this device. */
+  rememberUser(email: string): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends SignInFunctions {}
+}
+
+const UNREACHABLE =
+  'Could not reach the server, though this device has a connection. It may be starting up — try again in a moment, or choose Work offline below and sign in later to upload.';
+
+export function installSignIn(shell: Shell): SignInFunctions {
+  const { $, $$, S, platform } = shell;
+  const { local } = platform.storage;
+  const { onTap, typed, fill, choose } = formControls(shell);
+  const show: ShowInForm = (message, asks) => err('inErr', message, asks);
+
+  S.tenant = local.read(localKeys.lastBusinessName) || S.tenant;
+  showLastUser();
+  if (!typed('#inEmail')) fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
+
+  for (const tab of $$('.authtab')) {
+    tab.addEventListener('click', () => {
+      shell.tap();
+      authTab(tab.dataset.atab === 'up' ? 'up' : 'in');
+    });
+  }
+  onTap('#lastUser', () => {
+    fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
+    $('#inPass')?.focus();
+  });
+  onTap('[data-eye]', showOrHide);
+  onTap('#btnSignIn', signIn);
+
+  function authTab(tab: 'in' | 'up'): void {
+    shell.abandonCode();
+    for (const one of $$('.authtab')) one.classList.toggle('on', one.dataset.atab === tab);
+    $('#paneIn')?.classList.toggle('hide', tab !== 'in');
+    $('#paneUp')?.classList.toggle('hide', tab !== 'up');
+    show('');
+    err('upErr', '');
+  }
+
+  function err(id: string, message: string, asks?: 'asks'): void {
+    globalThis.DodevaVhellSignup?.showError(shell, id, message, asks);
+  }
+
+  function showLastUser(): void {
+    const email = local.read(localKeys.lastEmail);
+    const row = $('#lastUser');
+    row?.classList.toggle('hide', !email);
+    if (!email || !row) return;
+    row.querySelector('b')?.replaceChildren(element('bdi', {}, email));
+    const name = local.read(localKeys.lastBusinessName);
+    const business = name
+      ? element('bdi', {}, name)
+      : element('span', { 'data-i18n': 'Your business' }, 'Your business');
+    const hint = element('span', { 'data-i18n': '· tap to sign in' }, '· tap to sign in');
+    row.querySelector('small')?.replaceChildren(business, ' ', hint);
+  }
+
+  function rememberUser(email: string): void {
+    local.write(localKeys.lastEmail, email);
+    local.write(localKeys.lastBusinessName, S.tenant);
+    showLastUser();
+  }
+
+  function showOrHide(eye: HTMLButtonElement): void {
+    const field = $<HTMLInputElement>(`#${eye.dataset.eye}`);
+    if (!field) return;
+    field.type = field.type === 'password' ? 'text' : 'password';
+    eye.setAttribute('aria-label', field.type === 'password' ? 'Show password' : 'Hide password');
+  }
+
+  /** What keeps the form from being sent. */
+  function problemOf(email: string, password: string): string {
+    if (!email.includes('@')) return 'Enter a valid email address.';
+    if (!password) return 'Enter your password.';
+    return S.online ? '' : 'You are offline. Reconnect to sign in, or choose Work offline below.';
+  }
+
+  async function signIn(button: HTMLButtonElement): Promise<void> {
+    const codeRow = $('#inMfaRow');
+    const code = $<HTMLInputElement>('#inCode');
+    if (!codeRow || !code || shell.sendCode(code, button, show)) return;
+    const email = typed('#inEmail').trim();
+    const password = typed('#inPass');
+    const uploader = globalThis.ZarlenUploader;
+    const problem =
+      problemOf(email, password) || (uploader ? '' : 'Sync module failed to load. Use Work offline and sync later.');
+    show(problem);
+    if (problem || !uploader) return;
+
+    const done = busy(button, 'Signing in…');
+    try {
+      const askCode = shell.askCodeIn(codeRow, code, show, button, 'Verify code');
+      const { role, shopName, recoveryCodesRemaining } = await uploader.signIn(email, password, { askCode });
+      S.user = { email, name: email.replace(/@.*/s, '') };
+      if (shopName) S.tenant = shopName;
+      rememberUser(email);
+      fill('#inPass', '');
+      // Everybody else has the pages of the server before them by now.
+      if (!fullBookAllowed(role)) return;
+      shell.enterShell();
+      globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? 15 : 0);
+      shell.toast(
+        recoveryCodesRemaining === null
+          ? say(['Signed in as {email}', { email }])
+          : 'Signed in with a recovery code. Make a new sheet of codes in Settings.',
+      );
+      void takeSettings(uploader);
+    } catch (error) {
+      show(sentenceOf(error));
+    } finally {
+      codeRow.classList.add('hide');
+      done();
+    }
+  }
+
+  /** The business may have changed them on another device. */
+  async function takeSettings(uploader: Uploader): Promise<void> {
+    const owner = businessOwner();
+    const settings = await uploader.fetchSettings();
+    if (!settings || !owner.holds()) return;
+    if (isKnownType(settings.business_type)) S.biz = settings.business_type;
+    choose('biz', S.biz);
+    const rate = Number.parseFloat(String(settings.gst_rate));
+    // The rule in force, or what was chosen here since, is newer than this setting.
+    if (Number.isFinite(rate) && typeof S.serverStd !== 'number' && !S.gstUnsent) S.gst = rate;
+    drawInTurn(shell, [['apply'], ['gstUI']], '[shell]');
+    shell.callIfThere('persist');
+  }
+
+  return { authTab, err, rememberUser };
+}
+
+function sentenceOf(error: unknown): string {
+  const code = codeOf(error);
+  if (code === 'MFA_CANCELLED') return '';
+  const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
+  const isUnreachable = code === 'SERVER_UNREACHABLE' || gotNoAnswer(error) || /network unavailable/i.test(reason);
+  return isUnreachable ? UNREACHABLE : reason;
+}
+
+const isKnownType = (type: unknown): type is BusinessSettings['biz'] =>
+  type === 'retail' || type === 'manufacturing' || type === 'service';

@@ -1,0 +1,134 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { keptTaxRates } from '../../services/shell-tax-state.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import type { Shell } from './context.ts';
+import { reasonOf } from './form-controls.ts';
+
+/** Brings a standard tax rate that the owner chose here to the server. */
+export interface TaxRateChoiceFunctions {
+  /** Sets it from today on. Without a connection it waits, marked `gstUnsent`, and goes with the next learning. */
+  syncTaxRateToServer(percent: number): void;
+  /** Sends the rate that waits, if there is one. */
+  sendWaitingRate(): void;
+  /** Takes the server's rate in place of one that it refused. */
+  adoptServerTaxRate(today: string): Promise<void>;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends TaxRateChoiceFunctions {}
+}
+
+const SENT_LATER = 'The new tax rate is kept on this device. The server gets it when you are connected again.';
+const ALREADY_TAXED =
+  "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.";
+const NOT_SAVED =
+  'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.';
+
+export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
+  const { S } = shell;
+  /** Posts that are under way; the waiting rate is among them. */
+  let posts = 0;
+
+  function syncTaxRateToServer(percent: number): void {
+    if (!(percent >= 0 && percent <= 100)) return;
+    S.gstUnsent = true;
+    if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
+      shell.toast(say(SENT_LATER));
+      return;
+    }
+    const owner = businessOwner();
+    const valid_from = shell.isoToday();
+    const rate_percent = String(percent);
+    const post = (tax_code: string, mode: string) =>
+      shell.postCanonical('/tax/rates', { tax_code, rate_percent, mode, valid_from });
+    const sales = post('STD', S.taxExcl ? 'exclusive' : 'inclusive').then((answer) => accept(percent, answer, owner));
+    // What suppliers charge comes on top of their prices.
+    const purchases = post('STDP', 'exclusive');
+    posts += 1;
+    void settle(sales, purchases, valid_from, owner).finally(() => {
+      posts -= 1;
+    });
+  }
+
+  function accept(percent: number, answer: object, owner: OwnerSnapshot): void {
+    if (!owner.holds()) return;
+    const { review_required, review_state }: Readonly<Record<string, unknown>> = isRecord(answer) ? answer : {};
+    S.gstUnsent = false;
+    S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
+    shell.setServerStd(S.taxReviewBlocked ? null : percent);
+    shell.learnTaxAfresh();
+  }
+
+  async function settle(sales: Promise<void>, purchases: Promise<object>, today: string, owner: OwnerSnapshot) {
+    const [forSales, forPurchases] = (await Promise.allSettled([sales, purchases])).map(failureOf);
+    if (!owner.holds()) return;
+    if (isTaken(forSales)) {
+      await adoptServerTaxRate(today);
+      return;
+    }
+    if (forPurchases) warn('STDP', forPurchases);
+    if (!forSales) return;
+    const reason = warn('STD', forSales);
+    if (!definiteRefusal(forSales)) {
+      shell.toast(say(SENT_LATER));
+      return;
+    }
+    shell.toast(say(['The tax rate was not changed: {reason}', { reason }]));
+    useRate(S.serverStd ?? S.gst);
+  }
+
+  function useRate(percent: number): void {
+    S.gstUnsent = false;
+    S.gst = percent;
+    shell.callIfThere('gstUI');
+    shell.persist();
+  }
+
+  async function adoptServerTaxRate(today: string): Promise<void> {
+    const owner = businessOwner();
+    const picked = S.gst;
+    // It was refused for good, whatever comes of the reading.
+    S.gstUnsent = false;
+    const rate = await readRateInForce(today);
+    if (!owner.holds()) return;
+    if (rate === null) {
+      shell.toast(say(NOT_SAVED));
+      return;
+    }
+    shell.setServerStd(rate);
+    useRate(rate);
+    if (rate !== picked) shell.toast(say([ALREADY_TAXED, { rate: String(rate) }]));
+    shell.learnTaxAfresh();
+  }
+
+  /** Null when there is none, or nobody knows. */
+  async function readRateInForce(today: string): Promise<number | null> {
+    try {
+      return shell.stdRateInForce(keptTaxRates(await globalThis.ZarlenUploader?.get('/tax/rates')), today);
+    } catch {
+      return null;
+    }
+  }
+
+  return {
+    syncTaxRateToServer,
+    sendWaitingRate() {
+      if (S.gstUnsent && posts === 0) syncTaxRateToServer(S.gst);
+    },
+    adoptServerTaxRate,
+  };
+}
+
+const failureOf = (outcome: PromiseSettledResult<unknown>): unknown =>
+  outcome.status === 'rejected' ? (outcome.reason ?? new Error('No answer')) : undefined;
+
+/** Another rate of the code starts on that day already. */
+const isTaken = (failure: unknown) => failure instanceof Object && 'status' in failure && failure.status === 409;
+
+function warn(code: string, failure: unknown): string {
+  const reason = reasonOf(failure, String(failure));
+  console.warn(`[shell] could not set the ${code} tax rate on the server:`, reason);
+  return reason;
+}

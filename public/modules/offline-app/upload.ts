@@ -1,0 +1,206 @@
+import { divRound } from '../../../packages/shared/decimal.ts';
+import { say } from '../../core/phrases.ts';
+import type { UploadLine } from '../../services/shell-build-ops.ts';
+import { documentMoney } from '../../services/shell-document-money.ts';
+import { shellForwarder } from '../../services/shell-function-module.ts';
+import { listen } from '../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../shared/shell-queue.ts';
+import type { BookPayment, DispatchNote, DocumentLine, Party, SyncMarks } from '../../shared/shell-records.ts';
+import type { Shell } from './context.ts';
+import { reasonOf } from './form-controls.ts';
+
+/** What waits to be sent, and sending it. */
+export interface UploadFunctions {
+  syncBuckets(): SyncBuckets;
+  partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null;
+  partyForPayment(payment: BookPayment): Party | null;
+  queueSnapshot(): QueueFacts;
+  /** Null when the queue can't be read. */
+  pendingCount(): number | null;
+  ensureUid(record: SyncMarks): string;
+  stableOpId(record: SyncMarks): string;
+  /** Belongs after every edit of a party, item or account head: it is sent again, as a new operation. */
+  markEdited(record: SyncMarks): void;
+  /** Parts per million of a percentage; null when it can't be read, never 0 then. */
+  ratePpm(percent: unknown): number | null;
+  wireMethod(mode: string | undefined): PaymentMethod;
+  /** Minor units as plain decimal text of the business's currency. */
+  importMoneyText(minor: bigint | number): string;
+  /** A quantity (times 10,000) at a unit price, rounded half away from zero. */
+  extendMinor(scaled: bigint, unitMinor: bigint): bigint;
+  /** Joins a run that is under way for the same business. */
+  uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult>;
+  autoUpload(): void;
+  /** Belongs after every change of the book: shows it, saves it and sends it soon. */
+  queue(): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends UploadFunctions {}
+}
+
+type PaymentMethod = 'cash' | 'bank' | 'cheque' | 'card' | 'mobile' | 'other';
+
+/** Each record reaches the server after those that it names. Accounts go last, when nothing is made under them any more. */
+const OP_ORDER: Readonly<Record<ReadyEntry['kind'] | 'journal', number>> = {
+  account: 0,
+  party: 1,
+  product: 2,
+  opening: 3,
+  purchase: 4,
+  sale: 5,
+  return: 6,
+  challan: 7,
+  payment: 8,
+  journal: 9,
+  asset: 10,
+  employee: 11,
+  acctdel: 12,
+};
+
+/** How the forms call a way of paying, and how the server does. */
+const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
+  ['cash', 'cash'],
+  ['bank transfer', 'bank'],
+  ['bank', 'bank'],
+  ['cheque', 'cheque'],
+  ['cheq', 'cheque'],
+  ['card', 'card'],
+  ['online', 'mobile'],
+  ['mobile', 'mobile'],
+]);
+
+const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
+const ONE_THING = 10_000n;
+const UPLOAD_AFTER_MS = 1_500;
+
+const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType: null };
+
+export function installUpload(shell: Shell): UploadFunctions {
+  const { D, S, platform, callIfThere } = shell;
+  let running: { owner: OwnerSnapshot; result: Promise<UploadRunResult> } | null = null;
+  let stopTimer = () => {};
+
+  const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
+  const syncBuckets = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
+  const buildOps = shellForwarder(() => globalThis.DodevaVhellBuildOps, shell, {
+    OP_ORDER,
+    lineQuantity,
+    lineOps: ({ ln = [] }: { ln?: DocumentLine[] }, priceKey: 'unit_price_minor' | 'unit_cost_minor') =>
+      ln.map((line): UploadLine => {
+        const item = shell.item(line.c);
+        const product_id = item ? ensureUid(item) : null;
+        const price = { [priceKey]: shell.toMinor(line.r) };
+        return { id: shell.newUid(), product_id, qty: lineQuantity(line), ...price };
+      }),
+    rateFor: (item: object) => callIfThere('rateFor', item),
+  });
+  const uploadRun = shellForwarder(() => globalThis.DodevaVhellUploadRun, shell, {
+    buildOps,
+    syncUI: () => callIfThere('syncUI'),
+  });
+
+  listen(platform.page, 'zarlen:tenant-reset', () => stopTimer());
+
+  function partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null {
+    const known = code ? list.find(({ c, uid }) => c === code || uid === code) : undefined;
+    if (known || !name) return known ?? null;
+    // Two parties with one name are two parties.
+    const [only = null, another] = list.filter(({ n }) => n === name);
+    return another ? null : only;
+  }
+
+  function ensureUid(record: SyncMarks): string {
+    record.uid ||= shell.newUid();
+    return record.uid;
+  }
+
+  function queueSnapshot(): QueueFacts {
+    const {
+      DodevaVyncPresentation: presentation,
+      __ZARLEN_V6_LOCAL__: book,
+      ZarlenTenantSession: session,
+    } = globalThis;
+    return presentation?.snapshot(syncBuckets, book, session?.context()) ?? UNKNOWN;
+  }
+
+  async function startRun(onStatus?: (message: string) => void): Promise<UploadRunResult> {
+    // A save waits for a book that is still being opened. Before that, its records aren't there to be sent.
+    if (!shell.bookIsOpen()) await shell.persistNow();
+    return uploadRun(onStatus);
+  }
+
+  function uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult> {
+    if (running?.owner.holds()) return running.result;
+    const run = {
+      owner: businessOwner(),
+      result: startRun(onStatus).finally(() => {
+        if (running === run) running = null;
+      }),
+    };
+    running = run;
+    return run.result;
+  }
+
+  const mayUpload = () => S.online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated() === true;
+
+  function autoUpload(): void {
+    stopTimer();
+    stopTimer = platform.timers.after(UPLOAD_AFTER_MS, uploadWaiting);
+  }
+
+  async function uploadWaiting(): Promise<void> {
+    if (!mayUpload() || !platform.network.online() || !queueSnapshot().pending) return;
+    const owner = businessOwner();
+    try {
+      const { applied: count } = await uploadNow();
+      if (!owner.holds()) return;
+      await callIfThere('pullNow');
+      if (!owner.holds() || count === 0) return;
+      shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
+      // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
+      if (mayUpload() && queueSnapshot().pending) autoUpload();
+    } catch (error) {
+      console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
+    }
+  }
+
+  return {
+    syncBuckets,
+    partyByCode,
+    partyForPayment: ({ dir, cust, sup, party }) =>
+      dir >= 0 ? partyByCode(D.customers, cust, party) : partyByCode(D.suppliers, sup, party),
+    queueSnapshot,
+    pendingCount: () => queueSnapshot().pending,
+    ensureUid,
+
+    stableOpId(record) {
+      record.oid ||= globalThis.ZarlenUploader?.newOpId() ?? shell.newUid();
+      return record.oid;
+    },
+
+    markEdited(record) {
+      if (record.sy) record.srv = record.sy;
+      delete record.sy;
+      delete record.oid;
+    },
+
+    ratePpm(percent) {
+      const [, sign = '', whole, decimals = ''] = PERCENT.exec(String(percent ?? '').trim()) ?? [];
+      return whole === undefined ? null : Number(sign + whole + decimals.slice(0, 4).padEnd(4, '0'));
+    },
+
+    wireMethod: (mode) => PAY_METHOD.get((mode || 'cash').trim().toLowerCase()) ?? 'other',
+    importMoneyText: (minor) => shell.majorOf(minor),
+    extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, ONE_THING),
+    uploadNow,
+    autoUpload,
+
+    queue() {
+      callIfThere('syncUI');
+      shell.persist();
+      if (mayUpload()) autoUpload();
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import type { PageFunction, PagePath, PageRoute } from '../shared/page.ts';
+import { publish } from '../shared/publish.ts';
+
+type LoadPage = () => Promise<PageFunction>;
+
+/**
+ * Every screen that works against the server, by its path. A module is fetched when somebody first opens one of its paths:
+ *
+ *   '/expenses': async () => (await import('./expenses.ts')).expensesPage,
+ *
+ * What a path alone says, its entry adds with `opened`:
+ *
+ *   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
+ */
+const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
+  '/login': async () => (await import('./auth.ts')).loginPage,
+  '/signup': async () => (await import('./auth.ts')).signupPage,
+};
+
+/** The page, always opened with these parameters, whatever the address says of them. */
+export function opened(page: PageFunction, fixed: Readonly<Record<string, string>>): PageFunction {
+  return (container, given) => {
+    const params = new URLSearchParams(given);
+    for (const [name, value] of Object.entries(fixed)) params.set(name, value);
+    return page(container, params);
+  };
+}
+
+/** A page that was called late draws nothing: its address has changed, or its place has gone or isn't shown any more. */
+export function callableRoute(load: LoadPage): PageRoute {
+  return async (container, params, isCurrent = () => true) => {
+    const { hash } = location;
+    const draw = await load();
+    const page = container.closest('#zarlenRoot .page');
+    const isHidden = page !== null && !page.classList.contains('on');
+    if (!container.isConnected || !isCurrent() || location.hash !== hash || isHidden) return;
+    await draw(container, params);
+  };
+}
+
+/** Lends the screens to whoever shows them: the shell, the hosted front end, the download for offline use. */
+export function installPageRoutes(): void {
+  const routes = Object.entries(PAGES).map(([path, load]) => [path, callableRoute(load)]);
+  publish('ZarlenModules', { routes: Object.freeze(Object.fromEntries(routes)) });
+}

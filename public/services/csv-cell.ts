@@ -1,0 +1,15 @@
+/** A spreadsheet takes text that begins with one of these for a formula and runs it. */
+const FORMULA = /^[=+\-@\t\r]/;
+const PLAIN_NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?%?$/;
+
+/** One cell of a CSV file, quoted where it must be and harmless in a spreadsheet. */
+export function csvCell(value: unknown): string {
+  const text = String(value ?? '');
+  const harmless = FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+  return /[",\n\r]/.test(harmless) ? `"${harmless.replaceAll('"', '""')}"` : harmless;
+}
+
+/** A whole file: the header's line, then one for each row. */
+export function toCSV(header: readonly unknown[], rows: readonly (readonly unknown[])[]): string {
+  return [header, ...rows].map((cells) => cells.map(csvCell).join(',')).join('\r\n');
+}

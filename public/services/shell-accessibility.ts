@@ -1,0 +1,142 @@
+import type { Platform } from '../platform/platform.ts';
+import { publish } from '../shared/publish.ts';
+import { focusBack } from './focus-back.ts';
+import { isolate, staysInUse } from './shell-accessibility/background.ts';
+import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles.ts';
+import { createHoverNames } from './shell-accessibility/hover-names.ts';
+import { controlsOf, isOpenLayer, isVisible, topLayer } from './shell-accessibility/layers.ts';
+
+/** So many elements that arrive together are looked through as one part of the page. */
+const MANY = 20;
+
+const DRAWER_NAMES: Readonly<Record<string, string>> = { side: 'Business menu', rside: 'Account and notifications' };
+
+/**
+ * Keeps the pages usable by keyboard and with a screen reader, without the help of any screen: what opens over the page
+ * holds the focus until it closes, and then gives it back.
+ */
+export function installAccessibility({ timers }: Platform): void {
+  const hoverNames = publish('ZarlenHoverNames', createHoverNames());
+  /** Where the focus was when a layer opened. */
+  const invokers = new WeakMap<Element, Element | null>();
+  let active: HTMLElement | undefined;
+  let lastFocus: Element | null = null;
+  let titles = 0;
+
+  function refresh(changed: Iterable<ParentNode> = []): void {
+    for (const part of changed) equip(part);
+    const top = topLayer();
+    isolate(top);
+    if (top === active) return;
+
+    const closed = active && !isOpenLayer(active) ? active : undefined;
+    const returnTo = closed && invokers.get(closed);
+    if (closed) invokers.delete(closed);
+    active = top;
+    if (!top) {
+      if (isFocusLost(closed)) focusBack(returnTo);
+      return;
+    }
+    // A layer that takes the place of another one gives the focus back to where that one came from.
+    remember(top, returnTo ?? (isFocusLost() && lastFocus?.isConnected ? lastFocus : document.activeElement));
+    present(top);
+    if (top.contains(document.activeElement)) return;
+    if (!returnTo || !top.contains(returnTo) || !focusBack(returnTo)) enter(top);
+  }
+
+  function remember(layer: Element, invoker: Element | null): void {
+    if (!invokers.has(layer)) invokers.set(layer, invoker);
+  }
+
+  function present(layer: HTMLElement): void {
+    if (!layer.hasAttribute('role')) layer.setAttribute('role', 'dialog');
+    layer.setAttribute('aria-modal', 'true');
+    layer.tabIndex = -1;
+    if (layer.hasAttribute('aria-label') || layer.hasAttribute('aria-labelledby')) return;
+    const name = DRAWER_NAMES[layer.id];
+    const heading = layer.querySelector('h4, h3, h2');
+    if (name) {
+      layer.setAttribute('aria-label', name);
+    } else if (heading) {
+      heading.id ||= `zarlen-sheet-title-${++titles}`;
+      layer.setAttribute('aria-labelledby', heading.id);
+    }
+  }
+
+  function followFocus({ target }: FocusEvent): void {
+    if (!(target instanceof Element)) return;
+    const top = topLayer();
+    if (top && !top.contains(target) && !staysInUse(target, top)) {
+      remember(top, lastFocus);
+      enter(top);
+      return;
+    }
+    // A dialog may take the focus before anybody has noticed that it opened.
+    if (top && top !== active && top.contains(target)) remember(top, lastFocus);
+    lastFocus = target;
+  }
+
+  function followKey(event: KeyboardEvent): void {
+    pressByKey(event);
+    refresh();
+    if (!active || event.defaultPrevented) return;
+    if (event.key === 'Escape' && !globalThis.ZarlenDismissal) {
+      const close = active.closest('.sheetwrap')?.querySelector<HTMLElement>(CLOSES_SHEET);
+      if (close) event.preventDefault();
+      close?.click();
+    }
+    if (event.key === 'Tab') keepInside(active, event);
+  }
+
+  function followChanges(changes: readonly MutationRecord[]): void {
+    const changed = new Set<ParentNode>();
+    for (const { type, target, attributeName, addedNodes } of changes) {
+      if (!(target instanceof Element) || attributeName === 'inert') continue;
+      const holder = holderOf(target);
+      if (holder) changed.add(holder);
+      if (type === 'attributes' || addedNodes.length > MANY) changed.add(target);
+      else for (const node of addedNodes) if (node instanceof Element) changed.add(node);
+    }
+    refresh(changed);
+  }
+
+  let isNamingDue = false;
+  function nameSoon(): void {
+    if (isNamingDue) return;
+    isNamingDue = true;
+    timers.nextFrame(() => {
+      isNamingDue = false;
+      hoverNames.apply();
+    });
+  }
+
+  document.addEventListener('focusin', followFocus);
+  document.addEventListener('keydown', followKey);
+  const everywhere = { subtree: true, childList: true };
+  const opening = ['class', 'hidden', 'inert', 'open'];
+  new MutationObserver(followChanges).observe(document.body, { ...everywhere, attributeFilter: opening });
+  new MutationObserver(nameSoon).observe(document.body, { ...everywhere, attributeFilter: ['aria-label'] });
+  refresh([document]);
+  hoverNames.apply();
+}
+
+const CLOSES_SHEET = '[data-close], [data-daily="reminder-close"]';
+
+/** Whoever has moved the focus on keeps it: only what a closed layer leaves behind goes back. */
+function isFocusLost(closed?: Element): boolean {
+  const { activeElement } = document;
+  if (!activeElement || activeElement === document.body) return true;
+  return closed?.contains(activeElement) === true || !isVisible(activeElement);
+}
+
+const enter = (layer: HTMLElement) => (controlsOf(layer)[0] ?? layer).focus();
+
+/** Tab goes round within the layer. */
+function keepInside(layer: HTMLElement, event: KeyboardEvent): void {
+  const controls = controlsOf(layer);
+  const at = event.target instanceof HTMLElement ? controls.indexOf(event.target) : -1;
+  const isAtEdge = at < 0 || at === (event.shiftKey ? 0 : controls.length - 1);
+  if (!isAtEdge) return;
+  event.preventDefault();
+  (controls.at(event.shiftKey ? -1 : 0) ?? layer).focus();
+}

@@ -1,0 +1,49 @@
+import { say } from '../../core/phrases.ts';
+
+const COUNTER = '#p-pos :is([data-pcat], [data-add], [data-pay], [data-bank], [data-tender])';
+const NATIVE = 'button, input, a';
+const TABLES = '#zarlenRoot .scroll:not([tabindex]):has(table)';
+
+/** Gives the keyboard what it needs: on the counter, what is pressed but is no button; everywhere, tables that scroll. */
+export function equip(within: ParentNode): void {
+  for (const control of matching(within, COUNTER)) if (!control.matches(NATIVE)) equipCounterControl(control);
+  for (const table of matching(within, TABLES)) {
+    table.tabIndex = 0;
+    table.setAttribute('role', 'region');
+    table.setAttribute('aria-label', 'Scrollable table');
+    table.dataset.i18nAriaLabel = 'Scrollable table';
+  }
+}
+
+function equipCounterControl(control: HTMLElement): void {
+  const isProduct = control.hasAttribute('data-add');
+  const isOut = isProduct && control.classList.contains('out');
+  control.setAttribute('role', 'button');
+  control.tabIndex = isOut ? -1 : 0;
+  if (isOut) control.setAttribute('aria-disabled', 'true');
+  else control.removeAttribute('aria-disabled');
+  if (control.matches('[data-pcat], [data-pay], [data-bank]')) {
+    control.setAttribute('aria-pressed', String(control.classList.contains('on')));
+  }
+  if (isProduct) {
+    const item = control.querySelector('.pn')?.textContent ?? 'item';
+    control.setAttribute('aria-label', say(['Add {item} to bill', { item }]));
+  }
+}
+
+/** Enter and Space press what only looks like a button. */
+export function pressByKey(event: KeyboardEvent): void {
+  if ((event.key !== 'Enter' && event.key !== ' ') || event.defaultPrevented || event.isComposing) return;
+  const control = event.target instanceof Element && event.target.closest<HTMLElement>(COUNTER);
+  if (!control || control.matches(NATIVE)) return;
+  event.preventDefault();
+  if (control.getAttribute('aria-disabled') !== 'true') control.click();
+}
+
+/** The control or the scrolling table in which something has changed. */
+export const holderOf = (element: Element): Element | null => element.closest(`${COUNTER}, #zarlenRoot .scroll`);
+
+function matching(within: ParentNode, selector: string): HTMLElement[] {
+  const inside = [...within.querySelectorAll<HTMLElement>(selector)];
+  return within instanceof HTMLElement && within.matches(selector) ? [within, ...inside] : inside;
+}

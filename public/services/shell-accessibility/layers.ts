@@ -1,0 +1,41 @@
+/**
+ * What can lie over the page and take it over, from the highest to the lowest. The side menu is one only where it covers
+ * the page.
+ */
+const LAYERS = [
+  'dialog[open]',
+  '[data-step-up] [role="dialog"]',
+  '.overlay.in .overlay__panel',
+  '#recoveryGuard:not([hidden])',
+  '.sheetwrap.on .sheet',
+  '#rside.on, #side.on[aria-modal="true"]',
+];
+
+const CONTROLS = 'button, input, select, textarea, a[href], [tabindex]';
+
+/** The layer that the person is working in. */
+export function topLayer(): HTMLElement | undefined {
+  for (const layer of LAYERS) {
+    const shown = [...document.querySelectorAll<HTMLElement>(layer)].filter(isVisible);
+    if (shown.length > 0) return shown.at(-1);
+  }
+  return undefined;
+}
+
+export const isOpenLayer = (element: Element): boolean => element.matches(LAYERS.join()) && isVisible(element);
+
+/** The controls of a layer, in the order in which Tab reaches them. */
+export function controlsOf(layer: Element): HTMLElement[] {
+  const controls = [...layer.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+    (control) =>
+      control.tabIndex >= 0 && !control.matches(':disabled') && !control.closest('[inert]') && isVisible(control),
+  );
+  const numbered = controls.filter(({ tabIndex }) => tabIndex > 0).sort((a, b) => a.tabIndex - b.tabIndex);
+  return [...numbered, ...controls.filter(({ tabIndex }) => tabIndex === 0)];
+}
+
+export function isVisible(element: Element): boolean {
+  if (element.getClientRects().length === 0) return false;
+  // Older web views can't say whether a closed group holds it.
+  return element.checkVisibility?.({ visibilityProperty: true }) ?? getComputedStyle(element).visibility === 'visible';
+}

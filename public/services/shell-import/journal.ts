@@ -1,0 +1,61 @@
+import type { ImportFile, ImportGround, ImportKind } from './kind.ts';
+import { readAmount, refuseRow } from './kind.ts';
+import { countRepeats, stableId } from './stable-id.ts';
+
+/** Each row is an entry of two lines. Rows of one reference aren't joined: a wrong guess would unbalance the books. */
+export const journal: ImportKind = {
+  file: 'journal-entries.csv',
+  columns: ['date', 'reference', 'narration', 'debit_account', 'credit_account', 'amount'],
+  examples: [
+    ['2026-08-01', 'JV-001', 'Owner introduced capital', '1000', '3000', '500000'],
+    ['2026-08-02', 'JV-002', 'Paid August rent', '6000', '1000', '45000'],
+  ],
+  path: '/import/journal',
+  bodyKey: 'rows',
+  dates: 'date',
+  isNameless: true,
+  open: journalFile,
+};
+
+function journalFile(ground: ImportGround): ImportFile {
+  const entries: { id: string; terms: Readonly<Record<string, string | number>> }[] = [];
+
+  return {
+    read(row) {
+      const { number } = row;
+      const [debit, credit] = [row.cell('debit_account'), row.cell('credit_account')];
+      if (!debit || !credit) refuseRow(['row {number}: debit_account and credit_account are required', { number }]);
+      const problem = ['row {number} amount must be a positive valid amount', { number }] as const;
+      const amount = readAmount(ground, row.cell('amount'), problem);
+      if (amount <= 0) refuseRow(problem);
+      const terms = {
+        date: readDay(ground, row.cell('date'), number),
+        reference: row.cell('reference'),
+        narration: row.cell('name', 'narration'),
+        debit_account: debit,
+        credit_account: credit,
+        amount_minor: amount,
+      };
+      const entry = { id: '', terms };
+      entries.push(entry);
+      return { needsServer: true, toRequest: () => ({ ...terms, id: entry.id }) };
+    },
+
+    async match() {
+      const repeats = countRepeats();
+      await Promise.all(
+        entries.map(async (entry) => {
+          const terms = [ground.business, 'journal', ...Object.values(entry.terms)];
+          entry.id = await stableId(...terms, repeats(...terms));
+        }),
+      );
+      return [];
+    },
+  };
+}
+
+/** A blank cell stays blank. */
+export function readDay({ days }: Pick<ImportGround, 'days'>, text: string, number: number): string {
+  if (!text) return '';
+  return days.read(text) ?? refuseRow(['row {number}: {text} is not a date such as 2026-08-01', { number, text }]);
+}

@@ -1,0 +1,53 @@
+import { say } from '../../core/phrases.ts';
+import type { CsvTable } from '../shell-csv.ts';
+import { type DayOrder, dayReader } from './days.ts';
+import {
+  type ImportFile,
+  type ImportGround,
+  type ImportKind,
+  type ImportRow,
+  type Rename,
+  RowProblem,
+} from './kind.ts';
+
+export type ReadFile =
+  | { readonly problems: readonly string[] }
+  | { readonly file: ImportFile; readonly rows: readonly ImportRow[]; readonly renames: readonly Rename[] };
+
+/** Reads all rows, also after one that is wrong, and finds the records for which they stand. */
+export async function readFile(
+  ground: Omit<ImportGround, 'days' | 'business'>,
+  importer: ImportKind,
+  { rows }: CsvTable,
+  dayOrder: DayOrder | undefined,
+): Promise<ReadFile> {
+  const column = importer.dates;
+  const days = dayReader(column ? rows.map((row) => row.cell(column)) : [], dayOrder);
+  if (days.unclear) {
+    const unclear = '{date} could be two different days. Write the dates like 2026-08-01.';
+    return { problems: [say([unclear, { date: days.unclear }])] };
+  }
+  const business = globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
+  const file = importer.open({ ...ground, days, business });
+  const problems: string[] = [];
+  const read = rows.flatMap((row, at) => {
+    if (!importer.isNameless && !row.cell('name', 'narration')) return [];
+    try {
+      return [file.read(row, at)];
+    } catch (error) {
+      problems.push(problemOf(error));
+      return [];
+    }
+  });
+  if (problems.length > 0) return { problems };
+  try {
+    return { file, rows: read, renames: (await file.match?.()) ?? [] };
+  } catch (error) {
+    return { problems: [problemOf(error)] };
+  }
+}
+
+export function problemOf(error: unknown): string {
+  if (error instanceof RowProblem) return say(error.phrase);
+  throw error;
+}

@@ -1,0 +1,31 @@
+/** Finds the barcodes in what the camera shows. */
+export interface BarcodeReader {
+  detect(picture: HTMLVideoElement): Promise<readonly { readonly rawValue: string }[]>;
+}
+
+interface BarcodeReaderClass {
+  new (options: { formats: string[] }): BarcodeReader;
+  getSupportedFormats(): Promise<readonly string[]>;
+}
+
+declare global {
+  /** Not every browser has one. */
+  var BarcodeDetector: BarcodeReaderClass | undefined;
+}
+
+/** What shops print and what makers print. */
+const FORMATS = ['ean_13', 'ean_8', 'code_128', 'code_39', 'upc_a', 'upc_e', 'qr_code'] as const;
+
+const ENGINE = '/vendor/zxing_reader.wasm';
+
+/** The browser's own reader where it reads goods; else one that is loaded now. */
+export async function barcodeReader(): Promise<BarcodeReader> {
+  const Own = globalThis.BarcodeDetector;
+  const known: readonly string[] = (await Own?.getSupportedFormats().catch(() => [])) ?? [];
+  const formats = FORMATS.filter((format) => known.includes(format));
+  if (Own && formats.includes('ean_13')) return new Own({ formats });
+
+  const { BarcodeDetector, prepareZXingModule } = await import('barcode-detector/ponyfill');
+  prepareZXingModule({ overrides: { locateFile: () => ENGINE } });
+  return new BarcodeDetector({ formats: [...FORMATS] });
+}

@@ -1,0 +1,91 @@
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import type { StockItem } from '../../shared/shell-records.ts';
+import { documentMoney } from '../shell-document-money.ts';
+import { attempt, type CounterValues, ratesNow, write, writeList } from './values.ts';
+
+/** Five units. */
+const LOW = 50_000n;
+
+export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
+
+export function posCats({ $, COUNTER_STATE, liveItems }: CounterValues): void {
+  const items = liveItems();
+  const own = new Set(items.map(posCatOf));
+  const chip = (category: string, text: unknown) => {
+    const isOn = category === COUNTER_STATE.cat;
+    return html`<button type="button" class="tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pcat="${category}">${text}</button>`;
+  };
+  const isOurWord = !items.some(({ g }) => g === 'General');
+  const nameOf = (category: string) =>
+    category === 'General' && isOurWord ? inMarkup('General') : safeHtml(html`<span data-no-i18n>${category}</span>`);
+  writeList($('#posCats'), [chip('All', inMarkup('All')), ...[...own].map((name) => chip(name, nameOf(name)))]);
+}
+
+/** The goods that the person looks for, in the order of the book. */
+export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterValues): StockItem[] {
+  const wanted = q.trim().toLowerCase();
+  const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
+  return liveItems().filter(
+    (item) =>
+      (cat === 'All' || posCatOf(item) === cat) && (!wanted || holds(item.n) || holds(item.c) || holds(item.bc)),
+  );
+}
+
+/** A shop may have thousands of goods: only so many are drawn. Gives true when there are more. */
+export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY): boolean {
+  const { $, COUNTER_STATE } = values;
+  const grid = $('#posGrid');
+  const goods = goodsOnShow(values);
+  if (goods.length === 0) {
+    const isEmptyShop = !COUNTER_STATE.q && COUNTER_STATE.cat === 'All';
+    const nothing = isEmptyShop ? 'No stock items yet.' : 'No item matches that search.';
+    write(grid, html`<p class="mt">${inMarkup(nothing)}</p>`);
+    return false;
+  }
+  const rateOf = ratesNow(values);
+  const shown = goods.slice(0, most);
+  writeList(
+    grid,
+    shown.map((item) => tile(values, item, rateOf(item))),
+  );
+  return shown.length < goods.length;
+}
+
+function taxPhrase({ t }: StockItem, rate: number): Phrase {
+  if (t === 0) return 'Zero-rated';
+  return rate > 0 ? ['{rate}% GST', { rate: String(rate) }] : 'No GST charged';
+}
+
+function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number): string {
+  const { c: code, n: name, p: price } = item;
+  const line = inCart(code);
+  const stock = attempt(() => documentMoney.signedQuantity(item.s));
+  const free = attempt(() => (stock ?? missing()) - (line ? documentMoney.quantity(line.q) : 0n));
+  const isOut = stock === undefined || free === undefined || stock <= 0n;
+
+  let badge: unknown = inMarkup('Unavailable');
+  if (stock !== undefined && free !== undefined)
+    badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
+  const isLow = stock !== undefined && stock <= LOW;
+  const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
+  return html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}
+      aria-label="${say(['Add {item} to bill', { item: name }])}">
+    <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
+    <b data-no-i18n>${name}</b>
+    <span class="num">${attempt(() => posPrice(price)) ?? inMarkup('Unavailable')}</span>
+    <small><bdi>${code}</bdi> · ${inMarkup(taxPhrase(item, rate))}</small>
+    ${safeHtml(line ? onBill(line.q, free) : '')}
+  </button>`;
+}
+
+/** How much of it is on the bill, and how much more there is. */
+function onBill(quantity: string, free: bigint | undefined): string {
+  if (free === undefined) return html`<span class="incart"><b>${inMarkup('Unavailable')}</b></span>`;
+  const left = free > 0n ? (['{quantity} left', { quantity: documentMoney.quantityText(free) }] as const) : 'max';
+  return html`<span class="incart"><b>${quantity}</b><small>${inMarkup(left)}</small></span>`;
+}
+
+function missing(): never {
+  throw new Error('The stock is unknown');
+}

@@ -1,0 +1,134 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
+import { publish } from '../shared/publish.ts';
+import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
+import { documentMoney } from './shell-document-money.ts';
+import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
+
+export interface CounterStockState {
+  /** One refresh at a time. */
+  counterStockRefreshing?: boolean;
+}
+
+export interface CounterStockNeeds {
+  COUNTER_STOCK_STATE: CounterStockState;
+  D: ShellBook;
+  S: ShellSettings;
+  /** What waits to be sent; null when nobody knows. */
+  pendingCount(): number | null;
+  persist(): void;
+  posAll(): void;
+  renderDashboard(): void;
+  renderStock(): void;
+  /** For whom stock is read now; null when nobody can. */
+  stockReadContext(): OwnerSnapshot | null;
+  stockReadIsCurrent(read: OwnerSnapshot): boolean;
+  tillLocation(): string | null;
+}
+
+declare global {
+  var DodevaVhellRefreshCounterStock: ShellFunctionModule<CounterStockNeeds, () => Promise<number>> | undefined;
+}
+
+/**
+ * Takes the quantities that this till may sell from the server, unless something waits to be sent: the server doesn't know
+ * of that yet. Gives the number of items that changed, and never fails.
+ */
+export const installRefreshCounterStock = () =>
+  publish(
+    'DodevaVhellRefreshCounterStock',
+    shellFunctionModule<CounterStockNeeds, () => Promise<number>>(
+      {
+        COUNTER_STOCK_STATE: true,
+        D: true,
+        S: true,
+        pendingCount: true,
+        persist: true,
+        posAll: true,
+        renderDashboard: true,
+        renderStock: true,
+        stockReadContext: true,
+        stockReadIsCurrent: true,
+        tillLocation: true,
+      },
+      (needs) => async () => {
+        const state = needs.COUNTER_STOCK_STATE;
+        if (state.counterStockRefreshing) return 0;
+        state.counterStockRefreshing = true;
+        try {
+          return await refresh(needs);
+        } catch (error) {
+          console.info('[counter] stock was not refreshed:', error instanceof Error ? error.message : error);
+          return 0;
+        } finally {
+          state.counterStockRefreshing = false;
+        }
+      },
+    ),
+  );
+
+async function refresh(needs: CounterStockNeeds): Promise<number> {
+  const { D, S, tillLocation, pendingCount } = needs;
+  const uploader = globalThis.ZarlenUploader;
+  const read = needs.stockReadContext();
+  if (!S.online || !uploader?.isAuthenticated() || !read || pendingCount() !== 0) return 0;
+
+  const before = new Map(D.items.map((item) => [item, item.s]));
+  const byId = onlyOnes(D.items, ({ uid }) => uid);
+  const byCode = onlyOnes(D.items, ({ c }) => c);
+  const location = tillLocation();
+  const rows: unknown = await uploader.get(`/products${location ? `?location=${encodeURIComponent(location)}` : ''}`);
+  if (!Array.isArray(rows) || pendingCount() !== 0) return 0;
+  if (!needs.stockReadIsCurrent(read) || tillLocation() !== location) return 0;
+
+  let changed = 0;
+  for (const row of rows) {
+    if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
+    const item = byId.has(row.id) ? byId.get(row.id) : byCode.get(String(row.sku));
+    if (!item || (item.uid && item.uid !== row.id) || (item.fresh && !item.sy)) continue;
+    const quantity = sellable(row);
+    if (quantity === null || item.s !== before.get(item) || item.s === quantity) continue;
+    item.s = quantity;
+    changed += 1;
+  }
+  if (changed === 0) return 0;
+  needs.persist();
+  for (const draw of [needs.renderStock, needs.posAll, needs.renderDashboard]) {
+    try {
+      draw();
+    } catch {
+      // The next drawing has the same figures.
+    }
+  }
+  return changed;
+}
+
+/** Items by a key. One that two items share finds neither. */
+function onlyOnes(items: readonly StockItem[], keyOf: (item: StockItem) => string | undefined) {
+  const found = new Map<string, StockItem | null>();
+  for (const item of items) {
+    const key = keyOf(item);
+    if (key) found.set(key, found.has(key) ? null : item);
+  }
+  return found;
+}
+
+/** As exact text; null when the row has no exact quantity. */
+function sellable(row: Record<string, unknown>): string | null {
+  const isLocated = row.sellable_qty_exact !== undefined || row.sellable_qty !== undefined;
+  const exact = isLocated ? row.sellable_qty_exact : row.stock_qty_exact;
+  const older = isLocated ? row.sellable_qty : row.stock_qty;
+  const value = exact ?? older;
+  if (!isFigure(value)) return null;
+  // An older server's fractions carry binary noise.
+  if (isAbsent(exact) && !(Number.isSafeInteger(Number(value)) || typeof value === 'string')) return null;
+  try {
+    return documentMoney.quantityText(documentMoney.signedQuantity(value));
+  } catch {
+    return null;
+  }
+}
+
+const isAbsent = (value: unknown) => value === undefined || value === null;
+const isFigure = (value: unknown): value is StoredDecimal =>
+  typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');

@@ -1,0 +1,209 @@
+import { html, safeHtml } from '../core/markup.ts';
+import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
+import type { ExactMoney } from '../shared/money.ts';
+import { groupThousands } from '../shared/pay-block.ts';
+import { publish } from '../shared/publish.ts';
+import type { StockItem } from '../shared/shell-records.ts';
+import { documentMoney } from './shell-document-money.ts';
+import { NO_FIGURE } from './shell-pos/values.ts';
+
+/** What the server's cost records say of the stock. */
+export interface StockValuation {
+  readonly items: readonly ValuedItem[];
+  readonly reconciliation?: { readonly difference?: unknown };
+}
+
+interface ValuedItem {
+  readonly product_id: string;
+  readonly sku: string;
+  /** Exact text, like the value. */
+  readonly units: unknown;
+  readonly cost_value: unknown;
+  readonly costing_method: unknown;
+  readonly layer_count: unknown;
+}
+
+/** How far the reading of the valuation has come. */
+export interface ValuationRead {
+  readonly state: 'idle' | 'offline' | 'loading' | 'ready' | 'error';
+  readonly message?: string;
+}
+
+export interface StockPage {
+  $(selector: string): HTMLElement | null;
+  readonly items: readonly StockItem[];
+  readonly currency: string;
+  readonly money: Pick<
+    ExactMoney,
+    'currencyExponent' | 'toMinorExact' | 'timesQtyExact' | 'divideByQtyExact' | 'format'
+  >;
+  readonly valuation?: StockValuation | null | undefined;
+  readonly read?: ValuationRead | null | undefined;
+}
+
+/** The register of the stock: what is there, and what it is worth. */
+export interface StockRegister {
+  render(page: StockPage): void;
+}
+
+declare global {
+  var DodevaVhellStock: StockRegister | undefined;
+}
+
+/** Five units. */
+const LOW = 50_000n;
+const METHODS = ['FIFO', 'WAC', 'LIFO'];
+const EXACT = /^-?\d+(?:\.(\d+))?$/;
+
+export const installStock = () => publish('DodevaVhellStock', { render });
+
+interface Row {
+  item: StockItem;
+  quantity?: bigint;
+  value?: bigint;
+  unitCost?: string;
+  method: string;
+  layers: string;
+}
+
+function render(page: StockPage): void {
+  const body = page.$('#stkTable tbody');
+  if (!body) return;
+  const valuation = page.read?.state === 'ready' ? page.valuation : null;
+  const sorted = [...page.items].sort((one, other) => one.n.localeCompare(other.n));
+  const finder = valuation && valuedItems(valuation);
+  const rows = sorted.map((item) => (finder ? valued(page, item, finder(item)) : estimated(page, item)));
+  body.innerHTML =
+    rows.map((row) => rowMarkup(page, row)).join('') ||
+    html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
+  tell(page.$('#stockSub'), ...summary(page, rows, valuation ?? null));
+}
+
+// What each item has
+
+function valuedItems({ items }: StockValuation): (item: StockItem) => ValuedItem | undefined {
+  const [byId, byCode] = [new Map<string, ValuedItem>(), new Map<string, ValuedItem>()];
+  for (const row of items) {
+    byId.set(row.product_id, row);
+    byCode.set(row.sku, row);
+  }
+  return ({ uid, c }) => (uid ? byId.get(uid) : byCode.get(c));
+}
+
+function valued(page: StockPage, item: StockItem, row: ValuedItem | undefined): Row {
+  const quantity = readQuantity(row?.units);
+  const known = { item, ...(quantity !== undefined && { quantity }) };
+  const value = readAmount(page, row?.cost_value);
+  const isProven = METHODS.includes(String(row?.costing_method)) && Number(row?.layer_count) >= 0;
+  if (!row || value === undefined || !isProven || !Number.isInteger(row.layer_count)) return unverified(known);
+  const { money, currency } = page;
+  const unitCost = quantity
+    ? groupThousands(money.format(money.divideByQtyExact(value, documentMoney.quantityText(quantity)), currency))
+    : NO_FIGURE;
+  return { ...known, value, unitCost, method: String(row.costing_method), layers: String(row.layer_count) };
+}
+
+/** At the last cost; only while nobody has asked the server, or nobody can. */
+function estimated(page: StockPage, item: StockItem): Row {
+  const quantity = readQuantity(item.s);
+  const known = { item, ...(quantity !== undefined && { quantity }) };
+  const mayEstimate = !page.read || ['idle', 'offline'].includes(page.read.state);
+  const cost = readAmount(page, item.k);
+  if (!mayEstimate || quantity === undefined || cost === undefined || cost < 0n || (cost === 0n && quantity !== 0n)) {
+    return unverified(known);
+  }
+  const { money, currency } = page;
+  const value = money.timesQtyExact(cost, documentMoney.quantityText(quantity));
+  return { ...unverified(known), value, unitCost: groupThousands(money.format(cost, currency)) };
+}
+
+const unverified = (known: Pick<Row, 'item' | 'quantity'>): Row => ({
+  ...known,
+  method: 'Unverified',
+  layers: NO_FIGURE,
+});
+
+function readQuantity(value: unknown): bigint | undefined {
+  const text = exactText(value);
+  const [, decimals = ''] = (text && EXACT.exec(text)) || [];
+  if (!text || /[1-9]/.test(decimals.slice(4))) return undefined;
+  const [whole = ''] = text.split('.');
+  return BigInt(whole + decimals.slice(0, 4).padEnd(4, '0'));
+}
+
+function readAmount({ money, currency }: StockPage, value: unknown): bigint | undefined {
+  const text = exactText(value);
+  const [, decimals = ''] = (text && EXACT.exec(text)) || [];
+  if (!text || decimals.length > money.currencyExponent(currency)) return undefined;
+  return money.toMinorExact(text, currency);
+}
+
+function exactText(value: unknown): string | undefined {
+  const text = typeof value === 'string' || Number.isSafeInteger(value) ? String(value) : '';
+  return EXACT.test(text) ? text : undefined;
+}
+
+// What is written
+
+function rowMarkup({ money, currency }: StockPage, { item, quantity, value, unitCost, method, layers }: Row): string {
+  const { c: code, n: name, g: category } = item;
+  const onHand = quantity === undefined ? NO_FIGURE : units(quantity);
+  const isLow = quantity !== undefined && quantity <= LOW;
+  const worth = value === undefined ? NO_FIGURE : groupThousands(money.format(value, currency));
+  return html`<tr>
+    <td><b data-no-i18n>${name}</b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="Edit ${name}">${inMarkup('Edit')}</button></td>
+    <td>${category ? safeHtml(html`<span data-no-i18n>${category}</span>`) : inMarkup('General')}</td>
+    <td class="num${isLow ? ' low' : ''}">${onHand}</td>
+    <td class="num">${unitCost ?? NO_FIGURE}</td>
+    <td class="num">${worth}</td>
+    <td>${layers}</td>
+    <td>${inMarkup(method)}</td>
+  </tr>`;
+}
+
+function summary(page: StockPage, rows: readonly Row[], valuation: StockValuation | null): Phrase[] {
+  const { money, currency, read } = page;
+  const isEstimate = !read || read.state === 'idle' || read.state === 'offline';
+  const quantities = rows.map(({ quantity }) => quantity);
+  const values = rows.map(({ value }) => value);
+  const phrases: Phrase[] = [];
+  if (rows.length === 0) {
+    phrases.push('No items yet');
+  } else {
+    const total = totalOf(quantities);
+    const worth = totalOf(values);
+    phrases.push(['{count} items', { count: rows.length }], '·');
+    phrases.push(
+      total === undefined
+        ? 'Quantity unavailable for some items'
+        : [valuation ? '{quantity} units' : '{quantity} last known units', { quantity: units(total) }],
+      '·',
+    );
+    phrases.push(
+      worth === undefined
+        ? 'Value unavailable for some items'
+        : [
+            valuation ? '{amount} at cost' : '{amount} estimated value',
+            { amount: groupThousands(money.format(worth, currency)) },
+          ],
+    );
+  }
+  phrases.push('·');
+  if (valuation) {
+    phrases.push("Valued from the server's cost records. Average unit cost is rounded, for display only.");
+    const difference = readAmount(page, valuation.reconciliation?.difference ?? '0');
+    if (difference === undefined) phrases.push('Ledger reconciliation is unavailable.');
+    else if (difference !== 0n) phrases.push('Inventory layers differ from the ledger; review Inventory Valuation.');
+  } else if (isEstimate) {
+    phrases.push('Last-cost estimate; valuation method and layers are unverified.');
+  } else {
+    phrases.push(read?.message || 'Current valuation is unavailable. Reopen Stock to retry.');
+  }
+  return phrases;
+}
+
+/** Undefined when one of them is. */
+const totalOf = (amounts: readonly (bigint | undefined)[]): bigint | undefined =>
+  amounts.reduce((sum, amount) => (sum === undefined || amount === undefined ? undefined : sum + amount), 0n);
+
+const units = (scaled: bigint): string => groupThousands(documentMoney.quantityText(scaled));

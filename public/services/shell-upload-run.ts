@@ -1,0 +1,155 @@
+import type { UploadSummary } from '../../packages/sync/wire.ts';
+import { say } from '../core/phrases.ts';
+import type { Clock, Platform } from '../platform/platform.ts';
+import { businessOwner } from '../shared/owner-snapshot.ts';
+import { publish } from '../shared/publish.ts';
+import type { ReadyEntry, SyncBuckets, UploadRunResult } from '../shared/shell-queue.ts';
+import type { AccountDeletion, AccountHead, ShellBook } from '../shared/shell-records.ts';
+import type { OutboxDrainResult } from '../shared/write-through.ts';
+import type { BuiltOperation } from './shell-build-ops.ts';
+import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
+
+interface RunNeeds {
+  readonly D: ShellBook;
+  acctOf(code: string): AccountHead | null;
+  buildOps(ready: readonly ReadyEntry[]): BuiltOperation[];
+  drainV6Outbox(onStatus?: (message: string) => void): Promise<OutboxDrainResult>;
+  isoToday(): string;
+  persist(): void;
+  persistNow(current?: () => boolean): Promise<boolean>;
+  syncBuckets(): SyncBuckets;
+  syncUI(): void;
+  v6Reasons(result: OutboxDrainResult): string[];
+}
+
+type UploadRun = (onStatus?: (message: string) => void) => Promise<UploadRunResult>;
+
+declare global {
+  /**
+   * Sends what this device holds for the server, the offline engine's queue included, and marks exactly what the server
+   * took. Everything else stays queued. Only one may run at a time: call the shell's `uploadNow`.
+   */
+  var DodevaVhellUploadRun: ShellFunctionModule<RunNeeds, UploadRun> | undefined;
+}
+
+const USES = {
+  D: true,
+  acctOf: true,
+  buildOps: true,
+  drainV6Outbox: true,
+  isoToday: true,
+  persist: true,
+  persistNow: true,
+  syncBuckets: true,
+  syncUI: true,
+  v6Reasons: true,
+} as const;
+
+const runModule = (clock: Clock) =>
+  shellFunctionModule(
+    USES,
+    (needs: RunNeeds) =>
+      async function uploadRun(onStatus: (message: string) => void = () => {}) {
+        const uploader = globalThis.ZarlenUploader;
+        if (!uploader) throw new Error('The sync module did not load.');
+        if (!uploader.isAuthenticated()) throw new Error('Sign in before uploading.');
+        const owner = businessOwner();
+        const { ready, blocked, unsupported } = needs.syncBuckets();
+        const held = { blocked: blocked.length, unsupported };
+        if (ready.length === 0) return { ...resultOf(needs, await needs.drainV6Outbox(onStatus)), ...held };
+
+        const operations = needs.buildOps(ready);
+        noteOpenings(needs, operations);
+        onStatus(say('Saving before upload…'));
+        // The ids must outlive a lost answer, or the next run would send the same records as new ones.
+        if (!(await needs.persistNow(owner.holds))) {
+          throw new Error(
+            'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.',
+          );
+        }
+        owner.verify();
+        onStatus(say('Registering this device…'));
+        const drained = await needs.drainV6Outbox(onStatus);
+        owner.verify();
+        await uploader.handshake();
+        owner.verify();
+
+        const count = operations.length;
+        onStatus(count === 1 ? say('Uploading 1 record…') : say(['Uploading {count} records…', { count }]));
+        const summary = await uploader.push(
+          operations.map(({ _ref, ...operation }) => operation),
+          (done, total) => onStatus(say(['Processed {done} of {total} upload results…', { done, total }])),
+        );
+        // Another business's lists may be open by now. The next run of this one is told that the server has them.
+        if (owner.holds()) settle(needs, operations, summary, clock.iso());
+        return { ...resultOf(needs, drained, summary), ...held };
+      },
+  );
+
+export const installUploadRun = ({ clock }: Pick<Platform, 'clock'>) =>
+  publish('DodevaVhellUploadRun', runModule(clock));
+
+const NOTHING_SENT: UploadSummary = { applied: [], duplicate: [], rejected: [], failed: [], serverSeq: null };
+
+function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary = NOTHING_SENT) {
+  const { applied, duplicate, rejected, failed, authLost = false } = summary;
+  const reasons = [...rejected, ...failed].flatMap(({ reason }) => reason || []);
+  return {
+    applied: applied.length + drained.uploaded,
+    duplicate: duplicate.length,
+    rejected: rejected.length,
+    failed: failed.length + drained.failed,
+    reasons: [...reasons, ...v6Reasons(drained)],
+    authLost,
+  };
+}
+
+/** Marks what the server took, and takes back deletions that it refused. What it doesn't name stays as it is. */
+function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary: UploadSummary, at: string): void {
+  const { D, persist, syncUI } = needs;
+  const sent = new Map(operations.map((operation) => [operation.op_id, operation]));
+  for (const { op_id } of [...summary.applied, ...summary.duplicate]) {
+    const operation = sent.get(op_id);
+    if (operation) accept(needs, operation, at);
+  }
+  for (const { op_id } of summary.rejected) {
+    const entry = sent.get(op_id)?._ref;
+    if (entry?.kind === 'acctdel') undelete(needs, entry.e, at);
+  }
+  if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
+  persist();
+  syncUI();
+}
+
+/**
+ * The server tells of every opening stock, and a pull adds what isn't listed here to the items. This device has counted its
+ * own already, so they are listed before anybody can know whether the server took them.
+ */
+function noteOpenings({ D, isoToday }: RunNeeds, operations: readonly BuiltOperation[]): void {
+  D.openingStock ??= [];
+  const known = new Set(D.openingStock.map(({ no }) => no));
+  for (const { entity_id: no, _ref: entry } of operations) {
+    if (entry.kind === 'opening' && !known.has(no)) {
+      D.openingStock.push({ no, dt: isoToday(), lines: entry.lines.length });
+    }
+  }
+}
+
+function accept({ D }: RunNeeds, { op_id, entity_id, _ref: entry }: BuiltOperation, at: string): void {
+  if (entry.kind === 'opening') {
+    for (const { e } of entry.lines) e.so = at;
+    const opening = D.openingStock?.find(({ no }) => no === entity_id);
+    if (opening) opening.sy = at;
+  } else if (entry.e.oid === op_id) {
+    entry.e.sy = at;
+    entry.e.fresh = false;
+  } else {
+    // Edited meanwhile: the server knows the record, and the edit still has to go.
+    entry.e.srv = at;
+  }
+}
+
+function undelete({ D, acctOf }: RunNeeds, deletion: AccountDeletion, at: string): void {
+  deletion.sy = at;
+  if (deletion.was && !acctOf(deletion.c)) D.accounts.push(deletion.was);
+}

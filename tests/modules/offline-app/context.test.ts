@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Section } from '../../../public/modules/offline-app/context.ts';
+import { drawInTurn } from '../../../public/modules/offline-app/renders.ts';
+import { openShell } from './shell.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('a section may take out the name of a function that is added after it', () => {
+  let save = () => {};
+  const early: Section = ({ persist }) => {
+    save = persist;
+    return {};
+  };
+  const persist = vi.fn();
+  openShell('', [early, () => ({ persist })]);
+  save();
+  expect(persist).toHaveBeenCalledOnce();
+});
+
+test('what is missing fails when it is called, and not when nobody would miss it', () => {
+  const shell = openShell();
+  expect(() => shell.qvHalt()).toThrow(expect.objectContaining({ code: 'SHELL_FUNCTION_MISSING' }));
+  expect(shell.callIfThere('qvHalt')).toBeUndefined();
+  expect(shell.offers('qvHalt')).toBe(false);
+});
+
+test('two sections never add the same function', () => {
+  const section: Section = () => ({ persist: () => {} });
+  expect(() => openShell('', [section, section])).toThrow('persist');
+});
+
+test('a group of values is one record for all who use it', () => {
+  const shell = openShell();
+  const { PULL_STATE } = shell;
+  PULL_STATE.bookCursor = 12;
+  expect(shell.PULL_STATE.bookCursor).toBe(12);
+});
+
+test('one list that fails to draw leaves no other one out, and the device book may be missing', () => {
+  const missing = Object.assign(new Error('no book'), { code: 'NO_CANONICAL_BOOK' });
+  const broken = new Error('broken');
+  const log = { info: vi.spyOn(console, 'info'), error: vi.spyOn(console, 'error') };
+  for (const spy of Object.values(log)) spy.mockImplementation(() => {});
+  const syncUI = vi.fn();
+  const failing = (error: Error) => () => {
+    throw error;
+  };
+  const shell = openShell('', [() => ({ renderCOA: failing(missing), posAll: failing(broken), syncUI })]);
+
+  expect(drawInTurn(shell, [['renderCOA'], ['renderStock'], ['posAll'], ['syncUI']], '[renderAll]')).toBe(broken);
+  expect(syncUI).toHaveBeenCalledOnce();
+  expect(log.info.mock.calls).toEqual([['[renderAll]', 'renderCOA', 'failed:', 'no book']]);
+  expect(log.error.mock.calls).toEqual([['[renderAll]', 'posAll', 'failed:', 'broken']]);
+});

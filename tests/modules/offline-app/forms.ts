@@ -1,0 +1,68 @@
+import { vi } from 'vitest';
+import { getCurrency } from '../../../packages/shared/currency.ts';
+import { MoneyValue } from '../../../packages/shared/money.ts';
+import type { Section } from '../../../public/modules/offline-app/context.ts';
+import { installEntryForms } from '../../../public/modules/offline-app/entry-forms.ts';
+import { installLocalDocuments } from '../../../public/modules/offline-app/local-documents.ts';
+import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
+import { installUpload } from '../../../public/modules/offline-app/upload.ts';
+import { createMoney } from '../../../public/shared/money.ts';
+import { openShell } from './shell.ts';
+
+const FORM = `<div class="sheetwrap" id="formSheet"><h4 id="formT"></h4><p id="formS"></p>
+  <div id="formBody"></div><button id="formSave"></button></div>`;
+
+/** The ids that records and documents get, in their order. */
+export const uid = (at: number) => `00000000-0000-4000-8000-${String(at).padStart(12, '0')}`;
+
+/** The sheet of the entry forms with those under test. End the test with `closeForms`. */
+export function openForms(sections: readonly Section[], more: ReturnType<Section> = {}) {
+  const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR' };
+  vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => 1 });
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false });
+  vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountLedgerByCode: () => [] });
+  const go = vi.fn();
+  let ids = 0;
+  const ground: Section = () => ({
+    ...{ persist: vi.fn(), persistNow: async () => true, bookLocked: () => false, go },
+    newUid: () => uid(++ids),
+    taxRegistrationOn: () => 'registered',
+    ...more,
+  });
+  const shell = openShell(FORM, [
+    installSheets,
+    installUpload,
+    installLocalDocuments,
+    installEntryForms,
+    ground,
+    ...sections,
+  ]);
+  vi.stubGlobal(
+    'Money',
+    createMoney({ engine: () => ({ getCurrency, Money: MoneyValue }), identities: () => [business] }),
+  );
+  shell.S.cur = 'PKR';
+  const field = (name: string) => shell.$<HTMLInputElement>(`#form-${name}`);
+  return {
+    ...{ shell, go, field, business },
+    said: () => shell.$('#toast')?.textContent,
+    isOpen: () => shell.$('#formSheet')?.classList.contains('on'),
+    write(values: Readonly<Record<string, string>>) {
+      for (const [name, value] of Object.entries(values)) {
+        const control = field(name);
+        if (!control) throw new Error(`There is no field "${name}"`);
+        control.value = value;
+        for (const type of ['input', 'change']) control.dispatchEvent(new Event(type, { bubbles: true }));
+      }
+    },
+    async save() {
+      shell.$('#formSave')?.click();
+      await new Promise((settled) => setTimeout(settled));
+    },
+  };
+}
+
+export function closeForms() {
+  vi.unstubAllGlobals();
+  Reflect.deleteProperty(globalThis, 'DodevaVhellDismissal');
+}

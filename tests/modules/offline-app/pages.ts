@@ -1,0 +1,54 @@
+import { vi } from 'vitest';
+import type { Section } from '../../../public/modules/offline-app/context.ts';
+import { installDelegation } from '../../../public/modules/offline-app/delegation.ts';
+import { installDrawers } from '../../../public/modules/offline-app/drawers.ts';
+import { installHandOffs } from '../../../public/modules/offline-app/hand-offs.ts';
+import { installModulePageSection } from '../../../public/modules/offline-app/module-pages.ts';
+import { installModuleScreens } from '../../../public/modules/offline-app/module-screens.ts';
+import { installRouting } from '../../../public/modules/offline-app/routing.ts';
+import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
+import { shellMarkup } from '../../../public/services/shell-assets/markup.ts';
+import { installModulePagesInstaller } from '../../../public/services/shell-install-module-pages.ts';
+import { createModuleLifecycle } from '../../../public/services/shell-module-lifecycle.ts';
+import { createShellNavigation } from '../../../public/services/shell-navigation.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
+import { openShell } from './shell.ts';
+
+const PUBLISHED = ['DodevaVhellDismissal', 'ZarlenBusinessPageRoutes', 'DodevaVhellInstallModulePages'];
+
+/** The shell's pages on its own markup, with the owner of a shop signed in. Belongs together with `closePages`. */
+export function openPages({ more = [] as readonly Section[], get = async (): Promise<unknown> => [] } = {}) {
+  const platform = fakePlatform();
+  const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
+  const session = { generation: 1 };
+  vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => session.generation });
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get });
+  vi.stubGlobal('DodevaVhellNavigation', createShellNavigation(platform));
+  vi.stubGlobal('ZarlenModuleLifecycle', createModuleLifecycle());
+  vi.stubGlobal('ZarlenModuleStyles', { install: () => true });
+  vi.stubGlobal('__ZARLEN_MODULES__', null);
+  installModulePagesInstaller();
+  const book = { version: 0 };
+  const sections = [
+    ...[installSheets, installDrawers, installRouting, installHandOffs],
+    ...[installModuleScreens, installModulePageSection, installDelegation],
+  ];
+  const ground: Section = () => ({
+    bookLocked: () => false,
+    bookVersion: () => book.version,
+    persist: vi.fn(),
+  });
+  const shell = openShell(shellMarkup(), [...sections, ground, ...more], platform);
+  shell.S.authed = true;
+  return {
+    ...{ shell, platform, business, session, book },
+    shown: () => shell.shownPage(),
+    said: () => shell.$('#toast')?.textContent,
+    click: (selector: string) => shell.$(selector)?.click(),
+  };
+}
+
+export function closePages() {
+  vi.unstubAllGlobals();
+  for (const name of PUBLISHED) Reflect.deleteProperty(globalThis, name);
+}

@@ -1,0 +1,47 @@
+import { Window } from 'happy-dom';
+import { vi } from 'vitest';
+import { installStorage } from '../../../public/modules/offline-app/storage.ts';
+import { installUpload } from '../../../public/modules/offline-app/upload.ts';
+import { installWriteThrough } from '../../../public/modules/offline-app/write-through.ts';
+import { installBuildOps } from '../../../public/services/shell-build-ops.ts';
+import { installSyncBuckets } from '../../../public/services/shell-sync-buckets.ts';
+import { installUploadRun } from '../../../public/services/shell-upload-run.ts';
+import type { SyncPresentation } from '../../../public/shared/sync-presentation.ts';
+import { openPage } from '../../services/uploader/page.ts';
+import { openShell } from './shell.ts';
+
+/**
+ * A shell that sends, with the real uploader below it; Karim is signed in. Works without a DOM around it, so that the real
+ * server can stand behind the network. End the test with `vi.unstubAllGlobals()`.
+ */
+export async function openSender() {
+  vi.stubGlobal('document', new Window().document);
+  const page = openPage({ now: '2026-03-10T07:00:00.000Z' });
+  const { platform, uploader } = page;
+  for (const name of ['DodevaVhellSyncBuckets', 'DodevaVhellBuildOps', 'DodevaVhellUploadRun']) {
+    Reflect.deleteProperty(globalThis, name);
+  }
+  installSyncBuckets();
+  installBuildOps();
+  installUploadRun(platform);
+  vi.stubGlobal('ZarlenUploader', uploader);
+  // Counts what the shell holds, as there is no device book.
+  const snapshot: SyncPresentation['snapshot'] = (readShell) => {
+    const { ready, blocked } = readShell();
+    return { pending: ready.length, held: blocked.length, retrying: 0, byType: {} };
+  };
+  vi.stubGlobal('DodevaVyncPresentation', { snapshot });
+
+  const book = {
+    persist: vi.fn(),
+    persistNow: vi.fn(async () => true),
+    bookIsOpen: vi.fn(() => true),
+    syncUI: vi.fn(),
+    pullNow: vi.fn(async () => 0),
+  };
+  const shell = openShell('', [installStorage, installUpload, installWriteThrough, () => book], platform);
+  await page.signIn();
+  return { ...page, shell, book, why: () => shell.syncBuckets().blocked.map(({ why }) => why) };
+}
+
+export type Sender = Awaited<ReturnType<typeof openSender>>;

@@ -1,0 +1,249 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { installDispatchForm } from '../../../public/modules/offline-app/dispatch-form.ts';
+import { installReceiveStock } from '../../../public/modules/offline-app/receive-stock.ts';
+import { installReturnForm } from '../../../public/modules/offline-app/return-form.ts';
+import { ApiError } from '../../../public/shared/api-error.ts';
+import type { PurchaseDraft } from '../../../public/shared/document-posting.ts';
+import type { AuthorityResult } from '../../../public/shared/write-through.ts';
+import { closeForms, openForms, uid } from './forms.ts';
+
+afterEach(closeForms);
+
+type Body = Readonly<Record<string, unknown>>;
+type Answering = (body: Body) => object;
+
+function open() {
+  const post = vi.fn<(path: string, body: object) => Promise<object>>();
+  const buy = vi.fn<(bill: PurchaseDraft) => Promise<AuthorityResult>>();
+  const forms = openForms([installDispatchForm, installReturnForm, installReceiveStock], {
+    writeThroughPurchase: buy,
+    tillLocation: () => null,
+    refreshCounterStock: async () => 0,
+    pullNow: async () => 0,
+    taxOf: () => ({ code: 'STD', ppm: 170_000, mode: 'exclusive' }),
+    rateFor: () => 17,
+    serverStdRate: () => 17,
+  });
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, post });
+  const { shell } = forms;
+  const { D } = shell;
+  D.items = [
+    { c: 'RICE', n: 'Rice', s: '5', k: '390.00', uid: 'rice', sy: '1' },
+    { c: 'SALT', n: 'Salt', s: '9' },
+    { c: 'OIL', n: 'Oil', uid: 'oil', sy: '1', s: 'many' },
+  ];
+  D.customers = [{ c: 'CUST-001', n: 'Bilal', uid: 'bilal', sy: '1' }];
+  D.suppliers = [{ c: 'SUPP-001', n: 'Ravi', uid: 'ravi', sy: '1' }];
+  D.invoices = [{ no: 'INV-7', uid: 'sale', sy: '1', party: 'Bilal', ln: [{ c: 'RICE', q: 2, r: '450' }] }];
+  return {
+    ...{ ...forms, post, buy },
+    answer: (...answers: readonly (Answering | Error)[]) => {
+      for (const one of answers) {
+        post.mockImplementationOnce(async (_, body) => {
+          if (one instanceof Error) throw one;
+          return one(body as Body);
+        });
+      }
+    },
+    button: () => shell.$<HTMLButtonElement>('#formSave'),
+  };
+}
+
+const goods = { item: 'RICE', quantity: '2', reason: 'Samples' };
+const dispatched =
+  (more: object = {}): Answering =>
+  ({ id }) => ({ id, challan_no: 'DC-1', cost: '780.00', currency: 'PKR', replayed: false, ...more });
+const lost = new TypeError('Failed to fetch');
+
+test.for([
+  [{ item: 'SALT' }, 'Dispatch was not posted: Salt has not reached the server yet'],
+  [{ item: 'OIL' }, 'Dispatch was not posted: stock quantity is unavailable'],
+  [{ quantity: '5.0001' }, 'Only 5 of Rice in stock'],
+  [{ quantity: '' }, 'Quantity: enter a quantity'],
+  [{ reason: ' ' }, 'Enter the reason these goods are leaving'],
+] as const)('a dispatch with %j isn’t sent: %s', async ([typed, message]) => {
+  const { shell, write, save, said, post } = open();
+  shell.openForm('gdn');
+  write({ ...goods, ...typed });
+  await save();
+  expect([said(), post.mock.calls]).toEqual([message, []]);
+});
+
+test('a dispatch is posted, listed, and taken from stock', async () => {
+  const { shell, write, save, said, post, answer, isOpen, go } = open();
+  answer(dispatched());
+  shell.openForm('gdn');
+  write({ ...goods, customer: 'CUST-001', vehicle: 'LEA 1' });
+  await save();
+  expect([said(), isOpen(), go.mock.lastCall]).toEqual(['DC-1 · 2 × Rice dispatched at cost 780.00', false, ['gdn']]);
+  expect(post.mock.calls).toEqual([
+    [
+      '/delivery-challans',
+      {
+        ...{
+          id: uid(1),
+          reason: 'Samples',
+          dispatch_date: shell.isoToday(),
+          customer_id: 'bilal',
+          vehicle_no: 'LEA 1',
+        },
+        items: [{ product_id: 'rice', qty: '2' }],
+      },
+    ],
+  ]);
+  expect([shell.D.items[0]?.s, shell.D.unsettled]).toEqual(['3', []]);
+  expect(shell.D.gdns).toMatchObject([
+    { no: 'DC-1', party: 'Bilal', cust: 'bilal', q: '2', valm: '78000', uid: uid(1) },
+  ]);
+});
+
+test('a dispatch whose answer got lost goes out again unchanged, also after the form or the page was closed', async () => {
+  const { shell, write, save, said, post, answer, button, field } = open();
+  const refused = new ApiError('The period is closed', { status: 409 });
+  answer(lost, refused, dispatched({ id: 'another' }), dispatched({ replayed: true }));
+  shell.openForm('gdn');
+  write({ ...goods, customer: 'CUST-001' });
+  await save();
+  expect(said()).toBe('Dispatch confirmation unavailable: Failed to fetch');
+  expect([button()?.textContent, button()?.disabled, field('quantity')?.disabled]).toEqual([
+    ...['Retry same dispatch', false, true],
+  ]);
+
+  // The book was read again, and its records have changed.
+  shell.D.unsettled = JSON.parse(JSON.stringify(shell.D.unsettled));
+  Object.assign(shell.D.items[0] ?? {}, { arch: 1 });
+  shell.openForm('gdn');
+  const chosen = (name: string) => field(name)?.querySelector('[selected]')?.getAttribute('value');
+  expect([chosen('customer'), chosen('item'), field('quantity')?.value, field('reason')?.value]).toEqual([
+    ...['CUST-001', 'RICE', '2', 'Samples'],
+  ]);
+  shell.S.online = false;
+  await save();
+  expect([said(), button()?.disabled]).toEqual(['Connect to the internet to post a dispatch', false]);
+  shell.S.online = true;
+  await save();
+  expect([said(), button()?.textContent]).toEqual([
+    ...['Dispatch confirmation unavailable: The period is closed', 'Retry same dispatch'],
+  ]);
+  await save();
+  expect(said()).toMatch(/confirmation is incomplete/);
+  await save();
+  expect(said()).toBe('DC-1 · 2 × Rice dispatched at cost 780.00');
+  expect(new Set(post.mock.calls.map((call) => JSON.stringify(call))).size).toBe(1);
+  // The server had it all along, and said so in the stock that came since.
+  expect([shell.D.items[0]?.s, shell.D.unsettled]).toEqual(['5', []]);
+});
+
+test('a refused dispatch can be corrected and sent as a new one', async () => {
+  const { shell, write, save, post, answer, button, field } = open();
+  answer(new ApiError('The period is closed', { status: 409 }), dispatched());
+  shell.openForm('gdn');
+  write(goods);
+  await save();
+  expect([button()?.textContent, field('quantity')?.disabled]).toEqual(['Complete Dispatch', false]);
+  write({ quantity: '1' });
+  await save();
+  expect(post.mock.calls.map(([, body]) => (body as Body).id)).toEqual([uid(1), uid(2)]);
+  expect(shell.D.items[0]?.s).toBe('4');
+});
+
+test.for([
+  ['3', 'Cannot return 3 of RICE — the invoice had 2'],
+  ['1.23456', 'Return quantity for RICE: use a number with up to four decimal places'],
+  ['0.00', 'Enter a quantity to return'],
+  ['1.50', 'SRN-1 · Returned 790.00 against INV-7'],
+] as const)('%s of 2 come back: %s', async ([typed, message]) => {
+  const { shell, write, save, said, post, answer } = open();
+  answer(({ id }) => ({ id, return_no: 'SRN-1', total: '790.00', replayed: false }));
+  shell.S.returnInv = 'u:sale';
+  shell.openForm('return');
+  write({ 'goods-0': typed, reason: 'Damaged' });
+  await save();
+  expect(said()).toBe(message);
+  const isPosted = message.startsWith('SRN');
+  expect(shell.D.items[0]?.s).toBe(isPosted ? '6.5' : '5');
+  if (!isPosted) return;
+  const items = [{ product_id: 'rice', qty: '1.5' }];
+  const body = { id: uid(1), sale_id: 'sale', return_date: shell.isoToday(), reason: 'Damaged', items };
+  expect(post.mock.calls).toEqual([['/returns', body]]);
+});
+
+test('a return that waits for a manager is settled', async () => {
+  const { shell, write, save, said, answer, isOpen } = open();
+  answer(() => ({ pending_approval: true, approval_id: 'a', message: 'Sent for approval.' }));
+  shell.S.returnInv = 'INV-7';
+  shell.openForm('return');
+  write({ 'goods-0': '1', reason: 'Damaged' });
+  await save();
+  expect([said(), isOpen(), shell.D.unsettled]).toEqual(['Sent for approval.', false, []]);
+});
+
+// Goods that come in
+
+const bought = { supplier: 'SUPP-001', item: 'RICE', quantity: '10', price: '400' };
+
+test('goods are received at what the book posted, and the average cost follows', async () => {
+  const { shell, write, save, said, buy, field } = open();
+  buy.mockImplementation(async ({ uid: id = '' }) => {
+    return { ok: true, id, result: { total: '4680.00', inventory_cost: '4000.00' } };
+  });
+  shell.openForm('grn');
+  write(bought);
+  expect([field('value')?.textContent, field('posts')?.textContent]).toEqual([
+    ...['4,000.00', 'Tax 17% 680.00 · owed 4,680.00 · debit 1200 + 1300 · credit 2000'],
+  ]);
+  write({ priceMode: 'inclusive' });
+  expect([field('value')?.textContent, field('posts')?.textContent]).toEqual([
+    ...['3,418.80', 'Tax 17% 581.20 · owed 4,000.00 · debit 1200 + 1300 · credit 2000'],
+  ]);
+  write({ priceMode: 'exclusive', claimedTax: '660' });
+  expect(field('posts')?.textContent).toMatch(/^Supplier tax differs from the calculated tax PKR 680\.00\./);
+  write({ claimedTax: '' });
+  await save();
+  expect(said()).toBe('GRN-43 · 10 × Rice at 400.00 = 4,000.00 · owed 4,680.00 with tax');
+  expect(shell.D.items[0]).toMatchObject({ s: '15', k: '396.67' });
+  expect(shell.D.bills).toMatchObject([
+    {
+      ...{ no: 'GRN-43', sup: 'SUPP-001', src: 'grn', v6: true, uid: uid(1), amtm: '468000', taxRatePpm: 170_000 },
+      ln: [{ c: 'RICE', q: '10', r: '400.00' }],
+    },
+  ]);
+});
+
+test.for([
+  [{ price: '' }, 'Cost per unit: enter an amount'],
+  [{ quantity: '0' }, 'Quantity: must be more than zero'],
+  [{ rate: '100.1' }, 'Enter a valid tax rate from 0 to 100%'],
+  [{ claimedTax: '-1' }, 'Supplier tax amount: cannot be negative'],
+  [{ rate: '0' }, /^Purchase was not posted: "Rice" is marked zero-rated/],
+] as const)('goods with %j aren’t posted: %s', async ([typed, message]) => {
+  const { shell, write, save, said, buy } = open();
+  shell.openForm('grn');
+  write({ ...bought, ...typed });
+  await save();
+  expect(said()).toEqual(typeof message === 'string' ? message : expect.stringMatching(message));
+  expect(buy).not.toHaveBeenCalled();
+});
+
+test('a purchase that the book holds although it wasn’t stored isn’t bought again', async () => {
+  const { shell, write, save, said, buy } = open();
+  const inBook = new Set<unknown>();
+  const book = { get: (_: string, [id]: unknown[]) => (inBook.has(id) ? { 1: 1 } : undefined) };
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 't1' }, raw: () => ({ ...book, all: () => [] }) });
+  buy.mockImplementation(async ({ uid }) => {
+    inBook.add(uid);
+    return { ok: false, engaged: true, reason: 'The device is full' };
+  });
+  const enter = async (more: object = {}) => {
+    shell.openForm('grn');
+    write({ ...bought, rate: '17', ...more });
+    await save();
+  };
+  await enter();
+  expect(said()).toBe('Purchase was not posted: The device is full');
+  await save();
+  await enter();
+  await enter({ quantity: '11' });
+  expect(buy.mock.calls.map(([{ uid }]) => uid)).toEqual([uid(1), uid(1), uid(1), uid(2)]);
+});

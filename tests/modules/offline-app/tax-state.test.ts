@@ -1,0 +1,145 @@
+import { Window } from 'happy-dom';
+import { afterEach, beforeEach, expect, vi } from 'vitest';
+import { installTaxRateChoice } from '../../../public/modules/offline-app/tax-rate-choice.ts';
+import { installTaxState } from '../../../public/modules/offline-app/tax-state.ts';
+import { installLearnServerTaxRate } from '../../../public/services/shell-learn-server-tax-rate.ts';
+import { send } from '../../../public/shared/events.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
+import { type Client, test } from '../../server/harness.ts';
+import { openShell } from './shell.ts';
+
+const TODAY = '2026-03-10';
+const item = { t: 1 } as const;
+const milk = { t: 0 } as const;
+
+beforeEach(() => {
+  vi.stubGlobal('document', new Window().document);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+/** The shell of somebody who is signed in, in front of the real server. `cut` takes the server away. */
+function openTax(person: Client) {
+  const line = { cut: false, reads: 0 };
+  const over = (call: () => Promise<unknown>) => (line.cut ? Promise.reject(new Error('No answer')) : call());
+  const identity = { tenantId: 'shop', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
+  vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
+  vi.stubGlobal('ZarlenUploader', {
+    isAuthenticated: () => true,
+    get(path: string) {
+      line.reads += 1;
+      return over(() => person.get(path));
+    },
+    post: (path: string, body: object) => over(() => person.post(path, body)),
+  });
+  Reflect.deleteProperty(globalThis, 'DodevaVhellLearnServerTaxRate');
+  installLearnServerTaxRate();
+  const platform = fakePlatform({ now: `${TODAY}T07:00:00.000Z` });
+  const book = { persist: vi.fn(), persistNow: vi.fn(async () => true) };
+  const shell = openShell('', [installTaxState, installTaxRateChoice, () => book], platform);
+  return { shell, platform, line, said: () => shell.$('#toast')?.textContent };
+}
+
+const setRate = (owner: Client, tax_code: string, rate_percent: string, valid_from: string, more = {}) =>
+  owner.post('/tax/rates', { tax_code, rate_percent, valid_from, ...more });
+
+test('the shell taxes as the server does', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '17.5', '2026-01-01', { mode: 'inclusive' });
+  await setRate(owner, 'STD', '20', '2026-03-11');
+  const { shell } = openTax(owner);
+  expect(shell.rateFor(item)).toBe(18);
+
+  expect(await shell.learnServerTaxRate()).toBe(false);
+  expect(shell.S).toMatchObject({ gst: 17.5, taxExcl: false, serverStd: 17.5, taxReviewBlocked: false });
+  expect(shell.taxOf(item)).toEqual({ code: 'STD', ppm: 175_000, mode: 'inclusive' });
+  expect([shell.rateFor(item), shell.taxOf(item, '2026-03-11').ppm]).toEqual([17.5, 200_000]);
+  expect([shell.rateFor(milk), shell.taxOf(milk).ppm]).toEqual([0, null]);
+
+  await owner.post('/tax/codes', { code: 'ZERO', name: 'Zero-rated' });
+  await setRate(owner, 'ZERO', '0', '2026-01-01');
+  expect(await shell.learnServerTaxRate()).toBe(true);
+  expect(shell.taxOf(milk)).toMatchObject({ code: 'ZERO', ppm: 0 });
+});
+
+test('a rate that still has to be reviewed doesn’t replace the one in use', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered' });
+  await setRate(owner, 'STD', '18', TODAY);
+  const { shell } = openTax(owner);
+  shell.S.gst = 16;
+  await shell.learnServerTaxRate();
+  expect(shell.S).toMatchObject({ gst: 16, serverStd: null, taxReviewBlocked: true });
+});
+
+test('a rate that the owner picks holds from today, and for the day it stays', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '18', '2026-01-01');
+  const { shell, said } = openTax(owner);
+  const pick = (rate: number) => {
+    shell.S.gst = rate;
+    shell.syncTaxRateToServer(rate);
+  };
+  pick(16.5);
+  await vi.waitFor(() => expect(shell.S.taxReviewedRates?.some(({ rate_ppm }) => rate_ppm === '165000')).toBe(true));
+  expect(shell.S).toMatchObject({ gst: 16.5, serverStd: 16.5, gstUnsent: false });
+  expect(said()).toBe('');
+
+  pick(17);
+  await vi.waitFor(() => expect(said()).toContain('Sales stay at 16.5%'));
+  expect(shell.S).toMatchObject({ gst: 16.5, gstUnsent: false });
+});
+
+test('a rate picked without a connection is kept, and sent when it is back', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '18', '2026-01-01');
+  const { shell, platform, line, said } = openTax(owner);
+  line.cut = true;
+  shell.S.gst = 16;
+  shell.syncTaxRateToServer(16);
+  await vi.waitFor(() => expect(said()).toContain('kept on this device'));
+
+  line.cut = false;
+  platform.page.window.dispatchEvent(new Event('online'));
+  await platform.settle();
+  await vi.waitFor(() => expect(shell.serverStdRate()).toBe(16));
+  expect(shell.S).toMatchObject({ gst: 16, gstUnsent: false });
+});
+
+test('who may not set rates gets the old one back', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '18', '2026-01-01');
+  const { shell, said } = openTax(await server.hire(owner, 'cashier'));
+  Object.assign(shell.S, { gst: 5, serverStd: 18 });
+  shell.syncTaxRateToServer(5);
+  await vi.waitFor(() => expect(said()).toContain('The tax rate was not changed'));
+  expect(shell.S).toMatchObject({ gst: 18, gstUnsent: false });
+});
+
+test('a failed learning is tried again, later each time, until the business goes', async ({ server }) => {
+  const { shell, platform, line } = openTax(await server.signUp());
+  line.cut = true;
+  await shell.learnServerTaxRate();
+  const reads = async (ms: number) => {
+    await platform.advance(ms);
+    return line.reads / 5;
+  };
+  expect([await reads(1_999), await reads(1), await reads(3_999), await reads(1)]).toEqual([1, 2, 2, 3]);
+  send(platform.page, 'zarlen:tenant-reset');
+  expect(await reads(60_000)).toBe(3);
+  expect(shell.TAX_LEARN_STATE.taxLearnDelay).toBe(2_000);
+});
+
+test('an answer from before a change of the tax location is dropped', async ({ server }) => {
+  const owner = await server.signUp();
+  await setRate(owner, 'STD', '5', '2026-01-01');
+  const { shell, platform } = openTax(owner);
+  const early = shell.learnServerTaxRate();
+  shell.S.online = false;
+  send(platform.page, 'zarlen:tax-location-changed');
+  await early;
+  expect(shell.S).toMatchObject({ gst: 18, serverStd: null });
+  expect(shell.S.taxReviewedRates).toBeUndefined();
+});

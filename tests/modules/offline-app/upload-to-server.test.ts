@@ -1,0 +1,137 @@
+import { afterEach, expect, vi } from 'vitest';
+import type { SyncOperation } from '../../../packages/sync/wire.ts';
+import type { AccountHead } from '../../../public/shared/shell-records.ts';
+import { idOf } from '../../database/book.ts';
+import type { FakeRequest } from '../../fakes/network.ts';
+import { type Answer, type Client, test } from '../../server/harness.ts';
+import { openSender, type Sender } from './sender.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const DAY = '2026-03-10';
+
+/** Puts the real server behind the page's uploads; gives what was sent in each. */
+function connect(owner: Client) {
+  const sent: SyncOperation[][] = [];
+  const forward = async ({ body }: FakeRequest) => {
+    sent.push((body as { operations: SyncOperation[] }).operations);
+    return { body: await owner.post('/sync/push', body) };
+  };
+  const unheard = async (request: FakeRequest) => {
+    await forward(request);
+    return { status: 400, body: { error: 'The answer got lost' } };
+  };
+  return { sent, forward, unheard };
+}
+
+const isOpening = ({ entity_type }: SyncOperation) => entity_type === 'opening_stock';
+
+async function balances(owner: Client): Promise<Record<string, string>> {
+  const { balanced, rows } = await owner.get('/ledger/trial-balance');
+  expect(balanced).toBe(true);
+  return Object.fromEntries(rows.map(({ code, net_debit, net_credit }: Answer) => [code, net_debit - net_credit]));
+}
+
+test('every kind of record is posted once, also when an answer is lost', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  const { sent, forward, unheard } = connect(owner);
+  network.answer('POST /api/sync/push', unheard, forward);
+  fillBook(shell);
+
+  const lost = await shell.uploadNow();
+  expect(lost).toMatchObject({ applied: 0, failed: 16, reasons: Array(16).fill('The answer got lost') });
+  // A pull that comes now must not count them a second time.
+  const openings = shell.D.openingStock?.map(({ no }) => no);
+  expect(openings).toEqual(sent[0]?.filter(isOpening).map(({ entity_id }) => entity_id));
+  const posted = await balances(owner);
+  expect(posted).toEqual({
+    1000: 50 + 401,
+    1010: 120 - 1000,
+    1100: 100.5 + 354 - 120 - 177,
+    1200: 2000 + 250 + 1000 - 400 - 50 + 100 - 100,
+    2000: -250 - 1000 + 1000,
+    2100: -54 - 61 - 10 + 27,
+    3900: -2250 - 100.5 + 250,
+    4000: -300 - 340 - 40,
+    4100: 150,
+    5000: 400 + 50 - 100 + 100,
+  });
+
+  expect(await shell.uploadNow()).toMatchObject({ applied: 0, duplicate: 16, rejected: 0, failed: 0, reasons: [] });
+  expect(sent[1]?.map(({ op_id }) => op_id)).toEqual(sent[0]?.map(({ op_id }) => op_id));
+  expect(await balances(owner)).toEqual(posted);
+  expect(shell.D.openingStock).toMatchObject(openings?.map((no) => ({ no, sy: expect.any(String) })) ?? []);
+  expect(shell.pendingCount()).toBe(0);
+});
+
+test('what the server doesn’t take stays, with its reason', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  network.answer('POST /api/sync/push', connect(owner).forward);
+  shell.D.assets.push({ c: 'FA-1', n: 'Scale', dt: DAY, cost: '9000', life: 2.5 });
+  shell.D.employees.push({ c: 'EMP-1', n: 'Bilal', b: '30000', dt: DAY });
+  const { applied, rejected, reasons } = await shell.uploadNow();
+  expect(applied + rejected).toBe(2);
+  expect(reasons).toHaveLength(rejected);
+  expect(shell.pendingCount()).toBe(rejected);
+});
+
+test('a renamed account keeps its place, and a deletion that the server refuses is taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  const { D } = shell;
+  network.answer('POST /api/sync/push', connect(owner).forward);
+  const tea: AccountHead = { c: '6050', n: 'Tea', k: 'expense', s: 'Operating Expense', b: 0 };
+  const snacks = { ...tea, c: '6060', n: 'Snacks' };
+  const heads = [{ ...tea }, { ...snacks }];
+  D.accounts.push(...heads);
+  await shell.uploadNow();
+
+  const [kept, deleted] = heads;
+  if (!kept || !deleted) throw new Error();
+  Object.assign(kept, { n: 'Tea and sugar' });
+  shell.markEdited(kept);
+  const cash = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1000');
+  const cashHead = D.accounts.find(({ c }) => c === '1000');
+  D.accounts = D.accounts.filter((head) => head !== deleted && head !== cashHead);
+  D.acctTombs = [
+    { c: '6060', uid: String(deleted.uid), was: deleted },
+    { c: '1000', uid: cash.id, ...(cashHead && { was: cashHead }) },
+  ];
+  expect(await shell.uploadNow()).toMatchObject({ applied: 1, duplicate: 1, rejected: 1 });
+  expect(D.acctTombs).toEqual([]);
+  expect(D.accounts).toContain(cashHead);
+  const names = (await owner.get('/accounts')).map(({ name }: Answer) => name);
+  expect(names).toContain('Tea and sugar');
+  expect(names).not.toContain('Snacks');
+  expect(names).not.toContain('Tea');
+});
+
+function fillBook({ D }: Sender['shell']): void {
+  D.accounts.push({ c: '6050', n: 'Tea', k: 'expense', s: 'Operating Expense', b: 0 });
+  D.customers.push({ c: 'CUST-001', n: 'Ayesha Traders', p: '—', a: ['100.50', 0, 0, 0], clm: '500000' });
+  D.suppliers.push({ c: 'SUP-001', n: 'Ravi Mills', p: '0300 1234567', obm: '25000' });
+  D.items.push(
+    { c: 'RICE', n: 'Rice', p: '150', k: '100', oq: '20' },
+    { c: 'SALT', n: 'Salt', p: 40, k: 25, oq: 10, t: 0 },
+    { c: 'OIL', n: 'Oil', p: '500', k: '', oq: 0 },
+  );
+  const rice = { c: 'RICE', q: 2, r: '150', rate: '18' };
+  const salt = { c: 'SALT', q: '1', r: '40', rate: 17.5 };
+  D.invoices.push(
+    { no: 'INV-1', uid: idOf('sale'), cust: 'CUST-001', party: 'Ayesha Traders', dt: DAY, rate: 18, ln: [rice] },
+    { no: 'INV-2', party: 'Walk-in', dt: DAY, rate: 18, mixed: true, ln: [rice, salt] },
+    { no: 'INV-3', party: 'Walk-in', dt: DAY, tax: '10', ln: [salt] },
+  );
+  D.returns.push({ no: 'RET-1', saleUid: idOf('sale'), dt: DAY, ln: [{ c: 'RICE', q: 1 }] });
+  D.bills.push({ no: 'BILL-1', sup: 'SUP-001', dt: DAY, ln: [{ c: 'OIL', q: '2.5', r: '400' }] });
+  D.payments.push(
+    { no: 'R-1', dir: 1, cust: 'CUST-001', dt: DAY, amt: '120', mode: 'Online' },
+    { no: 'P-1', dir: -1, party: 'Ravi Mills', dt: DAY, amt: '1,000.00', mode: 'Cheque' },
+  );
+  D.gdns = [{ no: 'GDN-1', party: '—', ic: 'RICE', q: '1', dt: DAY }];
+}
