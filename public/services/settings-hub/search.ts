@@ -1,0 +1,55 @@
+import { element } from '../confirmation-dialog.ts';
+import { type Areas, titleOf } from './groups.ts';
+
+const FINDABLE = 'label, h2, h3, button, a';
+const LONGEST_TEXT = 240;
+const MOST_RESULTS = 20;
+
+/** Lists the settings that contain what is typed. Each leads to its place. */
+export function findSettings(typed: string, areas: Areas, results: HTMLElement): void {
+  const query = typed.trim().toLowerCase();
+  results.replaceChildren();
+  if (!query) return;
+  const found = [...areas].flatMap(([id, area]) =>
+    [...area.querySelectorAll<HTMLElement>(FINDABLE)]
+      .filter((setting) => isFound(setting, query))
+      .map((setting) => resultFor(setting, titleOf(id))),
+  );
+  const none = 'No matching setting. Open a section to browse all controls.';
+  results.append(...(found.length > 0 ? found.slice(0, MOST_RESULTS) : [element('p', { class: 'muted' }, none)]));
+}
+
+function isFound(setting: HTMLElement, query: string): boolean {
+  const text = textOf(setting);
+  return text.length <= LONGEST_TEXT && text.toLowerCase().includes(query) && !setting.closest('[hidden], .hide');
+}
+
+function resultFor(setting: HTMLElement, title: string): HTMLElement {
+  const place = element('span', { class: 'muted', 'data-i18n-auto': '' }, title);
+  const arrow = element('span', { class: 'icon--directed' }, '→');
+  const result = element('button', { type: 'button' }, place, ' ', arrow, ' ', element('b', {}, textOf(setting)));
+  result.addEventListener('click', () => show(setting));
+  return result;
+}
+
+/** A setting and the line about it stand in elements of their own, without a blank between them. */
+function textOf(setting: HTMLElement): string {
+  const walker = document.createTreeWalker(setting, NodeFilter.SHOW_TEXT);
+  const texts: string[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode.textContent?.trim() ?? '');
+  return texts.filter(Boolean).join(' ');
+}
+
+function show(setting: HTMLElement): void {
+  for (let around = setting.closest('details'); around; around = around.parentElement?.closest('details') ?? null) {
+    around.open = true;
+  }
+  setting.scrollIntoView({ block: 'center' });
+  const control = setting instanceof HTMLLabelElement ? controlOf(setting) : null;
+  const target = control ?? setting;
+  if (target.tabIndex < 0) target.tabIndex = -1;
+  target.focus({ preventScroll: true });
+}
+
+const controlOf = (label: HTMLLabelElement): HTMLElement | null =>
+  label.control ?? label.querySelector<HTMLElement>('input, select, textarea');
