@@ -1,0 +1,221 @@
+import { say } from '../core/phrases.ts';
+import { html, icons, safeHtml, setTheme, ui } from '../core.ts';
+import type { Platform } from '../platform/platform.ts';
+import { get } from './api.ts';
+import { mountHeaderSearch } from './header-search.ts';
+import { hosted } from './hosted-frame.ts';
+import { bottomEntries, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
+import { searchDestination } from './search-destination.ts';
+
+/** The menus and bars around the pages of the hosted front end. */
+
+const BADGES_EVERY_MS = 30_000;
+
+const badgeText = (count: number) => (count > 99 ? '99+' : String(count));
+
+export function showBadge(id: string, count: number): void {
+  const badge = hosted(id);
+  if (!badge) return;
+  badge.textContent = count > 0 ? badgeText(count) : '';
+  badge.hidden = count === 0;
+}
+
+/** Draws what the role and the business's modules allow. */
+export function buildNav(): void {
+  if (shellOwnsPage()) return;
+  const [side, bottom] = [hosted('sideNav'), hosted('bottomnav')];
+  if (!side || !bottom) return;
+  side.innerHTML = offeredEntries()
+    .map(
+      ({ path, label, icon }) =>
+        html`<a class="nav-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
+    )
+    .join('');
+  bottom.innerHTML = bottomEntries()
+    .map(({ path, label, icon }) =>
+      label
+        ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
+        : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
+    )
+    .join('');
+}
+
+/** A sale's screens belong together: each of them marks all entries for sales. */
+export function markActive(path: string): void {
+  if (shellOwnsPage()) return;
+  for (const link of document.querySelectorAll<HTMLElement>('#app [data-nav]')) {
+    const own = link.dataset.nav ?? '';
+    const isActive = own === path || (own.startsWith('/sales') && path.startsWith('/sales'));
+    link.classList.toggle('active', isActive);
+    if (isActive) link.setAttribute('aria-current', 'page');
+    else link.removeAttribute('aria-current');
+  }
+}
+
+/** Shows who is signed in, on the button that signs out. */
+export function paintMe(platform: Platform): void {
+  buildNav();
+  const me = globalThis.__ZARLEN_ME__;
+  document.getElementById('app')?.classList.toggle('hosted-nobody', !me);
+  let chip = hosted<HTMLButtonElement>('meChip');
+  if (!me) {
+    chip?.remove();
+    return;
+  }
+  if (!chip) {
+    chip = document.createElement('button');
+    Object.assign(chip, { id: 'meChip', type: 'button', className: 'me-chip', title: 'Sign out' });
+    chip.addEventListener('click', () => leave(platform));
+    hosted('topbar')?.append(chip);
+  }
+  const name = me.businessName || 'Zarlen';
+  chip.innerHTML = html`<span class="me-chip__dot" aria-hidden="true"></span>
+    <span class="me-chip__who" data-no-i18n><b>${name}</b><small><span class="me-chip__id" dir="ltr">#${me.businessId}</span> · ${me.role}</small></span>
+    <span class="me-chip__out">${safeHtml(icons.lock)}<span>Sign out</span></span>`;
+  const title = hosted('bizName');
+  if (title) title.textContent = name;
+}
+
+function leave(platform: Platform): void {
+  const run = () => void leaveNow(platform);
+  if (!globalThis.ZarlenDismissal?.guardRoute(run)) run();
+}
+
+async function leaveNow(platform: Platform): Promise<void> {
+  if (holdsUnsentWork() && !(await ui.confirm(UNSENT))) return;
+  await signOut(platform);
+  globalThis.location.hash = '#/login';
+}
+
+/** A browser without a PIN keeps the book only as long as somebody is signed in. */
+const UNSENT = {
+  title: 'Sign out with unsent records?',
+  message: 'Some records have not reached the server yet. Without a PIN this browser does not keep them.',
+  confirmText: 'Sign out',
+  danger: true,
+};
+
+/** How many products run low. Who may not read the stock has no bell. */
+export async function updateLowStockBadge(): Promise<void> {
+  const bell = hosted('lowStockBellBtn');
+  if (!bell) return;
+  // Nobody is asked for what the role may turn out not to read.
+  const mayRead = Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
+  bell.hidden = !mayRead;
+  if (!mayRead) return showBadge('lowStockBadge', 0);
+  const me = globalThis.__ZARLEN_ME__;
+  try {
+    const rows = await get('/reports/lowstock');
+    if (me !== globalThis.__ZARLEN_ME__) return;
+    const count = Array.isArray(rows) ? rows.length : 0;
+    showBadge('lowStockBadge', count);
+    bell.title =
+      count > 0 ? say(['Low Stock Alert: {count} item(s) below threshold', { count }]) : say('No low stock warnings');
+  } catch {
+    // The badge shows what was known last.
+  }
+}
+
+/** Binds the bars. Once for the life of the page. */
+export function setupChrome(platform: Platform): void {
+  if (shellOwnsPage()) return;
+  const press = (id: string, work: () => void) => hosted(id)?.addEventListener('click', work);
+  paintThemeButton();
+  press('themeBtn', () => {
+    void setTheme(!isDark());
+    paintThemeButton();
+  });
+  addCreateButton();
+  press('navBackBtn', () => globalThis.history.back());
+  press('navForwardBtn', () => globalThis.history.forward());
+  press('lowStockBellBtn', () => goTo('#/low-stock'));
+  press('menuBtn', () => toggleMenu());
+  press('sidebarBackdrop', () => toggleMenu(false));
+  press('sideNav', () => toggleMenu(false));
+  document.addEventListener('keydown', ({ key }) => {
+    if (key !== 'Escape') return;
+    toggleMenu(false);
+    toggleActions(false);
+  });
+  platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
+  setupFab(platform);
+  setupSearch();
+}
+
+function addCreateButton(): void {
+  const button = document.createElement('button');
+  Object.assign(button, { id: 'quickCreateBtn', type: 'button', className: 'btn btn--primary' });
+  button.innerHTML = html`${safeHtml(icons.plus)}<span>Create</span>`;
+  button.addEventListener('click', async () => {
+    const { openQuickCreateModal } = await import('./quick-create.ts');
+    openQuickCreateModal();
+  });
+  hosted('topbar')?.prepend(button);
+}
+
+export function toggleMenu(open?: boolean): void {
+  const isOpen = hosted('sidebar')?.classList.toggle('open', open) ?? false;
+  document.body.classList.toggle('menu-open', isOpen);
+  hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));
+}
+
+const goTo = (hash: string) => {
+  globalThis.location.hash = hash;
+};
+
+const isDark = () => document.body.classList.contains('dark');
+
+function paintThemeButton(): void {
+  const button = hosted('themeBtn');
+  if (button) button.innerHTML = icons[isDark() ? 'sun' : 'moon'];
+}
+
+// Quick actions
+
+/** The time makes every tap a route of its own, so that the page is drawn again where it is open already. */
+const ACTIONS: Readonly<Record<string, (now: number) => string>> = {
+  sale: () => '#/sales/new',
+  product: (now) => `#/inventory?new=1&t=${now}`,
+  customer: (now) => `#/customers?new=1&t=${now}`,
+  supplier: (now) => `#/suppliers?new=1&t=${now}`,
+};
+
+function toggleActions(open?: boolean): void {
+  const isOpen = hosted('actionSheet')?.classList.toggle('open', open) ?? false;
+  hosted('fab')?.classList.toggle('open', isOpen);
+  hosted('fab')?.setAttribute('aria-expanded', String(isOpen));
+}
+
+function setupFab({ clock }: Platform): void {
+  hosted('fab')?.addEventListener('click', () => toggleActions());
+  hosted('actionSheet')?.addEventListener('click', ({ target }) => {
+    const name = target instanceof Element && target.closest<HTMLElement>('[data-action]')?.dataset.action;
+    const route = name && ACTIONS[name];
+    if (!route) return;
+    toggleActions(false);
+    goTo(route(clock.now()));
+  });
+}
+
+// Search
+
+function setupSearch(): void {
+  const field = hosted<HTMLInputElement>('globalSearch');
+  if (!field || field.dataset.commandSearchBound) return;
+  field.dataset.commandSearchBound = 'true';
+  mountHeaderSearch(field, {
+    get,
+    context: () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__,
+    // These people work with the server's records alone.
+    local: () => [],
+    open(row) {
+      const { hash } = searchDestination(row);
+      field.blur();
+      goTo(hash);
+    },
+    preserveInputId: true,
+    container: document.body,
+    prefix: 'hosted',
+  });
+}

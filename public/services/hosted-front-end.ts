@@ -1,0 +1,75 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { applyTheme, hashParts, state, ui } from '../core.ts';
+import type { Platform } from '../platform/platform.ts';
+import { listen } from '../shared/events.ts';
+import { isHostedAccess } from '../shared/offline-access.ts';
+import { get } from './api.ts';
+import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
+import { hosted, showFrame } from './hosted-frame.ts';
+import { firstPage } from './hosted-menu.ts';
+import { render } from './hosted-render.ts';
+import { isSigningOut } from './hosted-sign-out.ts';
+import { paintSync, setupSync } from './hosted-sync.ts';
+
+/** The pages for staff who work against the server, and for everybody where the shell didn't start. */
+
+let isSetUp = false;
+
+/** Shows the frame with its menus. Calling it again repaints them for who is signed in now. */
+export function setUpFrame(platform: Platform): void {
+  showFrame();
+  applyTheme();
+  paintMe(platform);
+  if (isSetUp) {
+    paintSync(platform);
+    return;
+  }
+  isSetUp = true;
+  setupChrome(platform);
+  setupSync(platform);
+  listen(platform.page, 'hashchange', () => void render(platform));
+  listen(platform.page, 'zarlen:session-cleared', () => {
+    // What the page shows belongs to somebody who has gone.
+    const view = hosted('view');
+    if (view) view.innerHTML = ui.skeleton();
+    paintMe(platform);
+    if (!isSigningOut()) location.hash = '#/login';
+  });
+  listen(platform.page, 'zarlen:capabilities-changed', () => {
+    paintMe(platform);
+    markActive(hashParts().path);
+    void updateLowStockBadge();
+  });
+}
+
+/** Goes to a page and draws it, also when the address names it already. */
+export async function open(platform: Platform, hash: string): Promise<void> {
+  // The change of the address would draw it a second time.
+  if (location.hash !== hash) history.replaceState(history.state, '', hash);
+  await render(platform);
+}
+
+/** Takes the page over from the shell. False, and nothing changes, for who has a book of their own. */
+export async function enterHosted(platform: Platform, initialRoute: string | null): Promise<boolean> {
+  if (!isHostedAccess()) return false;
+  globalThis.ZarlenOfflineAuth?.clearCachedAuth();
+  if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
+  document.documentElement.classList.remove('zarlen-shell-owns');
+  globalThis.__ZARLEN_LOCAL__ = false;
+
+  const me = globalThis.ZarlenTenantSession?.context();
+  // Who may not read the settings works without them.
+  const settings = await get('/settings').catch(() => null);
+  if (me !== globalThis.ZarlenTenantSession?.context()) return false;
+  const currency = me?.currency ?? '';
+  state.settings = {
+    ...(isRecord(settings) && settings),
+    functional_currency: currency,
+    currency_symbol: currency,
+    currency_format: 'prefix_space',
+  };
+  void globalThis.ZarlenBusinessAccess?.refresh().catch(() => {});
+  setUpFrame(platform);
+  await open(platform, initialRoute ?? firstPage());
+  return true;
+}

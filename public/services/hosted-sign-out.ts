@@ -1,0 +1,50 @@
+import type { Platform } from '../platform/platform.ts';
+import { send } from '../shared/events.ts';
+import { isHostedAccess } from '../shared/offline-access.ts';
+import { localKeys } from '../shared/storage-keys.ts';
+import { CREDENTIAL_KEYS } from './offline-auth.ts';
+
+let underWay = 0;
+
+/** The server is still being told: a page that is left now would leave the session open. */
+export const isSigningOut = () => underWay > 0;
+
+/** Signs out on this page and on the server. Never fails: what the server hasn't confirmed is repeated later. */
+export async function signOut({ page, storage }: Pick<Platform, 'page' | 'storage'>): Promise<void> {
+  const uploader = globalThis.ZarlenUploader;
+  underWay += 1;
+  if (uploader) {
+    // The page is signed out at once, and its books are saved and closed.
+    await uploader.signOut().catch((error) => console.warn('[logout] server revocation pending', error));
+  } else {
+    // Only the server can take the cookie away. Until it has, the mark keeps it from signing anybody in.
+    storage.local.write(localKeys.logoutPending, '1');
+    send(page, 'zarlen:session-cleared');
+  }
+  underWay -= 1;
+  clearEveryCredential(storage);
+}
+
+/** True when this page has records that the server lacks, or when nobody can tell. */
+export function holdsUnsentWork(): boolean {
+  if (isHostedAccess()) return false;
+  try {
+    const { ready, blocked, unsupported } = globalThis.ZarlenOpeningBooks?.syncBuckets() ?? NOTHING;
+    const { pending, held } = globalThis.__ZARLEN_V6_LOCAL__?.queueSummary() ?? { pending: 0, held: 0 };
+    return ready.length + blocked.length + unsupported + pending + held > 0;
+  } catch {
+    return true;
+  }
+}
+
+const NOTHING = { ready: [], blocked: [], unsupported: 0 };
+
+function clearEveryCredential({ local, session }: Platform['storage']): void {
+  const offlineAuth = globalThis.ZarlenOfflineAuth;
+  if (offlineAuth) {
+    offlineAuth.clearAllCredentials();
+    return;
+  }
+  for (const key of CREDENTIAL_KEYS.local) local.remove(key);
+  for (const key of CREDENTIAL_KEYS.session) session.remove(key);
+}

@@ -1,0 +1,84 @@
+import { say } from '../core/phrases.ts';
+import { ui } from '../core.ts';
+import type { Platform } from '../platform/platform.ts';
+import { listen, type SyncStatus } from '../shared/events.ts';
+import { isHostedAccess } from '../shared/offline-access.ts';
+import { showBadge } from './hosted-chrome.ts';
+import { hosted } from './hosted-frame.ts';
+
+/** What the frame says of the connection and of the device book's sync, and the button that starts one. */
+
+const MOVES = [
+  'online',
+  'offline',
+  'zarlen:book-ready',
+  'zarlen:sync:started',
+  'zarlen:sync:complete',
+  'zarlen:sync:error',
+  'zarlen:offline-sale-saved',
+] as const;
+const EVERY_MS = 30_000;
+
+export function setupSync(platform: Platform): void {
+  const { page, timers } = platform;
+  for (const move of MOVES) listen(page, move, () => paintSync(platform));
+  timers.every(EVERY_MS, () => paintSync(platform));
+  hosted('syncBtn')?.addEventListener('click', ({ currentTarget }) => {
+    if (currentTarget instanceof HTMLButtonElement) void syncNow(platform, currentTarget);
+  });
+  paintSync(platform);
+}
+
+export function paintSync({ network }: Pick<Platform, 'network'>): void {
+  const [dot, label, button] = [hosted('syncDot'), hosted('footMode'), hosted('syncBtn')];
+  if (!dot || !label || !button) return;
+  button.hidden = isHostedAccess();
+  if (isHostedAccess()) {
+    dot.className = network.online() ? 'dot dot--ok' : 'dot dot--offline';
+    label.textContent = network.online()
+      ? 'Hosted access · connection required'
+      : 'Offline · hosted access unavailable';
+    return;
+  }
+  const status = globalThis.ZarlenDB?.sync?.getStatus();
+  const waiting = globalThis.__ZARLEN_V6_LOCAL__?.pendingCount() ?? 0;
+  const [kind, text] = standing(network.online(), status, waiting);
+  dot.className = `dot dot--${kind}`;
+  label.textContent = text;
+  showBadge('syncBadge', waiting);
+  button.title =
+    waiting > 0 ? say(['Sync: {count} pending operation(s)', { count: waiting }]) : say('Manual sync (up to date)');
+}
+
+/** "Up to date" only when nothing waits and nothing went wrong. */
+function standing(isOnline: boolean, status: SyncStatus | undefined, waiting: number): readonly [string, string] {
+  if (status?.status === 'syncing') return ['syncing', 'Syncing...'];
+  if (!isOnline) return ['offline', 'Offline · SQLite'];
+  if (!globalThis.ZarlenUploader?.isAuthenticated()) return ['offline', 'Sign in to sync'];
+  if (status?.error) return ['offline', 'Sync failed'];
+  if (waiting > 0) return ['offline', 'Uploads waiting'];
+  return ['ok', globalThis.__ZARLEN_LOCAL__ ? 'Up to date · Local SQLite' : 'Up to date · Cloud Active'];
+}
+
+async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<void> {
+  const sync = globalThis.ZarlenDB?.sync;
+  button.disabled = true;
+  try {
+    if (!sync) throw new Error('The device book is not open.');
+    const running = sync.triggerManualSync();
+    paintSync(platform);
+    await running;
+    const { operationsPushed: sent, operationsFailed: refused, rowsApplied: received } = sync.getStatus();
+    if (sent > 0) ui.toast(say(['Synced {count} operations', { count: sent }]));
+    if (refused > 0) {
+      const message = '{count} operations were not accepted. They stay on this device.';
+      ui.toast(say([message, { count: refused }]), 'warn');
+    } else if (received > 0) ui.toast(say(['Downloaded {count} updates', { count: received }]));
+    else if (sent === 0) ui.toast(say('Already up to date'));
+  } catch (error) {
+    ui.toast(`${say('Sync failed:')} ${error instanceof Error ? error.message : error}`, 'warn');
+  } finally {
+    button.disabled = false;
+    paintSync(platform);
+  }
+}

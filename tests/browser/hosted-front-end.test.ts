@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Client } from '../server/harness.ts';
+import { test } from './harness.ts';
+
+async function signIn(page: Page, { email, password }: Client): Promise<void> {
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+}
+
+const go = (page: Page, hash: string) =>
+  page.evaluate((to) => {
+    location.hash = to;
+  }, hash);
+
+const headed = (page: Page, title: string) => page.locator('#view').getByRole('heading', { name: title }).waitFor();
+
+test('a cashier gets the menu of the role, is kept from the closed pages, and can leave and come back', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|403)/);
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  const page = await shop.open({ signedIn: false, width: 360 });
+  for (let visit = 0; visit < 2; visit += 1) {
+    await signIn(page, cashier);
+    await page.getByRole('link', { name: 'Registers' }).waitFor();
+    expect(new URL(page.url()).hash).toBe('#/pos');
+    await page.click('#menuBtn');
+    await page.getByRole('link', { name: 'Customers' }).waitFor();
+    const menu = await page.locator('#sideNav').innerText();
+    expect(menu).toMatch(/POS.*Sales & Orders.*Customers/s);
+    expect(menu).not.toMatch(/Settings|Chart of Accounts|Users/);
+
+    await go(page, '#/settings');
+    await headed(page, 'Access Restricted');
+    await page.getByRole('link', { name: 'Return to POS Terminal' }).click();
+    await go(page, '#/payroll');
+    await headed(page, 'This module is off for this business');
+    await page.getByText(/^Payroll.*: .*owner/).waitFor();
+    await page.getByRole('button', { name: 'Sign out' }).click();
+  }
+  await page.waitForFunction(() => globalThis.ZarlenUploader);
+  expect(await page.evaluate(() => ZarlenUploader?.restoreFromServer())).toBeNull();
+});
+
+test('a till that nobody touches for 15 minutes is signed out, and says so to who comes back', async ({ shop }) => {
+  shop.expectError(/status of (401|403)/);
+  const page = await shop.open({ signedIn: false });
+  await page.clock.install();
+  await page.reload();
+  await signIn(page, await shop.server.hire(shop.owner, 'cashier'));
+  await page.locator('#meChip').waitFor();
+  await page.clock.fastForward('14:00');
+  await page.mouse.move(100, 100);
+  await page.clock.fastForward('14:00');
+  await page.locator('#meChip').waitFor();
+  await page.clock.fastForward('01:10');
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.clock.runFor(2000);
+  await page.mouse.move(200, 200);
+  await page.getByText('Session expired due to 15 minutes of inactivity.').waitFor();
+});
+
+test('without the shell an owner still has pages and book, and a page that lost its scripts a Retry', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|shell markup did not load|did not start/);
+  const page = await shop.open({ path: '/offline-fallback.html' });
+  await page.route(/\/shell-assets\.js/, (route) => route.abort());
+  await page.goto('/app.html');
+  await page.locator('#meChip').waitFor();
+  expect(await page.evaluate(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state)).toBe('booted');
+
+  await page.route(/\/start\.js/, (route) => route.abort());
+  await page.reload();
+  await page.getByText('This page did not start completely. Reload it.').waitFor();
+  await page.unrouteAll();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+});
