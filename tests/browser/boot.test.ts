@@ -2,13 +2,13 @@ import { expect } from 'vitest';
 import { test } from './harness.ts';
 
 test('a page on which nothing was drawn says so, and Retry starts it again', async ({ shop }) => {
-  const page = await shop.open({ phone: true });
+  const page = await shop.open({ phone: true, shell: false });
   const overlay = page.locator('#bootShell');
   const retry = page.getByRole('button', { name: 'Retry' });
   await retry.waitFor();
   await overlay.waitFor({ state: 'hidden' });
   expect(await page.locator('#view').innerText()).toMatch(
-    /App Failed to Load.*ZarlenDB: NO ✗.*__INDEX_HTML_LOADED__: YES ✓.*App failed to render content after 3 seconds/s,
+    /App Failed to Load.*ZarlenDB: YES ✓.*__ZARLEN_ME__: NO ✗.*App failed to render content after 3 seconds/s,
   );
 
   await retry.locator('span').first().tap();
@@ -16,7 +16,7 @@ test('a page on which nothing was drawn says so, and Retry starts it again', asy
 });
 
 test('a page on which somebody is asked to sign in has not failed', async ({ shop }) => {
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   await page.clock.install();
   await page.reload();
   await page.locator('#loginContainer').evaluate((signIn) => {

@@ -17,7 +17,7 @@ function refuseTwoRequests(page: Page) {
 
 test('a person proves the password once for all that waits for it', async ({ shop }) => {
   shop.expectError(/status of 403/);
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   const answers = refuseTwoRequests(page);
   const dialog = page.getByRole('dialog', { name: 'Confirm it is you' });
   await dialog.waitFor();
@@ -34,7 +34,7 @@ test('a person proves the password once for all that waits for it', async ({ sho
 
 test('an account with a second step is asked for its code as well', async ({ shop }) => {
   shop.expectError(/status of 403/);
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   const { secret } = await shop.owner.post('/auth/mfa/setup', {});
   const { recovery_codes: codes } = await shop.owner.post('/auth/mfa/enable', {
     code: new TOTP({ secret }).generate(),
@@ -56,7 +56,7 @@ test('an account with a second step is asked for its code as well', async ({ sho
 });
 
 test('Escape and Cancel say no and give the focus back, also above another dialog', async ({ shop }) => {
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   await page.evaluate(() => {
     const review = document.createElement('dialog');
     review.append(Object.assign(document.createElement('button'), { textContent: 'Post' }));
@@ -73,7 +73,7 @@ test('Escape and Cancel say no and give the focus back, also above another dialo
 });
 
 test('a yes to one date confirms no other', async ({ shop }) => {
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   const answers = page.evaluate(() => {
     const message = 'This date is <b>far</b> ahead.';
     const dates = ['2030-01-05', '2030-01-05', '2031-01-05'];

@@ -176,16 +176,15 @@ test('a file from the server is saved, a refusal is not', async ({ shop }) => {
 test('the theme changes at once and stays on the device', async ({ shop }) => {
   const page = await openScreen(shop, '');
   const theme = () => page.evaluate(() => [document.documentElement.dataset.theme, document.body.className]);
-  await page.evaluate(() => {
-    Object.assign(globalThis, { ZarlenHttpClient: { put: () => Promise.reject(new Error('no connection')) } });
-    return kit.setTheme(true);
-  });
+  await page.evaluate(() => kit.setTheme(true));
   expect(await theme()).toEqual(['dark', 'dark']);
+  expect(await shop.owner.get('/settings')).toMatchObject({ dark_mode: '1' });
   await page.evaluate(() => {
     kit.state.settings = { dark_mode: '0' };
     kit.applyTheme();
   });
   expect(await theme()).toEqual(['dark', 'dark']);
+  await page.context().setOffline(true);
   await page.evaluate(() => kit.setTheme(false));
   expect(await theme()).toEqual(['light', '']);
 });

@@ -40,6 +40,8 @@ export interface Shop {
 export interface View {
   path?: string;
   signedIn?: boolean;
+  /** False: a page on which the shell doesn't start, for tests of what else is there. */
+  shell?: boolean;
   width?: 360 | 1280;
   theme?: 'light' | 'dark';
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
@@ -57,7 +59,13 @@ async function openShop() {
   const shop: Shop = {
     server,
     owner,
-    async open({ phone = false, path = phone ? '/index.html' : '/app.html', signedIn = true, ...look } = {}) {
+    async open({
+      phone = false,
+      path = phone ? '/index.html' : '/app.html',
+      signedIn = true,
+      shell = true,
+      ...look
+    } = {}) {
       const device = await (await browser()).newContext({ baseURL: server.url, ...screen(phone, look) });
       devices.push(device);
       watch(device, errors);
@@ -66,6 +74,9 @@ async function openShop() {
         await nameServer(device, server.url);
       }
       if (signedIn) await signIn(device, owner);
+      // The page asks whether the browser is still signed in.
+      else expected.push(/status of 401 .*\/api\/auth\/me/);
+      if (!shell) await device.addInitScript(leaveOutShell);
       const page = await device.newPage();
       await page.goto(path);
       return page;
@@ -81,6 +92,15 @@ async function openShop() {
   }
 
   return { shop, close };
+}
+
+/** Runs in the page before its first script. */
+function leaveOutShell() {
+  globalThis.__dodevaVhellStarted = true;
+  document.addEventListener('DOMContentLoaded', () => {
+    if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
+    document.getElementById('zarlenRoot')?.remove();
+  });
 }
 
 /** The phone's page comes with the application, whose build names the server; that of a test has its port only now. */

@@ -83,7 +83,7 @@ test('the one who decides about leaving gets the dialog, and Escape with it', as
       owners.push(owner);
       return () => void owners.pop();
     };
-    Object.assign(globalThis, { ZarlenDismissal: { register } });
+    Object.defineProperty(globalThis, 'ZarlenDismissal', { value: { register } });
     const { el, close } = kit.ui.modal('<h2>Sale</h2>', { busy: () => true });
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
     const open = { owner: Object.keys(owners[0] ?? {}), closing: el.matches('[data-dialog-closed]') };

@@ -47,11 +47,17 @@ async function stockShop({ owner, server, expectError }: Shop) {
 /** Signs in and opens the business's book behind its PIN, as the shell does. */
 const openBook = (page: Page) =>
   page.evaluate(async (pin) => {
-    if (!(await ZarlenUploader?.restoreFromServer())) throw new Error('The session did not come back');
-    const { tenantId = '' } = ZarlenTenantSession?.context() ?? {};
+    // It ends when the book is open, which waits for the PIN.
+    const restored = ZarlenUploader?.restoreFromServer();
+    while (!ZarlenTenantSession?.context()) await new Promise((resolve) => setTimeout(resolve, 20));
+    const { tenantId } = ZarlenTenantSession.context() ?? { tenantId: '' };
     const lock = await ZarlenBookLock?.configure(tenantId);
-    await (lock?.mode === 'pin' ? ZarlenBookLock?.unlock(pin) : ZarlenBookLock?.setPin(pin));
-    await ZarlenDB?.boot();
+    if (lock?.mode === 'pin') await ZarlenBookLock?.unlock(pin);
+    if (!(await restored)) throw new Error('The session did not come back');
+    const book = await ZarlenDB?.boot();
+    if (lock?.mode !== 'none') return;
+    await ZarlenBookLock?.setPin(pin);
+    await book?.rewriteNow();
   }, PIN);
 
 /** Brings the book up to date with the server, and tells it how to tax. */
@@ -173,9 +179,11 @@ test.for<Fault & { told: string; left: number }>([
 ])(
   'when the device fails to save from $from on ($step), the person is told and the ticket is sold once',
   async (fault, { shop }) => {
-    shop.expectError(/durable persistence failed/);
+    shop.expectError(/durable persistence failed|net::ERR_FAILED|background sync/);
     const { sale } = await stockShop(shop);
     const page = await shop.open({ shell: false });
+    // What was sold stays in the queue, where it can be counted.
+    await page.route('**/api/sync/push', (route) => route.abort());
     await openBook(page);
     await download(page);
     /** Closes the page as it is, and counts what the device has kept. */

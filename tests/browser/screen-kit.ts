@@ -4,14 +4,34 @@ import type { Shop, View } from './harness.ts';
 
 declare global {
   /** What a page module imports, for tests that play a page module. */
-  var kit: typeof import('../../public/core.ts') & typeof import('../../public/services/mobile-report.ts');
+  var kit: typeof import('../../public/core.ts') &
+    typeof import('../../public/services/business-features.ts') &
+    typeof import('../../public/services/keyboard-shortcuts.ts') &
+    typeof import('../../public/services/mobile-report.ts') &
+    typeof import('../../public/services/quick-create.ts') &
+    typeof import('../../public/services/reviewed-submission.ts') &
+    typeof import('../../public/services/sale-reversal-review.ts') &
+    typeof import('../../public/services/search-record.ts') &
+    typeof import('../../public/services/stale-draft-review.ts');
 }
 
-const MODULES = "export * from './public/core.ts'; export * from './public/services/mobile-report.ts';";
+const MODULES = [
+  'core.ts',
+  'services/business-features.ts',
+  'services/keyboard-shortcuts.ts',
+  'services/mobile-report.ts',
+  'services/quick-create.ts',
+  'services/reviewed-submission.ts',
+  'services/sale-reversal-review.ts',
+  'services/search-record.ts',
+  'services/stale-draft-review.ts',
+]
+  .map((file) => `export * from './public/${file}';`)
+  .join('\n');
 
 /** An application page that holds only this markup, and the screen kit. */
 export async function openScreen(shop: Shop, markup: string, view: View = {}): Promise<Page> {
-  const page = await shop.open(view);
+  const page = await shop.open({ ...view, shell: false });
   await page.evaluate(await bundled());
   await page.evaluate((content) => {
     const [app, screen] = ['app', 'view'].map((id) => document.getElementById(id));

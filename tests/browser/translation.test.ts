@@ -12,7 +12,7 @@ const texts = (page: Page) =>
 test('Urdu turns the page right to left, also for what comes later, and English brings everything back', async ({
   shop,
 }) => {
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
   await page.evaluate(() => {
@@ -60,7 +60,7 @@ test('Urdu turns the page right to left, also for what comes later, and English 
 test('days have the name of their month also in languages that Chromium lacks', async ({ shop }) => {
   // Their packs are still to be written.
   shop.expectError(/i18n\/(sd|pa|ps)\.js/);
-  const page = await shop.open();
+  const page = await shop.open({ shell: false });
   const days = await page.evaluate(() =>
     ['ur', 'sd', 'pa', 'ps'].map((code) => {
       ZarlenI18n?.setLanguage(code);

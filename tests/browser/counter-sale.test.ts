@@ -1,0 +1,207 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
+import { type Shop, test } from './harness.ts';
+
+const today = ({ server }: Shop) => server.now().toISOString().slice(0, 10);
+
+/** A shop that sells rice with 18 percent of tax. Ahmed may owe it 2,000, and Bilal nothing. */
+async function stockShop(shop: Shop) {
+  const { owner } = shop;
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: today(shop) });
+  const rice = { sku: 'RICE5', name: 'Basmati rice 5 kg', selling_price: '1500', purchase_price: '1200' };
+  await owner.post('/products', { ...rice, opening_qty: '40', opening_date: today(shop) });
+  await owner.post('/customers', { name: 'Bilal' });
+  const { id } = await owner.post('/customers', { name: 'Ahmed' });
+  await owner.put(`/customers/${id}`, { name: 'Ahmed', credit_limit: '2000' });
+}
+
+/** The counter of a new device, ready to sell. */
+async function openCounter(shop: Shop): Promise<Page> {
+  const page = await shop.open();
+  const isReady = () =>
+    page.evaluate(() => {
+      const rules = __ZarlenOfflineSales?.readyLocal && __ZarlenOfflineSales.context().rates.length;
+      return Boolean(rules && globalThis.D?.items.length && globalThis.D.customers.length);
+    });
+  await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add]').first().waitFor();
+  return page;
+}
+
+/** Rings up one bag of rice by its code. */
+async function ringUp(page: Page) {
+  await page.keyboard.type('rice5');
+  await page.keyboard.press('Enter');
+  await page.getByText('Complete Sale · 1,770.00').waitFor();
+}
+
+const salesOnDevice = (page: Page) =>
+  page.evaluate(() => Number(__ZARLEN_V6_LOCAL__?.raw().get('SELECT COUNT(*) AS n FROM sales')?.n));
+const UPLOAD = { timeout: 20_000 };
+const salesOnServer = async ({ owner }: Shop): Promise<string[]> =>
+  (await owner.get('/sales')).map((sale: Answer) => sale.total_exact);
+
+test('a counter sale is priced, stored, printed and sent, and reaches another device', async ({ shop }) => {
+  await stockShop(shop);
+  const office = await openCounter(shop);
+  const till = await openCounter(shop);
+  await ringUp(till);
+  await till.locator('#posTender').fill('2000');
+  await till.keyboard.press('Control+Enter');
+
+  const done = till.getByRole('status').filter({ hasText: 'Sale complete' });
+  await done.getByText('INV-1043').waitFor();
+  expect(await done.innerText()).toContain('230.00');
+  expect(await till.locator('#posLines').textContent()).toBe('');
+  await till.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.getElementById('print-area')?.textContent ?? '';
+    };
+  });
+  await done.getByRole('button', { name: 'Print receipt' }).click();
+  const receipt = await till.evaluate(() => document.body.dataset.printed);
+  for (const text of ['Corner shop', 'INV-1043', 'Basmati rice 5 kg', '1,770.00', '230.00']) {
+    expect(receipt).toContain(text);
+  }
+
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+  const seen = () =>
+    office.evaluate(() => [globalThis.D?.invoices.map(({ amt }) => Number(amt)), globalThis.D?.items[0]?.s]);
+  await expect.poll(seen, UPLOAD).toEqual([[1770], '39']);
+  // The till's own list has the sale once, also after the server's copy came back.
+  expect(await till.evaluate(() => globalThis.D?.invoices.length)).toBe(1);
+});
+
+test('what stands against a sale is named in its order, and nothing is posted', async ({ shop }) => {
+  const { owner } = shop;
+  const [location] = (await owner.get('/tax/location')).history;
+  await owner.post('/tax/location', {
+    country_code: 'PK',
+    subdivision: 'Lahore, Punjab',
+    registration_status: 'registered',
+    effective_from: today(shop),
+    reason: 'Registered',
+    revision: location?.revision ?? 0,
+  });
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  const setPeriods = (status: 'open' | 'closed') =>
+    till.evaluate((to) => {
+      const { rates, location, settings, periodPolicy } = __ZarlenOfflineSales?.context() ?? {};
+      const periods = [{ start_date: '2000-01-01', end_date: '2999-12-31', status: to }];
+      __ZarlenOfflineSales?.cacheContext({ rates, location, settings, periods, periodPolicy });
+    }, status);
+  await setPeriods('closed');
+  const complete = till.locator('#posComplete');
+  const toast = till.locator('#toast');
+  const warnings = till.locator('#posPayWarn');
+
+  await ringUp(till);
+  await till.locator('#posTender').fill('1000');
+  await complete.click();
+  expect(await warnings.innerText()).toContain('Enter the full cash tender');
+  expect(await warnings.evaluate((area) => area === document.activeElement)).toBe(true);
+
+  await till.getByRole('button', { name: 'Credit customer' }).click();
+  const choose = (name: string) => till.locator('#posCust').selectOption({ label: name });
+  await choose('Bilal');
+  await till.getByRole('button', { name: 'On A/c' }).click();
+  await complete.click();
+  await toast.getByText('This customer has no credit limit set.').waitFor();
+
+  await choose('Ahmed');
+  await complete.click();
+  await toast.getByText('closed or locked').waitFor();
+
+  await setPeriods('open');
+  await complete.click();
+  await toast.getByText('Record the STD tax rule review').waitFor();
+  expect(await warnings.innerText()).toContain('Sale cannot be posted yet.');
+  expect([await salesOnDevice(till), await salesOnServer(shop)]).toEqual([0, []]);
+
+  for (const row of (await owner.get(`/tax/rate-reviews?date=${today(shop)}`)).rows) {
+    const proof = { source_type: 'authority', source_reference: 'Sales Tax Act', review_note: 'Checked' };
+    await owner.post('/tax/rate-reviews', { ...proof, ...row, expected_review_id: null, confirmed: true });
+  }
+  await till.evaluate(() => window.dispatchEvent(new CustomEvent('zarlen:tax-rule-reviewed')));
+  await expect.poll(() => warnings.innerText(), UPLOAD).toBe('');
+  await complete.click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+});
+
+/** From now on the device can't store its book, until it is told otherwise. */
+const setStorage = (page: Page, works: boolean) =>
+  page.evaluate((isWhole) => {
+    const { transaction } = IDBDatabase.prototype;
+    const kept = globalThis as { wholeStorage?: typeof transaction };
+    kept.wholeStorage ??= transaction;
+    const whole = kept.wholeStorage;
+    IDBDatabase.prototype.transaction = function (...names) {
+      const opened = whole.apply(this, names);
+      const fails = !isWhole && this.name === 'dodevav-canonical' && names[1] === 'readwrite';
+      if (fails) opened.objectStore('database').count().onsuccess = () => opened.abort();
+      return opened;
+    };
+  }, works);
+
+test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {
+  shop.expectError(/durable persistence failed/);
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  // Without a PIN the device keeps the book for the open page only.
+  await till.evaluate(() => ZarlenBookLock?.setPin('482913'));
+  await setStorage(till, false);
+  await till.locator('#posComplete').click();
+
+  const retry = till.getByRole('button', { name: 'Retry saving this sale' });
+  await till.getByText('Device save is not confirmed.').waitFor();
+  await till.evaluate(() => {
+    document.querySelector<HTMLElement>('#posComplete')?.click();
+    document.querySelector<HTMLElement>('[data-add]')?.click();
+  });
+  await retry.click();
+  await till.getByText('Device save is not confirmed.').waitFor();
+  expect(await till.locator('#posLines').textContent()).toBe('· 1 line');
+  expect([await salesOnDevice(till), await salesOnServer(shop)]).toEqual([1, []]);
+
+  await setStorage(till, true);
+  await retry.click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+  expect(await salesOnDevice(till)).toBe(1);
+});
+
+test('the till sells without a connection, and sends the sales when it is back', async ({ shop }) => {
+  shop.expectError(/An unknown error occurred when fetching the script/);
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  // What a receipt needs has arrived by now on a till that has been open for a moment.
+  const isEquipped = () =>
+    till.evaluate(async () => {
+      await globalThis.ZarlenAccountingPdf?.load();
+      return Object.keys(localStorage).some((key) => key.startsWith('dodevav.letterhead:'));
+    });
+  await expect.poll(isEquipped, UPLOAD).toBe(true);
+  await till.context().setOffline(true);
+  for (const number of ['INV-1043', 'INV-1044']) {
+    await ringUp(till);
+    await till.locator('#posTender').fill('1770');
+    await till.locator('#posComplete').click();
+    await till.locator('#posSaleDone').getByText(number).waitFor();
+  }
+  await till.getByText('It uploads by itself when the connection returns.').waitFor();
+  const [file] = await Promise.all([
+    till.waitForEvent('download'),
+    till.getByRole('button', { name: 'Save PDF' }).click(),
+  ]);
+  expect(file.suggestedFilename()).toBe('receipt-INV-1044.pdf');
+  expect(await salesOnServer(shop)).toEqual([]);
+
+  await till.context().setOffline(false);
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00', '1770.00']);
+});

@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+/** The app of an owner whose book is on the device. */
+async function openBook(shop: Shop): Promise<Page> {
+  // What runs in the background says that it can't reach the server.
+  shop.expectError(/device is offline|when fetching the script/);
+  const page = await shop.open({ width: 360 });
+  await page.waitForFunction(
+    () => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.some(({ c }) => c === '6200'),
+  );
+  return page;
+}
+
+async function openForm(page: Page, kind: string): Promise<void> {
+  await page.click('#zarlenFab');
+  await page.click(`#createSheet [data-sheet="${kind}"]`);
+  await page.waitForSelector('#formSheet.on');
+}
+
+async function fill(page: Page, amount: string, from: string, to: string): Promise<void> {
+  await page.fill('#form-amount', amount);
+  await page.selectOption('#form-first', from);
+  await page.selectOption('#form-second', to);
+}
+
+const toast = (page: Page, text: string | RegExp) => page.locator('#toast.on').filter({ hasText: text }).waitFor();
+
+/** What the device book says an account holds, in paisa. */
+const balance = (page: Page, code: string) =>
+  page.evaluate((code) => String(globalThis.__ZarlenCanonicalRead?.accountBalanceByCode?.(code)), code);
+
+async function journal(shop: Shop) {
+  const entries = (await shop.owner.get('/journal')) as { memo: string; total: string }[];
+  return entries.map(({ memo, total }) => `${memo}: ${total}`).sort();
+}
+
+test('money that was paid online and moved offline is in both books, once', async ({ shop }) => {
+  const page = await openBook(shop);
+  await openForm(page, 'payout');
+  await fill(page, '1500.50', '1000', '6000');
+  // Save by keyboard: the last control of the sheet.
+  await page.focus('#formSave');
+  await page.keyboard.press('Enter');
+  await toast(page, 'Reviewed entry saved on the server.');
+  await toast(page, /^⚠ Below zero: 1000 -1,500\.50/);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('zarlenFab');
+  expect([await balance(page, '1000'), await balance(page, '6000')]).toEqual(['-150050', '150050']);
+
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'xfer');
+  await fill(page, '700', '1010', '1000');
+  await page.click('#formSave');
+  await toast(page, 'Posted locally · pending sync');
+  expect([await balance(page, '1000'), await balance(page, '1010')]).toEqual(['-80050', '-70000']);
+
+  await page.context().setOffline(false);
+  await expect
+    .poll(() => journal(shop), { timeout: 20_000 })
+    .toEqual(['Cash paid as rent: 1500.50', 'Transfer from Bank Account to Cash in Hand: 700.00']);
+  expect([await balance(page, '1000'), await balance(page, '1010')]).toEqual(['-80050', '-70000']);
+});
+
+test('an offline entry whose storing failed is offered again, and posted once', async ({ shop }) => {
+  const page = await openBook(shop);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await page.evaluate(() => {
+    const book = globalThis.ZarlenDB?.db;
+    if (!book) throw new Error('No book is open');
+    const { flush } = book;
+    book.flush = async () => {
+      book.flush = flush;
+      return false;
+    };
+  });
+  await openForm(page, 'payout');
+  await fill(page, '90', '1000', '6000');
+  await page.click('#formSave');
+  await toast(page, 'Local posting is awaiting durable storage.');
+  await page.evaluate(() => document.querySelector('#formSheet')?.classList.remove('on'));
+
+  await openForm(page, 'jv');
+  await page.getByText('Original pending local entry').waitFor();
+  await page.click('[data-pending="discard"]');
+  await page.getByText('posted history cannot be discarded').waitFor();
+  await page.click('[data-pending="retry"]');
+  await toast(page, 'Original entry posted locally · pending sync');
+  expect(await balance(page, '6000')).toBe('9000');
+});

@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const UPLOAD = { timeout: 20_000 };
+
+/** Bilal bought for 1,000 and later for 800, and paid nothing; Ravi Mills is owed 3,000. */
+async function openKhata({ owner, server }: Shop) {
+  const day = (ago: number) => new Date(server.now().getTime() - ago * 86_400_000).toISOString().slice(0, 10);
+  const product = { sku: 'RICE5', name: 'Rice 5 kg', selling_price: '100', purchase_price: '60' };
+  const { id: product_id } = await owner.post('/products', { ...product, opening_qty: '100', opening_date: day(5) });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal Traders' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const sell = (qty: string, ago: number) =>
+    owner.post('/sales', {
+      ...{ id: randomUUID(), customer_id, sale_date: day(ago), tax_rate_ppm: 0, amount_received: '0' },
+      items: [{ product_id, qty, unit_price: '100' }],
+    });
+  await sell('10', 3);
+  await sell('8', 2);
+  await owner.post('/purchases', {
+    ...{ id: randomUUID(), supplier_id, purchase_date: day(2), tax_rate_ppm: 0 },
+    items: [{ product_id, qty: '50', unit_cost: '60' }],
+  });
+  return { customer_id, supplier_id };
+}
+
+/** A device that has the whole book. */
+async function openDevice(shop: Shop, view: Parameters<Shop['open']>[0] = { width: 360 }): Promise<Page> {
+  shop.expectError(/device is offline|fetching the script|net::ERR_/);
+  const page = await shop.open(view);
+  const isReady = () =>
+    page.evaluate(() => {
+      const rules = __ZarlenOfflineSales?.readyLocal && __ZarlenOfflineSales.context();
+      return Boolean(rules && globalThis.D?.customers.length && globalThis.D.suppliers.length);
+    });
+  await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  return page;
+}
+
+async function openForm(page: Page, kind: 'rcpt' | 'pay', party: string): Promise<void> {
+  await page.click('#zarlenFab');
+  await page.click(`#createSheet [data-sheet="${kind}"]`);
+  await page.selectOption('#form-party', { label: `\u2068${party}\u2069` });
+}
+
+const toast = (page: Page, text: string | RegExp) => page.locator('#toast.on').filter({ hasText: text }).waitFor();
+const balance = (page: Page, id: string) =>
+  page.evaluate((id) => globalThis.__ZarlenCanonicalRead?.partyBalance(id), id);
+const paymentsOnServer = async ({ owner }: Shop) =>
+  (await owner.get('/payments')).map(({ amount, party_name }: Record<string, string>) => `${party_name}: ${amount}`);
+
+test('a customer pays part of a debt, and an answer that is lost makes no second payment', async ({ shop }) => {
+  const { customer_id } = await openKhata(shop);
+  const page = await openDevice(shop);
+  expect(await balance(page, customer_id)).toBe(180_000);
+
+  // The server takes the payment, and nobody hears of it.
+  await page.evaluate(() => {
+    const { fetch } = globalThis;
+    globalThis.fetch = async (...request) => {
+      const answer = await fetch(...request);
+      if (!answer.url.endsWith('/api/sync/push')) return answer;
+      globalThis.fetch = fetch;
+      document.body.dataset.lost = 'yes';
+      throw new TypeError('Failed to fetch');
+    };
+  });
+  await openForm(page, 'rcpt', 'Bilal Traders');
+  await page.fill('#form-amount', '1,200');
+  await page.getByText('Customer balance after receipt: PKR 600.00').waitFor();
+  await page.focus('#formSave');
+  await page.keyboard.press('Enter');
+  await toast(page, 'RCT-906 · 1,200.00 received from Bilal Traders');
+  expect(await balance(page, customer_id)).toBe(60_000);
+  await page.locator('body[data-lost]').waitFor();
+  await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Bilal Traders: 1200.00']);
+
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'rcpt', 'Bilal Traders');
+  const documents = page.locator('#form-document option');
+  expect(await documents.count()).toBe(2);
+  expect(await documents.last().textContent()).toContain('PKR 600.00');
+  // More than is due on the one that was chosen: nothing is posted, and it must be given up before the next.
+  await documents.last().evaluate((option: HTMLOptionElement) => {
+    option.selected = true;
+  });
+  await page.fill('#form-amount', '700');
+  await page.click('#formSave');
+  await toast(page, 'Entry was not posted: OVER_ALLOCATED_DOCUMENT');
+  const pending = page.locator('[data-pending-payment]');
+  await pending.getByRole('button', { name: 'Discard only if never posted' }).click();
+  await pending.waitFor({ state: 'detached' });
+
+  await page.fill('#form-amount', '250.50');
+  await page.click('#formSave');
+  await toast(page, 'RCT-908');
+  expect(await balance(page, customer_id)).toBe(34_950);
+  await page.context().setOffline(false);
+  await expect
+    .poll(async () => (await paymentsOnServer(shop)).sort(), UPLOAD)
+    .toEqual(['Bilal Traders: 1200.00', 'Bilal Traders: 250.50']);
+  expect(await balance(page, customer_id)).toBe(34_950);
+  expect(await page.evaluate(() => globalThis.D?.payments.length)).toBe(2);
+});
+
+test('a supplier is paid, and a payment whose storing failed stands in the way until it is settled', async ({
+  shop,
+}) => {
+  const { supplier_id } = await openKhata(shop);
+  const page = await openDevice(shop, { width: 1280 });
+  await openForm(page, 'pay', 'Ravi Mills');
+  await page.fill('#form-amount', '500');
+  // The account follows the mode, and the other way round.
+  await page.selectOption('#form-mode', { label: 'Bank transfer' });
+  expect(await page.inputValue('#form-source')).toBe('1010');
+  await page.click('#formSave');
+  await toast(page, /Bank has only .*0\.00.*Press Save again/);
+  await page.click('#formSave');
+  await page.getByRole('heading', { name: 'Payment saved locally' }).waitFor();
+  expect(await balance(page, supplier_id)).toBe(-250_000);
+  await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 500.00']);
+  await page.getByRole('button', { name: 'Check server confirmation' }).click();
+  await page.getByText('Posted on the server.').waitFor();
+  await page.locator('#formBody').getByRole('button', { name: 'Close' }).click();
+
+  await page.evaluate(() => {
+    const book = globalThis.ZarlenDB?.db;
+    if (!book) throw new Error('No book is open');
+    const { flush } = book;
+    book.flush = async () => {
+      book.flush = flush;
+      return false;
+    };
+  });
+  await openForm(page, 'pay', 'Ravi Mills');
+  await page.fill('#form-amount', '70');
+  await page.click('#formSave');
+  await page.click('#formSave');
+  await toast(page, 'Local posting is awaiting durable storage.');
+  const pending = page.locator('[data-pending-payment]');
+  await pending.getByText('Ravi Mills · PKR 70.00').waitFor();
+
+  await page.fill('#form-amount', '80');
+  await page.click('#formSave');
+  await page.click('#formSave');
+  await toast(page, 'An earlier local entry needs reconciliation.');
+  await pending.getByRole('button', { name: 'Discard only if never posted' }).click();
+  await pending.getByText('posted history cannot be discarded').waitFor();
+  await pending.getByRole('button', { name: 'Confirm and retry' }).click();
+  await toast(page, 'Original payment posted locally · pending sync');
+  expect(await balance(page, supplier_id)).toBe(-243_000);
+  await expect
+    .poll(async () => (await paymentsOnServer(shop)).sort(), UPLOAD)
+    .toEqual(['Ravi Mills: 500.00', 'Ravi Mills: 70.00']);
+  expect(await page.evaluate(() => globalThis.D?.payments.length)).toBe(2);
+});

@@ -1,0 +1,96 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test, type View } from './harness.ts';
+
+async function openShell(shop: Shop, view?: View): Promise<Page> {
+  const page = await shop.open(view);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  return page;
+}
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.id);
+const shown = (page: Page) => page.evaluate(() => document.querySelector('.page.on')?.id);
+
+test.for(['en', 'ur'])(
+  'by keyboard the menu covers a narrow page as a dialog and folds on a wide one (%s)',
+  async (language, { shop }) => {
+    const page = await openShell(shop);
+    await page.evaluate((code) => ZarlenI18n?.setLanguage(code), language);
+    const menu = page.locator('#side');
+    const hasFocus = () => menu.evaluate((side) => side.contains(document.activeElement));
+    for (const width of [360, 600, 900]) {
+      await page.setViewportSize({ width, height: 740 });
+      await menu.waitFor({ state: 'hidden' });
+      await page.focus('#menuBtn');
+      await page.keyboard.press('Enter');
+      await menu.waitFor();
+      await expect.poll(hasFocus).toBe(true);
+      expect(await menu.getAttribute('role')).toBe('dialog');
+      // Whoever goes on with Tab stays in the menu, in both directions.
+      for (const key of ['Shift+Tab', 'Tab', 'Tab']) {
+        await page.keyboard.press(key);
+        expect(await hasFocus()).toBe(true);
+      }
+      await page.keyboard.press('Escape');
+      await menu.waitFor({ state: 'hidden' });
+      expect(await focused(page)).toBe('menuBtn');
+    }
+
+    await page.setViewportSize({ width: 1280, height: 740 });
+    await menu.waitFor();
+    expect(await menu.getAttribute('role')).toBeNull();
+    await page.keyboard.press('Enter');
+    await menu.waitFor({ state: 'hidden' });
+    expect(await page.getAttribute('#menuBtn', 'aria-expanded')).toBe('false');
+  },
+);
+
+test('Back brings the person to their place on the page before, and to what they had in hand', async ({ shop }) => {
+  const page = await openShell(shop, { width: 360 });
+  const place = () => page.locator('#main').evaluate(({ scrollTop }) => scrollTop);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await page.locator('#p-settings summary', { hasText: 'Products & Inventory' }).click();
+  const row = page.locator('#p-settings details [data-go="sync"]');
+  await row.focus();
+  const left = await place();
+  expect(left).toBeGreaterThan(200);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => shown(page)).toBe('p-sync');
+  expect(await place()).toBe(0);
+
+  await page.evaluate(() => ZarlenDismissal?.back());
+  await expect.poll(() => shown(page)).toBe('p-settings');
+  await expect.poll(place).toBe(left);
+  expect(await row.evaluate((button) => button === document.activeElement)).toBe(true);
+});
+
+test('nothing leads to a screen that this version doesn’t have, and its work is done elsewhere', async ({ shop }) => {
+  const page = await openShell(shop, { width: 360 });
+  await page.click('#menuBtn');
+  const offered = await page
+    .locator('#side .nav:visible')
+    .evaluateAll((entries) => entries.flatMap((entry) => (entry instanceof HTMLElement && entry.dataset.go) || []));
+  expect(offered).toContain('pos');
+  for (const id of offered) {
+    await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), id);
+    expect(await shown(page)).toBe(`p-${id}`);
+    if (id !== 'dashboard') expect(await page.locator('.page.on [data-view-state="unavailable"]').count()).toBe(0);
+  }
+
+  await page.click('#zarlenFab');
+  await page.getByRole('button', { name: 'Purchase' }).first().click();
+  await page.getByRole('dialog', { name: 'Receive Stock' }).waitFor();
+});
+
+test('a screen that isn’t there yet says so in the shell, and a sheet closes before the page is left', async ({
+  shop,
+}) => {
+  const page = await openShell(shop);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('conflicts'));
+  await page.getByText('This screen (/conflicts) is not available in this version of Zarlen.').waitFor();
+  await page.click('#connChip');
+  await page.locator('#connSheet.on').waitFor();
+  await page.goBack({ waitUntil: 'commit' });
+  await page.locator('#connSheet').waitFor({ state: 'hidden' });
+  expect(await shown(page)).toBe('p-conflicts');
+});

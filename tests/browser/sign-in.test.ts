@@ -1,0 +1,130 @@
+import { text } from 'node:stream/consumers';
+import { TOTP } from 'otpauth';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const opened = (page: Page) => page.locator('#dodevaVhell:not(.locked)').waitFor();
+const form = (page: Page) => page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+/** Also those of a page that isn't on screen. */
+const press = (page: Page, button: string) => page.locator(button).dispatchEvent('click');
+
+async function signIn(page: Page, { email, password }: { email: string; password: string }) {
+  await form(page);
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+}
+
+test('a new owner signs up by keyboard, keeps the codes, and comes back with one of them', async ({ shop }) => {
+  shop.expectError(/status of (401|422)/);
+  const page = await shop.open({ signedIn: false, width: 360, path: '/app.html?auth=signup&segment=freelance' });
+  const person = { email: 'ayesha@shop.example', password: 'aaaaaaaaaaaaaaaaaaaa' };
+  await page.press('#uName', 'Enter');
+  await page.getByRole('alert').getByText('Enter your full name.').waitFor();
+  await page.fill('#uName', 'Ayesha Khan');
+  await page.fill('#uEmail', person.email);
+  await page.fill('#uPass', person.password);
+  await page.fill('#uPass2', person.password);
+  await page.press('#uPass2', 'Enter');
+  await page.fill('#uBiz', 'Khan & <b>Sons</b>');
+  await page.selectOption('#uCountry', 'AE');
+  await page.press('#uBiz', 'Enter');
+  expect(await page.locator('#upReview').innerText()).toMatch(
+    /Khan & <b>Sons<\/b>.*Service.*United Arab Emirates.*AED — UAE Dirham/s,
+  );
+  await page.getByRole('checkbox', { name: 'I agree to the terms' }).press('Space');
+  await page.click('#btnCreate');
+
+  // The server finds the passphrase too simple: only that is typed again.
+  await page.getByText('Choose a passphrase with more different characters.').waitFor();
+  person.password = 'two donkeys carry the rice';
+  await page.keyboard.type(person.password);
+  await page.fill('#uPass2', person.password);
+  await page.press('#uPass2', 'Enter');
+  await page.press('#uBiz', 'Enter');
+  await page.click('#btnCreate');
+
+  await page.locator('#codesSheet.on').waitFor();
+  await page.keyboard.press('Escape');
+  await page.click('#codesDone');
+  await page.getByRole('status').getByText('Confirm you have saved the codes first').waitFor();
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#codesSave')]);
+  const sheet = await text(await download.createReadStream());
+  expect(sheet).toContain('Business: Khan & <b>Sons</b>\nAccount: ayesha@shop.example\n');
+  await page.getByRole('checkbox', { name: 'I have saved these codes' }).click();
+  await page.click('#codesDone');
+  await opened(page);
+  const settings = await page.evaluate(() => ZarlenUploader?.fetchSettings());
+  expect(settings).toMatchObject({ owner_name: 'Ayesha Khan', business_type: 'service', tax_percent: '0' });
+
+  const phone = await shop.open({ signedIn: false, phone: true });
+  await form(phone);
+  await phone.tap('#forgot');
+  await phone.fill('#fgEmail', person.email);
+  await phone.fill('#fgCode', /^3\. (\S+)/m.exec(sheet)?.[1] ?? '');
+  await phone.fill('#fgPass', 'three donkeys carry the rice');
+  await phone.tap('#fgGo');
+  await opened(phone);
+  await phone.getByText('Password changed · 9 recovery codes left').waitFor();
+});
+
+test('with two-step sign-in the password alone opens nothing, and other devices can be signed out', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|422)/);
+  const office = await shop.open();
+  await opened(office);
+  await press(office, '#mfaToggle');
+  const key = await office.locator('#mfaSheet.on #mfaKey').innerText();
+  const app = new TOTP({ secret: key.replaceAll(' ', '') });
+  await office.fill('#mfaCode', app.generate());
+  await office.press('#mfaCode', 'Enter');
+  await office.locator('#codesSheet.on').waitFor();
+
+  const till = await shop.open({ signedIn: false });
+  await signIn(till, shop.owner);
+  await till.fill('#inCode', '000000');
+  await till.press('#inCode', 'Enter');
+  await till.getByText('That code was not accepted. Enter the code that is showing now.').waitFor();
+  // Whoever corrects the password begins again, without a reproach.
+  await till.locator('#inPass').press('End+x');
+  await till.locator('#inMfaRow').waitFor({ state: 'hidden' });
+  expect(await till.locator('#inErr').innerText()).toBe('');
+  await signIn(till, shop.owner);
+  await till.fill('#inCode', app.generate({ timestamp: Date.now() + 30_000 }));
+  await till.press('#inCode', 'Enter');
+  await opened(till);
+  expect(await till.inputValue('#inPass')).toBe('');
+
+  await press(office, '#sessEnd');
+  await office.getByText('Signed out everywhere else').waitFor();
+  await till.reload();
+  await form(till);
+});
+
+test('a reload needs no password, and a server that never answers gives the form back', async ({ shop }) => {
+  const page = await shop.open();
+  await opened(page);
+  await page.reload();
+  await opened(page);
+
+  await page.clock.install();
+  await page.route('**/api/auth/me', () => {});
+  await page.reload();
+  await page.getByRole('status').getByText('Opening your books…').waitFor();
+  await page.clock.runFor(7_000);
+  expect(await page.isVisible('#inEmail')).toBe(false);
+  await page.clock.runFor(1_000);
+  await form(page);
+});
+
+test('a cashier’s sign-in leaves the owner’s shell closed', async ({ shop }) => {
+  // Not everybody may read the settings.
+  shop.expectError(/status of 403 .*\/api\/settings/);
+  const page = await shop.open({ signedIn: false });
+  await signIn(page, await shop.server.hire(shop.owner, 'cashier'));
+  await page.waitForFunction(() => ZarlenUploader?.isAuthenticated());
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
+  expect(await page.locator('#dodevaVhell').getAttribute('class')).toContain('locked');
+});

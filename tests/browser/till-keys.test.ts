@@ -1,0 +1,139 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const NAMES = ['Rice', 'Tea', 'Sugar', 'Oil', 'Milk', 'Soap', 'Bread', 'Eggs', 'Salt', 'Flour'];
+/** With its check digit. */
+const barcodeOf = (at: number) => `89610060100${at}${(39 - 3 * at) % 10}`;
+
+async function openTill({ owner, open }: Shop): Promise<Page> {
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01' });
+  for (const [at, name] of NAMES.entries()) {
+    const stock = { opening_qty: '20', purchase_price: '50' };
+    await owner.post('/products', { name, sku: `SKU${at}`, barcode: barcodeOf(at), selling_price: '100', ...stock });
+  }
+  return comeBack(await open());
+}
+
+async function comeBack(page: Page): Promise<Page> {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length), { timeout: 10_000 }).toBe(NAMES.length);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('[data-add]').first().waitFor();
+  return page;
+}
+
+test('ten things are sold without a mouse, and a held bill outlives the page', async ({ shop }) => {
+  const till = await openTill(shop);
+  const { keyboard } = till;
+  const scan = async (code: string) => {
+    await keyboard.type(code);
+    await keyboard.press('Enter');
+  };
+  const complete = till.locator('#posComplete');
+  const lines = till.locator('#posCart .cart-row');
+
+  // Nobody has touched a field. A scanner types anywhere, also after a tile was pressed.
+  await scan(barcodeOf(0));
+  await till.locator('[data-add="SKU9"]').focus();
+  await keyboard.press('Enter');
+  await scan(barcodeOf(1));
+  await scan('sku2');
+  await scan('oil');
+  await keyboard.press('ArrowUp');
+  await keyboard.press('ArrowUp');
+  await keyboard.press('ArrowDown');
+  expect(await lines.locator('output').allTextContents()).toEqual(['1', '1', '1', '1', '2']);
+
+  await till.locator('#posHoldBtn').focus();
+  await keyboard.press('Enter');
+  await till.getByText('Bill held · 1 on hold').waitFor();
+  expect(await lines.count()).toBe(0);
+  await expect
+    .poll(() => till.evaluate(async () => (await ZarlenCommandDrafts?.loadCommandState('counter-held-bills')) ?? null))
+    .toHaveLength(1);
+  await till.reload();
+  await comeBack(till);
+  await expect.poll(() => till.locator('#posHoldN').textContent()).toBe('1');
+  await till.locator('#posRecall').focus();
+  await keyboard.press('Enter');
+  for (const at of [4, 5, 6, 7, 8]) await scan(barcodeOf(at));
+  await scan('0000');
+  await till.getByText('No item with this barcode or SKU').waitFor();
+  await scan(barcodeOf(8));
+  expect(await lines.count()).toBe(10);
+  expect(await complete.textContent()).toBe('Complete Sale · 1,320.00');
+
+  await keyboard.press('Control+Enter');
+  await scan(barcodeOf(8));
+  expect(await till.locator('#posTender').inputValue()).toBe('');
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Control+Enter');
+  await keyboard.type('1500');
+  expect(await till.locator('#posChange').textContent()).toBe('180.00');
+  await keyboard.press('Control+Enter');
+  await till.getByText('Sale complete').waitFor();
+  await scan(barcodeOf(0));
+  expect(await lines.count()).toBe(1);
+});
+
+test('the camera reads a barcode', async ({ shop }) => {
+  const till = await openTill(shop);
+  // This machine has no camera: it sees a drawn barcode.
+  await till.evaluate(showBarcode, barcodeOf(3));
+  await till.locator('#posScan').click();
+  await till.getByRole('button', { name: 'Continue' }).click();
+  await till.locator('#posCart .cart-row', { hasText: 'Oil' }).waitFor();
+  expect(await till.locator('#posScanSheet.on').count()).toBe(0);
+  expect(await till.evaluate(() => document.body.dataset.camera)).toBe('ended');
+});
+
+/** Runs in the page. */
+function showBarcode(code: string) {
+  const LEFT = [
+    '0001101',
+    '0011001',
+    '0010011',
+    '0111101',
+    '0100011',
+    '0110001',
+    '0101111',
+    '0111011',
+    '0110111',
+    '0001011',
+  ];
+  const PARITY = ['LLLLLL', 'LLGLGG', 'LLGGLG', 'LLGGGL', 'LGLLGG', 'LGGLLG', 'LGGGLL', 'LGLGLG', 'LGLGGL', 'LGGLGL'];
+  const flip = (bars: string) => bars.replace(/./g, (bar) => (bar === '1' ? '0' : '1'));
+  const [first = 0, ...digits] = [...code].map(Number);
+  const encoded = digits.map((digit, at) => {
+    const bars = LEFT[digit] ?? '';
+    if (at > 5) return flip(bars);
+    return PARITY[first]?.[at] === 'G' ? [...flip(bars)].reverse().join('') : bars;
+  });
+  const bars = `101${encoded.slice(0, 6).join('')}01010${encoded.slice(6).join('')}101`;
+  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
+  const pen = canvas.getContext('2d');
+  if (!pen) throw new Error('Nothing can be drawn');
+  const draw = () => {
+    pen.fillStyle = 'white';
+    pen.fillRect(0, 0, 640, 360);
+    pen.fillStyle = 'black';
+    [...bars].forEach((bar, at) => {
+      if (bar === '1') pen.fillRect(130 + at * 4, 80, 4, 200);
+    });
+  };
+  draw();
+  setInterval(draw, 50);
+  navigator.mediaDevices.getUserMedia = async () => {
+    const stream = canvas.captureStream(20);
+    const [track] = stream.getTracks();
+    const stop = track?.stop.bind(track);
+    if (track) {
+      track.stop = () => {
+        document.body.dataset.camera = 'ended';
+        stop?.();
+      };
+    }
+    return stream;
+  };
+}
