@@ -51,6 +51,7 @@ import { installLiveSessions } from './offline-app/live-sessions.ts';
 import { installLocalDocuments } from './offline-app/local-documents.ts';
 import { installLocalPayments } from './offline-app/local-payments.ts';
 import { installLookups } from './offline-app/lookups.ts';
+import { installMissingScreens } from './offline-app/missing-screens.ts';
 import { installModulePageSection } from './offline-app/module-pages.ts';
 import { installModuleScreens } from './offline-app/module-screens.ts';
 import { installMoneyForms } from './offline-app/money-forms.ts';
@@ -116,6 +117,7 @@ const SECTIONS: readonly Section[] = [
   installHandOffs,
   installModuleScreens,
   installModulePageSection,
+  installMissingScreens,
   installBusinessSwitch,
   // Daily pages; they rebuild the bottom bar.
   installWorkspaceMenu,

@@ -17,6 +17,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/signup': async () => (await import('./auth.ts')).signupPage,
 };
 
+export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);
+
 /** The page, always opened with these parameters, whatever the address says of them. */
 export function opened(page: PageFunction, fixed: Readonly<Record<string, string>>): PageFunction {
   return (container, given) => {

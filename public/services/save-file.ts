@@ -115,7 +115,7 @@ export async function outcomeOf(
 const isAbort = (error: unknown) => error instanceof Error && error.name === 'AbortError';
 
 /** Phones say it in words. */
-const isDismissal = (error: unknown) =>
+export const isDismissal = (error: unknown) =>
   isAbort(error) || (error instanceof Error && /cancel|abort|dismiss/i.test(error.message));
 
 const base64Of = async (file: Blob) => toBase64(new Uint8Array(await file.arrayBuffer()));

@@ -23,7 +23,11 @@ interface Panel {
 
 /** The cards that other units bring to the settings page, in the order in which they are made. */
 const PANELS: readonly Panel[] = [
-  { id: 'supportDetailsHost', failed: 'Support details could not load. Reopen Settings to retry.' },
+  {
+    id: 'supportDetailsHost',
+    failed: 'Support details could not load. Reopen Settings to retry.',
+    load: async () => (await import('./support-details.ts')).mountSupportDetails,
+  },
   {
     id: 'complianceWorkspaceHost',
     isOnline: true,

@@ -107,12 +107,14 @@ export function createSyncScreen(
     if (line) line.dataset.syncState = facts.state;
     write('#brandSub, #connH, #rstatT', label);
     write('#pendCount, #pendCount2, #rPend', isKnown ? String(pending) : '?');
-    write('#connP', explain(facts, state.autoUp).map(say).join(' '));
+    write('#connP, #connNow', explain(facts, state.autoUp).map(say).join(' '));
     write('#toggleConn', say(online ? 'Go offline' : 'Go online'));
 
     $('#rstat')?.classList.toggle('live', online);
     $('#rstat')?.classList.toggle('off', !online);
-    write('#rstatS', countsOf(facts).map(say).join(' '));
+    const counts = countsOf(facts).map(say).join(' ');
+    write('#rstatS', counts);
+    $('#rstatS')?.classList.toggle('hide', counts === label);
     write('#rPush', say(pending ? 'Upload now' : 'Review held'));
     $('#rPush')?.classList.toggle('hide', !isKnown || pending + held === 0);
   }
@@ -164,7 +166,7 @@ function explain({ pending, held, online, authenticated, stale }: Facts, uploads
   ];
 }
 
-function waitingToUpload(count: number, authenticated: boolean): Phrase {
+export function waitingToUpload(count: number, authenticated: boolean): Phrase {
   if (authenticated) {
     return count === 1 ? '1 record pending upload.' : ['{count} records pending upload.', { count }];
   }

@@ -79,6 +79,7 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
   });
 
   function isAvailable(id: string, role: string): boolean {
+    if (!shell.hasScreen(id)) return false;
     const module = shell.modulePage(id)?.module ?? shell.pageModules[id];
     if (!allowed(id, role) || !shell.moduleEnabled(module)) return false;
     if (id === 'integrations') return globalThis.ZarlenDeveloperTools?.enabled() === true;

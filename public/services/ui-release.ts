@@ -42,14 +42,16 @@ export function createUiRelease(
   release: string | null,
   show: (message: string | null) => void,
 ): UiRelease {
-  const { clock, timers, page } = platform;
+  const { clock, network, timers, page } = platform;
   let status: UiRelease['status'] = 'preparing';
   let checkedAt = Number.NEGATIVE_INFINITY;
   let registered = false;
 
   function enter(next: UiRelease['status'], message: string) {
     status = next;
-    show(next === 'ready' ? null : message);
+    // Without a connection a page comes from the device as a matter of course.
+    const isOrdinary = next === 'ready' || (next === 'retained' && !network.online());
+    show(isOrdinary ? null : message);
   }
 
   function hello() {

@@ -1,16 +1,72 @@
-/** Timings of this tab, in memory only. It keeps no path, no id and no amount. */
+/** Timings of this tab and of whoever is signed in, in memory only. It keeps no path, no id and no amount. */
 export interface PerformanceLog {
+  /** A step of saving an invoice, timed from the start of that save where the caller gives no time. */
+  recordInvoiceStage(phase: string, durationMs?: number): void;
+  endInvoiceAttempt(): void;
+  /** Oldest first. */
+  readonly invoiceStages: InvoiceStage[];
+  /** How long a screen of the hosted front end took to draw. */
+  recordRender(route: string, durationMs: number): void;
+  recordApi(path: string, durationMs: number, status?: unknown, serverMs?: unknown): void;
+  /** As `recordApi`, with what the server and the client tell of the exchange. A status of 0: no answer arrived. */
   recordResponse(
     path: string,
     durationMs: number,
     status: number,
-    headers: Headers | null,
-    transport?: { retryCount?: number; concurrentRequests?: number; source?: 'network' | 'device' },
+    headers: HeaderReader | null | undefined,
+    transport?: TransportDetails,
   ): void;
-  /** How long a screen of the hosted front end took to draw. */
-  recordRender(path: string, durationMs: number): void;
-  /** A step of saving an invoice, timed from the start of that save. */
-  recordInvoiceStage(phase: string, durationMs?: number): void;
+  /** Newest first, as the requests are. */
+  readonly pageRenders: TimingRecord[];
+  readonly apiRequests: TimingRecord[];
+  snapshot(): PerformanceSnapshot;
+  clear(): void;
+}
+
+export type HeaderReader = Pick<Headers, 'get'>;
+
+export interface TransportDetails {
+  retryCount?: number;
+  concurrentRequests?: number;
+  source?: 'network' | 'device';
+}
+
+/** What the server measured of its answer. */
+export interface ResponseTimings {
+  /** Under which the server's own log knows the request. */
+  traceId?: string;
+  queryCount?: number;
+  responseBytes?: number;
+  transferBytes?: number;
+  dbMs?: number;
+  poolMs?: number;
+  handlerMs?: number;
+  serializeMs?: number;
+}
+
+export interface TimingRecord extends ResponseTimings, TransportDetails {
+  /** The kind of path, such as "sales", and never the path itself. */
+  path: string;
+  route: string;
+  endpoint: string;
+  durationMs: number;
+  /** 0: no answer arrived. */
+  status?: number;
+  serverMs?: number;
+  time: string;
+}
+
+export interface InvoiceStage {
+  phase: string;
+  /** Since the save began. */
+  elapsedMs: number;
+}
+
+export interface PerformanceSnapshot {
+  startedAt: string;
+  apiRequests: TimingRecord[];
+  pageRenders: TimingRecord[];
+  invoiceStages?: InvoiceStage[];
 }
 
 declare global {

@@ -20,6 +20,8 @@ export interface WorkspaceNeeds {
   get(path: string): Promise<unknown>;
   /** Whether the server can be asked in the person's name. */
   online(): boolean;
+  /** False for a screen that this version doesn't have. */
+  hasScreen(id: string): boolean;
   modulePage(id: string): ModulePage | null;
   /** The shell's own pages that a module switches on. */
   pageModules: Readonly<Record<string, string>>;

@@ -20,10 +20,19 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   SQLITE_CONSTRAINT_UNIQUE: new Refusal(409, 'RECORD_EXISTS', 'Another record has this code or number already.'),
 };
 
+/** The engine speaks to somebody at a device, who has to go online or to synchronize; here that has happened. */
+const SAID_ONLINE: Readonly<Record<string, string>> = {
+  OFFLINE_FX_UNSUPPORTED: 'The books of this business are kept in another currency.',
+  OFFLINE_SERVICE_DATA_UNAVAILABLE: 'One of the services is not in the list of this business.',
+  OFFLINE_SERVICE_REVENUE_UNAVAILABLE: 'Choose an income account in use for each service.',
+  OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED: 'Sales are not taxed under this code.',
+  OFFLINE_TAX_REVIEW_REQUIRED: 'Set up and review the tax rules for this date first, in the tax settings.',
+};
+
 /** The refusal that a failure amounts to; with a status of 500 and more, the fault is the server's. */
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  if (error instanceof CodedError) return new Refusal(422, error.code, error.message);
+  if (error instanceof CodedError) return new Refusal(422, error.code, SAID_ONLINE[error.code] ?? error.message);
   const { code, statusCode, message } = error as { code?: string; statusCode?: number; message: string };
   // The guards of the book speak in sentences.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);

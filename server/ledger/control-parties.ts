@@ -8,8 +8,8 @@ const PARTY_OF: ReadonlyMap<unknown, string> = new Map([
 ]);
 
 /**
- * Refuses an account on which people can't post this by hand. What stands on a control account is owed by or to somebody;
- * on an account in another currency the books' own would be read as that.
+ * Refuses a line that people may not write by hand: on an account out of use or kept in another currency, or on a control
+ * account without the customer or supplier whom it concerns.
  */
 export function needParty(call: LedgerCall, accountId: string, partyId: string | null | undefined): void {
   const account = liveAccount(call, accountId);

@@ -82,6 +82,7 @@ export const OWN_KINDS = {
       ...pick(content, 'warehouse_id reason'),
       items: pickEach(content.items, 'product_id sku qty_delta unit_cost_minor').map((item) => ({
         ...item,
+        unit_cost_minor: String(item.unit_cost_minor),
         currency: row.currency,
       })),
     }),

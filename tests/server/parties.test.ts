@@ -104,5 +104,6 @@ test('notes are kept with the profile, and the common path opens no more than th
   await expect(cashier.get(`/parties/${id}`)).rejects.toMatchObject({ status: 403 });
   const viewer = await server.hire(owner, 'viewer');
   await expect(viewer.get('/parties?partyType=supplier')).rejects.toMatchObject({ status: 403 });
+  await expect(viewer.get(`/parties/${id}/open-documents`)).rejects.toMatchObject({ status: 403 });
   await expect(viewer.put(`/parties/${id}`, { notes: '' })).rejects.toMatchObject({ status: 403 });
 });

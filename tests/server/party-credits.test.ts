@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-import { balances, proved } from './proved.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
 
 test('a credit note is used on a sale and what is left is taken back', async ({ server }) => {
   const owner = await server.signUp();
@@ -20,6 +20,30 @@ test('a credit note is used on a sale and what is left is taken back', async ({ 
   expect(await owner.patch(`${path}/void`, { reason: 'Agreed' })).toMatchObject({ entry_id: voided.entry_id });
   expect(await balances(owner, '2150', '4100')).toEqual(['0', '60.00']);
   expect((await owner.get('/credit-notes?status=void')).rows).toMatchObject([{ balance: '0.00', original: '100.00' }]);
+});
+
+test('a settlement goes with what it came from, and a credit outlives the sale on which it was used', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const [returned, credited] = [sale('2'), sale('1')];
+  await till.do(['sale', returned], ['sale', credited]);
+  await owner.post('/returns', { sale_id: returned.id, items: [{ product_id: rice, qty: '1' }] });
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '150' });
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '150', sale_id: credited.id });
+
+  const { rows } = await owner.get(`/customers/${buyer}/payments`);
+  for (const settlement of rows) {
+    const taken = owner.post(`/payments/${settlement.id}/reverse`, {});
+    await expect(taken).rejects.toMatchObject({ status: 409, code: 'SETTLEMENT' });
+  }
+  await owner.post(`/sales/${credited.id}/reverse`, { with_payments: true });
+  // What is owed on the first sale, less the credit that is free again.
+  expect(await balances(owner, '1100')).toEqual(['0']);
+  const [used] = rows;
+  expect(await owner.get(`/payments/${used.id}/advance`)).toMatchObject({ available_minor: '15000' });
+  await expectAgreement(owner);
 });
 
 test('only credit is refunded, and only a debt is written off', async ({ server }) => {

@@ -26,3 +26,20 @@ export async function balances(client: Client, ...codes: string[]): Promise<stri
     return isNothing ? '0' : Number(net_credit) > 0 ? `-${net_credit}` : net_debit;
   });
 }
+
+/** Customers, suppliers and the stock must come to what the accounts say that stand for them. */
+export async function expectAgreement(client: Client): Promise<void> {
+  const minor = (amounts: unknown[]) => amounts.reduce<number>((sum, one) => sum + Math.round(Number(one) * 100), 0);
+  const on = async (...codes: string[]) => minor(await balances(client, ...codes));
+  const totalOf = async (path: string, field: string) =>
+    minor((await client.get(path)).map((row: Answer) => row[field]));
+  expect({
+    customers: await totalOf('/customers', 'balance'),
+    suppliers: await totalOf('/suppliers', 'balance'),
+    stock: await totalOf('/locations', 'value'),
+  }).toEqual({
+    customers: await on('1100', '2150', '2170'),
+    suppliers: 0 - (await on('2000', '1160')),
+    stock: await on('1200'),
+  });
+}

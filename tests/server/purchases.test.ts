@@ -63,6 +63,13 @@ test('a purchase brings goods and services with one discount, one tax and what w
   expect((await owner.get(`/suppliers/${mill}/payments`)).rows).toMatchObject([{ status: 'void', amount: '96.00' }]);
 });
 
+test('what is paid with a purchase is paid once, also when nobody gave the payment an id', async ({ server }) => {
+  const owner = await server.signUp();
+  const { body } = await openBuyingShop(owner);
+  await proved(owner, '/purchases', body({ initial_payment: { amount: '50' } }));
+  expect(await balances(owner, '1000')).toEqual(['-50.00']);
+});
+
 test('goods go back at what they had cost, and no more than came', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, body, till } = await openBuyingShop(owner);

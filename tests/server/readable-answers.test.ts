@@ -1,67 +1,115 @@
 import { expect } from 'vitest';
 import {
+  isAccountCurrency,
   isProductTaxClass,
   isServiceRow,
   isTaxLocation,
   isTaxRule,
+  readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
+import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
+import { readConfiguration } from '../../public/services/business-features/selections.ts';
+import { readSearchResults } from '../../public/services/header-search-records.ts';
 import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
+import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
-import { readParties, readPartyStatement } from '../../public/services/party-contract.ts';
+import { isPeriodPolicy } from '../../public/services/offline-sales-caches.ts';
+import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
+import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
+import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
+import { saleDocument } from '../../public/services/sale-document.ts';
+import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
-import { test } from './harness.ts';
+import { type FullShop, openFullShop } from './full-shop.ts';
+import { type Answer, type Client, test } from './harness.ts';
 
 installPageMoney('PKR');
 
-/** Every route whose answer a page reads as figures, with the reader that the page uses. */
-test('the pages can read what the server answers', async ({ server }) => {
-  const owner = await server.signUp({ currency: 'PKR' });
-  const heads = linkableLedgerAccounts(await owner.get('/accounts'), []);
-  expect(heads.map(({ name }) => name)).not.toEqual([]);
+/** Reads an answer as the page does, which fails over one that it can't read. What it gives must not be empty. */
+type Reader = (answer: Answer, id: string, shop: FullShop, owner: Client) => unknown;
 
-  const [cash, other] = heads;
-  const lines = [
-    { account_id: cash?.id, debit: '10.50' },
-    { account_id: other?.id, credit: '10.5' },
-  ];
-  const { id } = await owner.post('/journal', { reference: 'J-1', lines });
-  expect(readJournalList(await owner.get('/journal'))).toMatchObject([{ id, total: '10.50' }]);
-  expect(readJournalDetail(await owner.get(`/journal/${id}`), id, 'PKR')).toMatchObject({ debit: '10.50' });
-});
+/** Whether the page takes every row of a list for what it is. */
+const each = (rows: Answer[], isReadable: (row: Answer) => unknown) =>
+  rows.length > 0 && rows.every((row) => isReadable(row));
 
-test('the pages can read the records that documents name', async ({ server }) => {
+const readItem = (item: Answer) =>
+  inventoryAmount(item.selling_price, 'PKR') && movementQuantity(item.stock_qty_exact) && isProductTaxClass(item);
+
+const partyRows: Reader = (answer) => readParties(answer, 'PKR');
+const statement: Reader = (answer, id) => readPartyStatement(answer, id, 'PKR').rows;
+
+/** A family whose answers a page reads by a reader of its own adds its line. */
+const READERS: Readonly<Record<string, Reader>> = {
+  '/accounts': (answer) =>
+    each(answer, ({ currency }) => isAccountCurrency(currency)) && linkableLedgerAccounts(answer, []),
+  '/bank-accounts': readBanks,
+  '/bank-accounts/:id/register': async (answer, id, _shop, owner) => {
+    const bank = readBanks(await owner.get('/bank-accounts')).find((one) => one.id === id);
+    return bank && readRegister(answer, bank).rows;
+  },
+  '/bills': readBillList,
+  '/bills/:id': readBillDetail,
+  '/capabilities': readConfiguration,
+  '/customers': partyRows,
+  '/customers/:id/history': statement,
+  '/delivery-notes/:id': readGoodsReceivedNote,
+  '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
+  '/fiscal-periods/policy': isPeriodPolicy,
+  '/invoices': readInvoiceList,
+  '/invoices/:id': readInvoiceDetail,
+  '/journal': readJournalList,
+  '/journal/:id': (answer, id) => readJournalDetail(answer, id, 'PKR'),
+  '/locations': (answer) => locationFieldRows('place', 'Place', answer),
+  '/parties/:id': (_answer, customer_id, _shop, owner) => savedSaleCustomer({ customer_id }, owner),
+  '/products': (answer) => each(answer, readItem),
+  '/products/:id': readItem,
+  '/products/:id/history': (answer) => each(answer, ({ qty_exact }) => movementQuantity(qty_exact)),
+  '/purchases': (answer, _id, shop) => readPartyDocuments(answer, shop['/suppliers'] ?? '', 'suppliers'),
+  '/sales': (answer, _id, shop) =>
+    readPartyDocuments(answer, shop['/customers'] ?? '', 'customers').length && receivablePaymentOptions(answer),
+  '/sales/:id/print': async (answer, _id, _shop, owner) =>
+    saleDocument(answer, await owner.get('/settings'), 'invoice').lines,
+  '/search': ({ results }) => readSearchResults(results),
+  '/services': (answer) => each(answer, isServiceRow),
+  '/suppliers': partyRows,
+  '/suppliers/:id/history': statement,
+  '/tax/location': ({ history }) => each(history, isTaxLocation),
+  '/tax/rates': async (rates, _id, _shop, owner) => {
+    const book = openBook();
+    cachePurchaseTaxRules(book, await owner.get('/tax/codes'), rates);
+    return each(rates, isTaxRule) && cachedPurchaseTaxRule(book, 'STDP', '2026-03-10');
+  },
+};
+
+/** What these want to be asked. */
+const QUESTIONS: Readonly<Record<string, string>> = {
+  '/search': '?q=rice',
+  '/sync/manifest': '?upto=1',
+  '/tax/rate-reviews': '?date=2026-03-10',
+};
+
+test('every address answers in a business that has used everything, and the pages can read it', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
-  await owner.post('/modules/enable', { modules: ['services'] });
+  const shop = await openFullShop(owner);
+  const routes = (await readFamilies()).flatMap((family) => family.default).filter(({ method }) => method === 'GET');
+  const paths = routes.filter(({ who }) => who !== 'anyone').map(({ path }) => path);
+  expect(Object.keys({ ...READERS, ...QUESTIONS }).filter((path) => !paths.includes(path))).toEqual([]);
 
-  const { id: buyer } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '12.5' });
-  expect(readParties(await owner.get('/customers'), 'PKR')).toMatchObject([{ id: buyer, balance: '12.50' }]);
-  expect(readPartyStatement(await owner.get(`/customers/${buyer}/history`), buyer, 'PKR').rows).toHaveLength(1);
-  expect(await savedSaleCustomer({ customer_id: buyer }, owner)).toMatchObject({ customer_name: 'Ayesha' });
-
-  await owner.post('/products', { name: 'Rice', purchase_price: '5', selling_price: '7', opening_qty: '2.5' });
-  const [rice] = await owner.get('/products');
-  expect(isProductTaxClass(rice)).toBe(true);
-  expect([inventoryAmount(rice.selling_price, 'PKR'), movementQuantity(rice.stock_qty)]).toEqual(['7.00', '2.5']);
-  expect(locationFieldRows('place', 'Place', await owner.get('/locations'))).toBe('');
-
-  await owner.post('/services', { name: 'Delivery', pricing_model: 'quote' });
-  expect((await owner.get('/services')).every(isServiceRow)).toBe(true);
-
-  const rates = await owner.get('/tax/rates');
-  expect([rates.length, rates.every(isTaxRule)]).toEqual([2, true]);
-  expect((await owner.get('/tax/location')).history.every(isTaxLocation)).toBe(true);
-  const book = openBook();
-  cachePurchaseTaxRules(book, await owner.get('/tax/codes'), rates);
-  expect(cachedPurchaseTaxRule(book, 'STDP', '2026-03-10')).toMatchObject({ rate_ppm: 0, recoverable: 1 });
-
-  const [cash] = await owner.get('/payment-sources');
-  await owner.post('/bank-accounts', { account_id: cash.id, name: 'Till', institution: '' });
-  const [till] = readBanks(await owner.get('/bank-accounts'));
-  if (!till) throw new Error('The till is missing');
-  expect(readRegister(await owner.get(`/bank-accounts/${till.id}/register`), till)).toMatchObject({ closing: '0.00' });
+  for (const path of paths) {
+    const [root = ''] = path.split('/:');
+    const id = shop[root] ?? '';
+    const record = path.replace(':id', id);
+    const address = record.replace(':paymentId', shop[record.replace('/:paymentId', '')] ?? '');
+    const answer = await owner.send('GET', `${address}${QUESTIONS[path] ?? ''}`);
+    // There may be no such record here; there is never a failure.
+    const isThere = id !== '' || !path.includes('/:');
+    expect(isThere ? [200] : [200, 404, 409, 422], `${path}: ${answer.status}`).toContain(answer.status);
+    const read = await READERS[path]?.(await answer.json(), id, shop, owner);
+    if (READERS[path]) expect([read].flat().filter(Boolean), path).not.toEqual([]);
+  }
 });

@@ -46,7 +46,7 @@ export function arrivals(shell: Shell): Arrivals {
       sync: drawing(['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']),
       payroll: drawing(['checkPayrollGate']),
       boardpack: drawing(['renderBoardPack']),
-      dashboard: drawing(['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow']),
+      dashboard: drawing(['renderDateLines'], ['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow']),
     },
     drawLater: {
       pos: drawing(['posAll']),

@@ -3,6 +3,7 @@ import { fmt } from '../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
+import { workingOnline } from './restore.ts';
 
 /** Backups that the server makes: one to keep as a file, and those that it stores itself. */
 export interface BackupFunctions {
@@ -20,8 +21,7 @@ export function installBackups(shell: Shell): BackupFunctions {
   const button = $<HTMLButtonElement>('#backupCreate');
 
   /** Who works with backups now, and the line that tells about them. Null without a connection; the person is told. */
-  function begin(line: string) {
-    const context = shell.backupSession();
+  function begin(line: string, context = shell.backupSession()) {
     const status = $(line);
     if (!context || !status) return null;
     return { tenantId: context.tenantId, status, isCurrent: shell.dailyWriteGuard(status) };
@@ -59,7 +59,8 @@ export function installBackups(shell: Shell): BackupFunctions {
   }
 
   async function refreshBackupStatus(): Promise<void> {
-    const work = begin('#cloudBackupStatus');
+    // Opening the page asks for it too: the line says enough.
+    const work = begin('#cloudBackupStatus', workingOnline(shell));
     if (!work) return tell($('#cloudBackupStatus'), 'Connect and sign in to check backups');
     const { status, isCurrent } = work;
     tell(status, 'Checking stored backups…');

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { type BookClaim, createBookClaims } from '../../local/book-claims.ts';
 import type { BookSnapshot } from '../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { BookListName, ShellBook } from '../../shared/shell-records.ts';
@@ -82,6 +83,10 @@ const NOT_READ = 'The books saved on this device could not be read. Nothing was 
 export function installBookStore(shell: Shell): BookStoreFunctions {
   const { D, STORE_STATE, PULL_STATE, platform } = shell;
   const { local } = platform.storage;
+  const claims = createBookClaims(platform);
+  /** Without it another tab would save its older lists over these. */
+  let claim: BookClaim | null = null;
+  let lastSave: Promise<unknown> | undefined;
   let isOpen = false;
   let opening: Promise<boolean> | null = null;
   let stopWaiting = () => {};
@@ -104,6 +109,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     stopTimer?.();
     stopTimer = undefined;
     stopWaiting();
+    claim?.release(null, lastSave);
+    claim = null;
     isOpen = false;
     isDownloading = false;
     opening = null;
@@ -146,7 +153,9 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       const taken = snapshot();
       savedAt = taken.saved_at;
       // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
-      return await save(key, taken, current);
+      const saving = save(key, taken, current);
+      lastSave = saving;
+      return await saving;
     } catch (error) {
       console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
       return false;
@@ -227,13 +236,23 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (savedAt && copy.saved_at <= savedAt) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
     drawInTurn(shell, [['renderAll']], '[store]');
-    if (copy.from !== 'localstorage') shell.toast('Recovered your books from device storage');
+    // Sealed copies always come this way.
+    if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');
     return true;
+  }
+
+  async function claimBook(reader: OwnerSnapshot): Promise<void> {
+    const key = STORE_STATE.STORE_KEY;
+    if (!key || claim) return;
+    const taken = await claims.claim(key, globalThis.ZarlenTenantSession?.context()?.userId ?? '');
+    if (reader.holds()) claim = taken;
+    else taken.release(null);
   }
 
   async function read(reader: OwnerSnapshot): Promise<boolean> {
     try {
       restore();
+      await claimBook(reader);
       await hydrateFromVault();
     } catch (error) {
       if (reader.holds()) sayUnread(error);
@@ -263,6 +282,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (shell.bookLocked()) shell.showPinGate('unlock');
     else if (code === 'BOOK_LOCKED' || code === 'BOOK_UNREADABLE') shell.showPinGate('unreadable', KEY_LOST);
     else if (code === 'BOOK_UNKNOWN') shell.showPinGate('unreadable', UNKNOWN_FORM);
+    else if (code === 'BOOK_OPEN_ELSEWHERE') shell.showPinGate('error', reasonOf(error, NOT_READ));
     else shell.showPinGate('error', NOT_READ);
   }
 

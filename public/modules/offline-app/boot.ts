@@ -1,6 +1,8 @@
 import { listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
+import { tellBookTrouble } from './book-trouble.ts';
 import type { Shell } from './context.ts';
+import { coverMissingScreens } from './missing-screens.ts';
 import { BOOT_RENDERS, drawInTurn } from './renders.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
@@ -15,6 +17,8 @@ const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
 /** The built shell becomes the sign-in screen, or the business's hub where the browser is still signed in. */
 export function startShell(shell: Shell): void {
   followSession(shell);
+  coverMissingScreens(shell);
+  tellBookTrouble(shell);
   shell.callIfThere('paint');
   shell.callIfThere('restore');
   globalThis.DodevaVhellAuthControls?.install(shell.root);
@@ -37,11 +41,7 @@ function followSession(shell: Shell): void {
     callIfThere('releaseCounterDrafts');
     callIfThere('renderCounterSaleReview');
   });
-  listen(page, 'zarlen:online-auth-expired', () => {
-    const sentence = 'Your online session ended. Sign in again; saved drafts and queued work are kept.';
-    shell.err('inErr', sentence);
-    $('#inPass')?.focus();
-  });
+  listen(page, 'zarlen:online-auth-expired', shell.tellSessionEnded);
   listen(page, 'zarlen:book-ready', () => {
     if (!isLocked()) callIfThere('renderAll');
   });
@@ -100,7 +100,8 @@ async function reopenSession(shell: Shell): Promise<void> {
 /** Shows that the books are being opened, in place of the sign-in form; gives back what brings the form back. */
 function showRestoring({ $ }: Shell): () => void {
   const card = $('#authCard');
-  if (!card) return () => {};
+  // On a slow line somebody is typing by now.
+  if (!card || card.contains(document.activeElement)) return () => {};
   let note = $('#authRestoring');
   if (!note) {
     note = document.createElement('div');

@@ -9,6 +9,8 @@ const REFRESHED_BY = [
   'zarlen:tenant-reset',
   'zarlen:session-cleared',
   'zarlen:business-time-zone',
+  // The record of the person with the zone is written after the business has opened.
+  'zarlen:route-change',
   'online',
   'offline',
 ] as const;

@@ -160,7 +160,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
   function bizSub(): void {
     const line = $('#bizSub');
     const tax = callIfThere('taxNameToday') ?? 'GST';
-    if (line) line.textContent = `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${tax} ${S.gst}%`;
+    if (line) line.textContent = `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${shell.syncWord(tax)} ${S.gst}%`;
   }
 
   function needs() {

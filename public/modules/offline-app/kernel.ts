@@ -88,7 +88,11 @@ export function installKernel(shell: Shell): KernelFunctions {
     line.textContent = message;
     line.classList.add('on');
     hideToast();
-    hideToast = timers.after(ms, () => line.classList.remove('on'));
+    hideToast = timers.after(ms, () => {
+      line.classList.remove('on');
+      // A screen reader would still find it.
+      line.textContent = '';
+    });
   }
 
   function withReadCache<Result>(draw: () => Result): Result {

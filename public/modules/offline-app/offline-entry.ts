@@ -1,3 +1,4 @@
+import { say } from '../../core/phrases.ts';
 import { keptIdentity, workAs } from '../../services/offline-identity.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
@@ -12,6 +13,10 @@ declare module './context.ts' {
   interface ShellFunctions extends OfflineEntryFunctions {}
 }
 
+const SIGN_IN_FIRST = 'Sign in to this business before opening its offline book.';
+const NOT_KEPT =
+  'This browser keeps the books only while it is open. Set a PIN under Settings, Book lock, to use them offline.';
+
 export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   const { S, callIfThere, platform } = shell;
   const { onTap } = formControls(shell);
@@ -22,12 +27,20 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     if (!activeBusiness()) await restoreOfflineIdentity();
     // The book may have been held by another tab a moment ago.
     else if (!shell.canonicalFiguresReady()) await openBook();
-    if (!activeBusiness() || !shell.canonicalFiguresReady()) {
-      shell.err('inErr', 'Sign in to this business before opening its offline book.');
+    if (!activeBusiness() || !shell.canonicalFiguresReady() || !(await isOnDevice())) {
+      const why = activeBusiness() && shell.bookSessionOnly() ? [SIGN_IN_FIRST, NOT_KEPT] : [SIGN_IN_FIRST];
+      shell.err('inErr', why.map(say).join(' '));
       return;
     }
     shell.enterShell(true);
     shell.toast('Working offline — records queue on this device');
+  }
+
+  /** Where nothing was kept, an empty book opens: without the shop's goods, customers and tax rate. */
+  async function isOnDevice(): Promise<boolean> {
+    // It says "yes" while the book is still being read. A save waits for that, and this one isn't wanted after it.
+    if (!shell.bookIsOpen()) await shell.persistNow(() => false);
+    return globalThis.__zarlenDeviceHoldsBook?.() !== false;
   }
 
   async function restoreOfflineIdentity(): Promise<boolean> {

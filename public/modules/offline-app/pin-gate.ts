@@ -92,8 +92,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
 
   async function setPin(): Promise<void> {
     const pin = typed('#pinIn');
-    if (pin.length < shortest()) return refuse(`Use at least ${shortest()} characters.`);
-    if (pin !== typed('#pinIn2')) return refuse('The two PINs do not match.');
+    if (pin.length < shortest()) throw new Error(say(['Use at least {count} characters.', { count: shortest() }]));
+    if (pin !== typed('#pinIn2')) throw new Error('The two PINs do not match.');
     await lock()?.setPin(pin);
     // What lies on the device was readable until now.
     const [, saved] = await Promise.all([
@@ -121,7 +121,10 @@ export function installPinGate(shell: Shell): PinGateFunctions {
 
   async function retry(): Promise<void> {
     const identity = globalThis.ZarlenTenantSession?.context();
-    if (!identity || (await shell.openBook(identity))) close();
+    if (identity && !(await shell.openBook(identity))) return;
+    close();
+    // What kept this book closed did the same to the other.
+    await globalThis.__zarlenBootCanonicalDatabase?.();
   }
 
   /** The old copy may hold work that is nowhere else, so it takes a second press and a way to the server. */
@@ -154,6 +157,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       await work[mode](mode);
     } catch (error) {
       refuse(refusalOf(error, mode === 'set' ? 'Could not set the PIN' : 'Could not unlock'));
+      $('#pinIn')?.focus();
     } finally {
       done();
     }
@@ -164,8 +168,19 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     else $('#signOut')?.click();
   });
 
-  $('#pinIn')?.addEventListener('keydown', ({ key }) => {
-    if (key === 'Enter' && $('#pinAgainF')?.classList.contains('hide')) go?.click();
+  for (const field of shell.$$('#pinIn, #pinIn2')) {
+    field.addEventListener('keydown', ({ key }) => {
+      if (key !== 'Enter') return;
+      const isAskedAgain = field.id === 'pinIn' && !$('#pinAgainF')?.classList.contains('hide');
+      if (isAskedAgain) $('#pinIn2')?.focus();
+      else go?.click();
+    });
+  }
+
+  // The other tab, which had the books, may just have been closed.
+  listen(platform.page, 'visibilitychange', () => {
+    const isSeen = platform.page.document.visibilityState === 'visible';
+    if (isSeen && isShown() && go?.dataset.mode === 'retry') go.click();
   });
 
   listen(platform.page, 'zarlen:book-lock', ({ locked }) => {

@@ -112,6 +112,8 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   function showRecoveryCodes(shown: readonly string[], after?: 'enter'): void {
     codes = [...shown];
     entersAfter = after === 'enter';
+    // On paper, too, one must see which shop they open.
+    $('#codesFor')?.replaceChildren(element('bdi', {}, S.tenant), ' · ', element('bdi', {}, S.user?.email ?? ''));
     const list = $('#codesList');
     if (list)
       list.innerHTML = codes.map((code, at) => html`<span><small>${at + 1}</small> <b>${code}</b></span>`).join('');

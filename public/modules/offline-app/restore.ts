@@ -29,7 +29,7 @@ declare module './context.ts' {
 const SECOND_TAP_MS = 4_000;
 
 export function installRestore(shell: Shell): RestoreFunctions {
-  const { $, S, DAILY_STATE, platform } = shell;
+  const { $, DAILY_STATE, platform } = shell;
   const { onTap } = formControls(shell);
   const picker = $<HTMLInputElement>('#impFile');
   const importAllData = shellForwarder(() => globalThis.DodevaVhellImportAllData, shell);
@@ -87,10 +87,9 @@ export function installRestore(shell: Shell): RestoreFunctions {
     startFreshOnServer,
 
     backupSession() {
-      const context = globalThis.ZarlenTenantSession?.context();
-      if (context && S.online && globalThis.ZarlenUploader?.isAuthenticated()) return context;
-      shell.toast(say('Connect and sign in to this business for a verified backup'));
-      return null;
+      const context = workingOnline(shell);
+      if (!context) shell.toast(say('Connect and sign in to this business for a verified backup'));
+      return context;
     },
 
     assertCanonicalRestoreQueueClear() {
@@ -100,6 +99,12 @@ export function installRestore(shell: Shell): RestoreFunctions {
       throw new Error('Resolve or export pending device accounting changes before restoring.');
     },
   };
+}
+
+/** Who works with the server now. */
+export function workingOnline({ S }: Pick<Shell, 'S'>): Readonly<TenantIdentity> | null {
+  const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated();
+  return (isOnline && globalThis.ZarlenTenantSession?.context()) || null;
 }
 
 /** What waits in the queue and what was refused, whichever kind of book the page has. */

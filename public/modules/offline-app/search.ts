@@ -1,5 +1,6 @@
 import { element } from '../../services/confirmation-dialog.ts';
 import type { SearchGroup } from '../../services/header-search-records.ts';
+import { searchDestination } from '../../services/search-destination.ts';
 import { markSection } from '../../services/shell-navigation.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
 import type { SearchDestination, UnreadableDestination } from '../../shared/search-navigation.ts';
@@ -33,14 +34,18 @@ export function installSearch(shell: Shell): SearchFunctions {
   let record: Destination | null = null;
 
   const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
-  const hasPage = (id: string) => $(`#p-${id}`) !== null;
+  const generation = () => globalThis.ZarlenTenantSession?.generation() ?? 0;
+  const get = async (path: string, options: { signal: AbortSignal }) => globalThis.ZarlenUploader?.get(path, options);
+  const isShellPage = (id: string) => $(`#p-${id}`) !== null;
 
   async function install(search: HTMLInputElement): Promise<void> {
     try {
-      const { mountHeaderSearch, cachedSearchResults } = await import('../../services/header-search.ts');
+      const { mountHeaderSearch, cachedSearchResults, openSearchRecord } = await import(
+        '../../services/header-search.ts'
+      );
       const navigation = shell.callIfThere('installSearchNavigation', {
         context: identity,
-        generation: () => globalThis.ZarlenTenantSession?.generation() ?? 0,
+        generation,
         authenticated: () => (S.authed || S.offlineSession) && !shell.bookLocked(),
         searchInput: () => field,
         show,
@@ -49,9 +54,7 @@ export function installSearch(shell: Shell): SearchFunctions {
       });
       navigation?.navigate(shell.shownPage() ?? 'dashboard');
       mountHeaderSearch(search, {
-        async get(path, options) {
-          return globalThis.ZarlenUploader?.get(path, options);
-        },
+        get,
         context: identity,
         local(query) {
           const isOpen = (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
@@ -59,7 +62,9 @@ export function installSearch(shell: Shell): SearchFunctions {
           const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
           return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
         },
-        open,
+        open(row) {
+          open(row, () => openSearchRecord(row, { get, context: identity, generation }));
+        },
       });
     } catch (error) {
       console.warn('[search] did not start:', reasonOf(error, String(error)));
@@ -71,8 +76,13 @@ export function installSearch(shell: Shell): SearchFunctions {
   }
   if (field) void install(field);
 
-  function open(row: object): void {
+  function open(row: object, showAlone: () => unknown): void {
     try {
+      // A record whose screen is missing is shown by itself.
+      if (shell.callIfThere('hasRoute', searchDestination(row).path) === false) {
+        showAlone();
+        return;
+      }
       const navigation = globalThis.DodevaVearchNavigation;
       if (!navigation) throw new Error(CANNOT_OPEN);
       navigation.open(row);
@@ -86,8 +96,8 @@ export function installSearch(shell: Shell): SearchFunctions {
     const [path = '', query = ''] = hash.replace(/^#/, '').split(/\?(.*)/s);
     const named = page ?? /^\/workspace\/([a-z]+)$/.exec(path)?.[1];
     const isRoute = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
-    if (page || (named && hasPage(named)) || !isRoute) {
-      shell.go(named && hasPage(named) ? named : 'dashboard', false);
+    if (page || (named && isShellPage(named)) || !isRoute) {
+      shell.go(named && isShellPage(named) ? named : 'dashboard', false);
       return;
     }
     const screen = MODULE_PAGES.find((row) => row.path === path && !row.hidden);

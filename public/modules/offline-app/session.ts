@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { waitingToUpload } from '../../services/shell-sync-screen.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import type { Shell } from './context.ts';
@@ -9,9 +10,9 @@ import { drawInTurn } from './renders.ts';
 export interface SessionFunctions {
   /**
    * What every way into the shell ends in: `enterApp` and then, with a server session, the automatic pulls, the change
-   * stream, a first pull, and what sign-up left to send.
+   * stream, a first pull, and what sign-up left to send. Gives the number of records that the pull brought.
    */
-  enterShell(offline?: boolean): void;
+  enterShell(offline?: boolean): Promise<number>;
   /** Opens the shell for an owner or accountant of the active business; does nothing for anyone else. */
   enterApp(offline?: boolean): void;
   /** Back to the sign-in card. */
@@ -54,8 +55,12 @@ export function installSession(shell: Shell): SessionFunctions {
   function followNetwork(online: boolean): void {
     showNetwork(online);
     callIfThere('syncUI');
+    if (!online) return;
+    choose('conn', 'online');
     // What was entered meanwhile; it goes by the switch for that.
-    if (online) callIfThere('autoUpload');
+    callIfThere('autoUpload');
+    const waiting = S.offlineSession && callIfThere('queueSnapshot')?.pending;
+    if (waiting) callIfThere('notice', say(waitingToUpload(waiting, false)));
   }
 
   function showNetwork(online: boolean): void {
@@ -95,6 +100,8 @@ export function installSession(shell: Shell): SessionFunctions {
     Object.assign(S, { tenant: businessName, cur: currency, authed: !offline, offlineSession: offline });
     S.user = { email, name: (isKnown && S.user?.name) || email };
     workOnline(!offline);
+    // Who had no connection chose nothing: it counts again as soon as it is back.
+    staysOffline = offline && network.online();
     globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
     callIfThere('learnTaxAfresh');
 
@@ -104,26 +111,16 @@ export function installSession(shell: Shell): SessionFunctions {
     if (!offline) void callIfThere('refreshMerchantModules');
   }
 
-  async function firstPull(): Promise<void> {
-    const count = await callIfThere('pullNow');
-    if (!count) return;
-    shell.toast(
-      count === 1
-        ? say('1 record downloaded from your business')
-        : say(['{count} records downloaded from your business', { count }]),
-    );
-  }
-
   return {
     enterApp,
-    enterShell(offline = false) {
-      if (!mayEnter()) return;
+    async enterShell(offline = false) {
+      if (!mayEnter()) return 0;
       enterApp(offline);
-      if (offline) return;
+      if (offline) return 0;
       callIfThere('startAutoPull');
       callIfThere('openSyncStream');
-      void firstPull();
       void shell.sendSignUpProfile();
+      return (await callIfThere('pullNow')) ?? 0;
     },
 
     lockApp() {

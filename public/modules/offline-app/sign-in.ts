@@ -18,6 +18,8 @@ export interface SignInFunctions {
   authTab(tab: 'in' | 'up'): void;
   /** Shows a refusal, or what the form waits for, above a form; an empty message clears it. */
   err(id: string, message: string, asks?: 'asks'): void;
+  /** For somebody who was at work when the server ended the session. */
+  tellSessionEnded(): void;
   /** Offers this person, and the business that is shown, at the next sign-in on this device. */
   rememberUser(email: string): void;
 }
@@ -121,7 +123,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
       fill('#inPass', '');
       // Everybody else has the pages of the server before them by now.
       if (!fullBookAllowed(role)) return;
-      shell.enterShell();
+      const arriving = shell.enterShell();
       globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? 15 : 0);
       shell.toast(
         recoveryCodesRemaining === null
@@ -129,12 +131,23 @@ export function installSignIn(shell: Shell): SignInFunctions {
           : 'Signed in with a recovery code. Make a new sheet of codes in Settings.',
       );
       void takeSettings(uploader);
+      void tellArrived(arriving);
     } catch (error) {
       show(sentenceOf(error));
     } finally {
       codeRow.classList.add('hide');
       done();
     }
+  }
+
+  async function tellArrived(arriving: Promise<number>): Promise<void> {
+    const count = await arriving;
+    if (count === 0) return;
+    shell.toast(
+      count === 1
+        ? say('1 record downloaded from your business')
+        : say(['{count} records downloaded from your business', { count }]),
+    );
   }
 
   /** The business may have changed them on another device. */
@@ -151,7 +164,15 @@ export function installSignIn(shell: Shell): SignInFunctions {
     shell.callIfThere('persist');
   }
 
-  return { authTab, err, rememberUser };
+  return {
+    authTab,
+    err,
+    tellSessionEnded() {
+      show('Your online session ended. Sign in again; saved drafts and queued work are kept.');
+      $('#inPass')?.focus();
+    },
+    rememberUser,
+  };
 }
 
 function sentenceOf(error: unknown): string {

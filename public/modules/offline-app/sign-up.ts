@@ -63,6 +63,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     const passphrase = typed('#uPass');
     const problem = problemOf(passphrase);
     show(problem);
+    if (!isTicked('#terms')) $('#terms')?.focus();
     const uploader = globalThis.ZarlenUploader;
     if (problem || !uploader) return;
 

@@ -65,6 +65,8 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
 
   return {
     clearTenantView() {
+      // Whoever signs out has locked the shell before.
+      const wasAtWork = S.authed && $('#dodevaVhell')?.classList.contains('locked') === false;
       // First of all, so that nothing below is ever saved into the book of the business that goes.
       shell.releaseBookStore();
       // Its last saves are under way and hold their key.
@@ -81,6 +83,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       drawInTurn(shell, [['renderAll']], '[tenant reset]');
       if (globalThis.ZarlenUploader?.isAuthenticated() === false) {
         callIfThere('showSource', 'error', 'Your session has ended — sign in again to see ledger figures');
+        if (wasAtWork) callIfThere('tellSessionEnded');
       }
     },
 

@@ -21,6 +21,7 @@ export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
     generation: () => session()?.generation() ?? 0,
     get: async (path) => uploader()?.get(path),
     online: () => S.online && S.authed && uploader()?.isAuthenticated() === true,
+    hasScreen: (id) => shell.callIfThere('hasScreen', id) ?? true,
     modulePage,
     pageModules: PAGE_MODULES,
     moduleEnabled: moduleIsEnabled,

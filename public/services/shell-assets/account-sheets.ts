@@ -11,6 +11,7 @@ const codes = sheet(
     "These are the only way back into your books if you forget your password. They are shown <b>once</b> — write them down or save the file, and keep them with your shop's papers.",
   )}
   <div class="note warn">There is no way to see them again. If you lose them and forget your password, nobody can open your account.</div>
+  <p class="sub" id="codesFor" data-no-i18n></p>
   <div class="codes" id="codesList" data-no-i18n></div>
   ${answers(button('Copy all', 'id="codesCopy"'), button('Save as file', 'id="codesSave"'))}
   ${tick('codesAck', 'I have saved these codes somewhere safe')}

@@ -30,7 +30,7 @@ export function shellMarkup(version = ''): string {
         </div>
         ${bottomBar()}
         ${workSheets()}
-        <div class="toast" id="toast"></div>
+        <div class="toast" id="toast" role="status"></div>
       </div>
     </div>`;
   return withoutLineBreaks(markup);

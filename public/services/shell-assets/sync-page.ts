@@ -9,10 +9,11 @@ export const syncPage = () =>
     block(
       'Connection',
       '',
-      alternatives('conn', 'Connection', [
+      `${alternatives('conn', 'Connection', [
         ['cOn', 'online', 'Online', 'Live server'],
         ['cOff', 'offline', 'Offline', 'Local only'],
-      ]),
+      ])}
+      <p class="hint" id="connNow"></p>`,
     ),
     block('Pending Upload', 'Records created offline that have not reached the server.', pendingUpload),
     block('Data', 'Take a copy out, bring a copy in, or roll back.', data),

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SalesInvoice } from '../../../public/shared/shell-records.ts';
-import { BOOK, customers, karim, newBrowser, openShop, otherShop, type Page, PIN } from './owner.ts';
+import { BOOK, customers, karim, newBrowser, openPage, openShop, otherShop, type Page, PIN } from './owner.ts';
 
 beforeEach(newBrowser);
 afterEach(() => {
@@ -96,6 +96,23 @@ describe('a stored book outlives a page that', () => {
     await opened(page);
     expect(customers(page)).toEqual(['Bilal']);
     await vi.waitFor(() => expect(page.gate()).toBeNull());
+  });
+
+  test('has it open in another tab, until that one has closed', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const first = await openShop();
+    const second = openPage(first.platform.otherTab());
+    await second.session.activate(karim);
+    await unlock(second);
+    await vi.waitFor(async () => {
+      await second.platform.advance(500);
+      expect(second.text('#pinSub')).toContain('open in another tab');
+    });
+    await workOn(second);
+    first.shell.releaseBookStore();
+    second.press('#pinGo');
+    await opened(second);
+    expect(customers(second)).toEqual(['Bilal']);
   });
 
   test('can’t tell whether there is a PIN', async () => {

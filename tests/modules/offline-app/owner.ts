@@ -104,6 +104,8 @@ export function openPage(platform: FakePlatform = fakePlatform(), more: Section 
       }
     },
     async reload() {
+      // A page that goes frees its locks.
+      shell.releaseBookStore();
       return openPage(platform.otherTab(), more);
     },
   };

@@ -31,6 +31,7 @@ function openDoor({
   active = null as Partial<TenantIdentity> | null,
   kept = null as object | null,
   bookOpens = true,
+  onDevice = true,
 } = {}) {
   const platform = fakePlatform();
   let current = active;
@@ -46,12 +47,21 @@ function openDoor({
     bookIsOpen = bookOpens;
     return bookOpens;
   });
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => onDevice);
   vi.stubGlobal('__ZarlenCanonicalRead', { available: () => bookIsOpen });
   vi.stubGlobal('ZarlenOfflineAuth', { getCachedAuth: async () => kept });
   vi.stubGlobal('DodevaVhellSignup', createSignUpForm(platform));
   const uploader = { isAuthenticated: () => true, fetchSettings: vi.fn(), saveSettings: vi.fn(async () => true) };
   vi.stubGlobal('ZarlenUploader', uploader);
-  const calls = { openSyncStream: vi.fn(), autoUpload: vi.fn(), pullNow: vi.fn(async () => 0) };
+  const calls = {
+    openSyncStream: vi.fn(),
+    autoUpload: vi.fn(),
+    pullNow: vi.fn(async () => 0),
+    bookIsOpen: () => true,
+    bookSessionOnly: () => false,
+    notice: vi.fn(),
+    queueSnapshot: () => ({ pending: 2, held: 0, retrying: 0, byType: {} }),
+  };
   const sections = [
     installSheets,
     installOfflineEntry,
@@ -82,6 +92,16 @@ test('a connection that comes back does not undo that the owner chose to work of
   ]);
   shell.$('#toggleConn')?.click();
   expect(shell.S.online).toBe(true);
+});
+
+test('who had no connection is online again when it comes back, and hears what waits', async () => {
+  const { shell, platform, calls } = openDoor({ active: owner });
+  platform.network.cut();
+  shell.enterShell(true);
+  expect(shell.$<HTMLInputElement>('#cOff')?.checked).toBe(true);
+  platform.network.restore();
+  expect([shell.S.online, shell.$<HTMLInputElement>('#cOn')?.checked]).toEqual([true, true]);
+  expect(calls.notice).toHaveBeenCalledWith('2 records pending upload — sign in to send them.');
 });
 
 test.each([
@@ -121,6 +141,7 @@ test.each([
   ['nobody that it remembers', { kept: null }, false],
   ['a cashier', { kept: { ...keptOwner, currency: 'PKR', role: 'cashier' } }, false],
   ['an owner whose book does not open', { kept: { ...keptOwner, currency: 'PKR' }, bookOpens: false }, false],
+  ['an owner whose book was not kept here', { kept: { ...keptOwner, currency: 'PKR' }, onDevice: false }, false],
 ])('without the server, %s gets into the book: %s', async (_who, given, opens) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { shell, platform, calls, isOpen } = openDoor(given);

@@ -56,10 +56,41 @@ test('a document is posted once, whatever is sent again and from where', async (
   expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('300.00');
 });
 
+test('what a device sent first is known again when a screen sends it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, buyer, rice } = await openShop(owner);
+  const sold = sale('2');
+  const [payment, challan] = [randomUUID(), randomUUID()];
+  const paid = { direction: 'receipt', party_id: buyer, payment_date: '2026-03-10' };
+  const goods = { reason: 'Samples', dispatch_date: '2026-03-10' };
+  await till.do(
+    ['sale', sold],
+    ['payment', { ...paid, id: payment, amount_minor: 10_000, method: 'cash', allocation_policy: 'oldest-first' }],
+    ['delivery_challan', { ...goods, id: challan, customer_id: null, items: [{ product_id: rice, qty: '1.0000' }] }],
+  );
+  const before = await owner.get('/ledger/trial-balance');
+  const allocations = [{ kind: 'sale', document_id: sold.id, amount: '100' }];
+  const again = { ...paid, id: payment, amount: '100', payment_method: 'cash', allocations };
+  expect(await owner.post('/payments', again)).toMatchObject({ id: payment, replayed: true });
+  await expect(owner.post('/payments', { ...again, amount: '200' })).rejects.toMatchObject({
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
+  const sent = { ...goods, id: challan, items: [{ product_id: rice, qty: '1' }] };
+  expect(await owner.post('/delivery-challans', sent)).toMatchObject({ id: challan, replayed: true });
+  expect(await owner.get('/ledger/trial-balance')).toEqual(before);
+});
+
 test('each operation stands for itself, in the order in which it was done', async ({ server }) => {
   const owner = await server.signUp();
   const { till, sale, buyer } = await openShop(owner);
   const good = till.operation('sale', sale('1'));
+  const journal = (account_code: string) => ({
+    id: randomUUID(),
+    lines: [
+      { account_code, debit_minor: 100 },
+      { account_code: '3000', credit_minor: 100 },
+    ],
+  });
   const payment = till.operation('payment', {
     id: randomUUID(),
     direction: 'receipt',
@@ -86,6 +117,9 @@ test('each operation stands for itself, in the order in which it was done', asyn
         { account_code: '3000', credit_minor: 99 },
       ],
     }),
+    // Nobody owes it.
+    till.operation('journal_entry', journal('1100')),
+    till.operation('journal_entry', { ...journal('1000'), currency: 'USD' }),
     good,
   ];
   const { results } = await till.push(operations);
@@ -93,7 +127,7 @@ test('each operation stands for itself, in the order in which it was done', asyn
   const statusOf = new Map(results.map(({ op_id, status }: { op_id: string; status: string }) => [op_id, status]));
   expect(operations.map(({ op_id }) => statusOf.get(op_id))).toEqual([
     'applied',
-    ...Array.from({ length: 8 }, () => 'rejected'),
+    ...Array.from({ length: 10 }, () => 'rejected'),
     'applied',
   ]);
   // The payment was stamped after the sale that it settles: it finds it, though it stood before it in the upload.

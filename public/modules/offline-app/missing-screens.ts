@@ -1,0 +1,108 @@
+import { say, tell } from '../../core/phrases.ts';
+import { element } from '../../services/confirmation-dialog.ts';
+import { hasPage } from '../page-routes.ts';
+import type { Shell } from './context.ts';
+import { MODULE_PAGES } from './module-pages-table.ts';
+import type { PromisedFunctions } from './promised.ts';
+
+/** Screens that this version doesn't have: nothing leads there, and who comes by an address reads why it is empty. */
+export interface MissingScreenFunctions {
+  hasScreen(id: string): boolean;
+  /** Whether a path of the book server's screens has one. */
+  hasRoute(path: string): boolean;
+  /** Opens what does the same work as a missing screen. False when the screen is there, or nothing does. */
+  openInstead(id: string): boolean;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends MissingScreenFunctions {}
+}
+
+/** The pages that stay empty without what is promised. */
+const DRAWN_BY: Partial<Record<keyof PromisedFunctions, readonly string[]>> = {
+  renderDashboard: ['dashboard'],
+  buildHub: ['reports', 'report', 'builder'],
+  renderBoardPack: ['boardpack'],
+  renderCOA: ['coa'],
+  renderParties: ['customers', 'suppliers'],
+  renderLedger: ['debtors', 'creditors'],
+  renderTxn: ['invoices', 'bills', 'payments', 'journal'],
+  renderLedgerView: ['ledger', 'cashbook'],
+  renderAssets: ['assets'],
+  renderPayroll: ['payroll'],
+  renderGRN: ['grn'],
+  renderGDN: ['gdn'],
+  renderWIP: ['wip'],
+};
+
+/** What does the work of a screen that is missing. */
+const INSTEAD: Readonly<Record<string, { readonly go: string } | { readonly form: string }>> = {
+  salesnew: { go: 'pos' },
+  billsserver: { form: 'grn' },
+  quickpurchase: { form: 'grn' },
+  quickexpense: { form: 'payout' },
+};
+
+/** Where the day's work is while the dashboard is empty. */
+const WAYS = { pos: 'Point of Sale', stock: 'Stock & Items' } as const;
+
+export function installMissingScreens(shell: Shell): MissingScreenFunctions {
+  // The dashboard is where everybody comes home to, whatever it shows.
+  const hasScreen = (id: string) => id === 'dashboard' || !missingScreens(shell).includes(id);
+  return {
+    hasScreen,
+    hasRoute: hasPage,
+    openInstead(id) {
+      const way = hasScreen(id) ? undefined : INSTEAD[id];
+      if (!way || ('go' in way && !shell.merchantHasModule(way.go))) return false;
+      if ('go' in way) shell.go(way.go);
+      else shell.callIfThere('openForm', way.form);
+      return true;
+    },
+  };
+}
+
+/** Belongs after all sections, because each may bring a screen. */
+export function coverMissingScreens(shell: Shell): void {
+  const { $ } = shell;
+  const missing = missingScreens(shell);
+  const deadEnds = missing.filter((id) => !INSTEAD[id] && id !== 'dashboard').map((id) => `[data-go="${id}"]`);
+  const style = document.createElement('style');
+  style.textContent = `#zarlenRoot :is(${deadEnds}) { display: none !important; }`;
+  document.head.append(style);
+
+  for (const id of missing) {
+    const page = $(`#p-${id}`);
+    // The book server's screens say it themselves.
+    if (!page || $('.mod-host', page)) continue;
+    page.dataset.missing = '';
+    page.append(
+      id === 'dashboard' ? waysToWork() : noteOf('note', 'This screen is not available in this version of Zarlen.'),
+    );
+  }
+}
+
+function waysToWork(): HTMLElement {
+  const card = noteOf('card', 'This version of Zarlen shows no figures here.');
+  const buttons = Object.entries(WAYS).map(([go, label], at) =>
+    element(
+      'button',
+      { type: 'button', class: at === 0 ? 'btn btn--primary' : 'btn', 'data-go': go, 'data-i18n': label },
+      say(label),
+    ),
+  );
+  card.append(element('div', { class: 'answers' }, ...buttons));
+  return card;
+}
+
+function noteOf(kind: string, text: string): HTMLElement {
+  const note = element('div', { class: kind, 'data-view-state': 'unavailable' });
+  tell(note, text);
+  return note;
+}
+
+function missingScreens({ offers }: Shell): string[] {
+  const undrawn = Object.entries(DRAWN_BY).filter(([name]) => !offers(name as keyof PromisedFunctions));
+  const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
+  return [...undrawn.flatMap(([, pages]) => pages), ...unserved.map(({ id }) => id)];
+}

@@ -1,0 +1,4 @@
+/** What is left of the older way to work without the server. */
+export { OfflineAdapter } from './local-database-adapter.ts';
+export { Outbox } from './local-database-outbox.ts';
+export { LegacyLocalDatabase } from './local-database-store.ts';

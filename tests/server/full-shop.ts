@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto';
+import type { Client } from './harness.ts';
+
+/** One of each kind of record, by the path that reads it: `shop['/sales']` is the id of a sale. */
+export type FullShop = Readonly<Record<string, string>>;
+
+/** A business that has used everything once. */
+export async function openFullShop(owner: Client): Promise<FullShop> {
+  const shop: Record<string, string> = {};
+  /** Posts a record under an id of its own, or takes the one that the server gives. */
+  const add = async (path: string, body: object) => {
+    const { id } = await owner.post(path, { id: randomUUID(), ...body });
+    shop[path] = id;
+    return id as string;
+  };
+  const modules: { id: string }[] = await owner.get('/modules');
+  await owner.post('/modules/enable', { modules: modules.map(({ id }) => id) });
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const accountOf = (wanted: string) => accounts.find(({ code }) => code === wanted)?.id;
+  const [cash, capital, sales, costs] = ['1000', '3000', '4000', '6900'].map(accountOf);
+  const [main] = await owner.get('/locations');
+
+  const party_id = await add('/customers', { name: 'Ayesha', phone: '0300 1234567', opening_balance: '12.5' });
+  const supplier_id = await add('/suppliers', { name: 'Mills', opening_balance: '100' });
+  const prices = { purchase_price: '100', selling_price: '150.5' };
+  const product_id = await add('/products', { name: 'Rice', ...prices, opening_qty: '99.5' });
+  const service_id = await add('/services', { name: 'Delivery', pricing_model: 'quote', expense_account_id: costs });
+  await add('/categories', { name: 'Food' });
+  const godown = await add('/locations', { name: 'Godown', code: 'GD' });
+  const bank = await add('/bank-accounts', { code: '1011', name: 'Bank', opening_balance: '500' });
+  const till = await owner.post('/bank-accounts', { account_id: cash, name: 'Till' });
+
+  const sale_id = await add('/sales', {
+    customer_id: party_id,
+    items: [{ product_id, qty: '2.5', unit_price: '150.5' }],
+    service_items: [{ service_id, qty: '1', unit_price: '20' }],
+    discount: '10',
+  });
+  const purchase_id = await add('/purchases', {
+    supplier_id,
+    items: [{ product_id, qty: '10', unit_cost: '90' }],
+    service_items: [{ service_id, qty: '1', unit_cost: '50' }],
+  });
+  const line = { quantity: '2', unit_price: '75' };
+  const invoice = await add('/invoices', {
+    party_id,
+    issue_date: '2026-03-10',
+    due_date: '2026-03-31',
+    items: [{ ...line, description: 'Repair', account_id: sales }],
+  });
+  const bill = await add('/bills', {
+    party_id: supplier_id,
+    issue_date: '2026-03-10',
+    items: [{ ...line, description: 'Rent', account_id: costs }],
+  });
+  for (const path of [`/invoices/${invoice}`, `/bills/${bill}`]) {
+    await owner.post(`${path}/post`);
+    const paid = await owner.post(`${path}/payment`, { amount: '50', payment_method: 'cash' });
+    shop[`${path}/payment`] = paid.paymentId;
+  }
+  await add('/payments', { party_id, amount: '40', payment_method: 'cash', accounting_treatment: 'advance' });
+  await add('/expenses', { amount: '25', payment_method: 'cash' });
+  await add('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
+  await add('/purchase-returns', { purchase_id, items: [{ product_id, qty: '1' }] });
+  await add('/credit-notes', { party_id, amount: '15' });
+  await add('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] });
+  const places = { from_warehouse_id: main.id, to_warehouse_id: godown };
+  await add('/stock-transfers', { ...places, reason: 'Full', items: [{ product_id, qty: '5' }] });
+  await add('/delivery-challans', { reason: 'A sample', items: [{ product_id, qty: '1' }] });
+  await add('/journal', {
+    reference: 'J-1',
+    lines: [
+      { account_id: cash, debit: '10.50' },
+      { account_id: capital, credit: '10.5' },
+    ],
+  });
+  await owner.post('/cashbook/move', { from: bank, to: till.id, amount: '10' });
+
+  const order = await add('/purchase-orders', { supplier_id, items: [{ product_id, qty: '5', unit_cost: '80' }] });
+  const { items } = await owner.get(`/purchase-orders/${order}`);
+  await owner.post(`/purchase-orders/${order}/receive`, {
+    items: [{ order_line_id: items[0].id, qty_receiving: '2' }],
+  });
+  const { rows } = await owner.get('/delivery-notes');
+  return { ...shop, '/delivery-notes': rows[0].id, '/accounts': String(cash), '/parties': party_id };
+}
