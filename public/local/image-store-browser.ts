@@ -112,7 +112,11 @@ export function browserImageStore(
       if (!sealing) return false;
       stored = await storeBook(book, {
         stored,
-        whole: (image) => write(own, image, sealing),
+        whole(image) {
+          // Whether it lands or not is known only when it has: until then there is none to which changes belong.
+          stored = null;
+          return write(own, image, sealing);
+        },
         add: (changes, number, id) => add(changes, number, id, sealing),
       });
       return true;

@@ -83,6 +83,7 @@ export function phoneImageStore(
       stored = await storeBook(book, {
         stored,
         async whole(image) {
+          stored = null;
           markImage(image);
           const id = await idOf(image);
           await write(own, image);

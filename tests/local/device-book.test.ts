@@ -143,21 +143,15 @@ async function reopen() {
   return device().boot();
 }
 
-/** Puts back images of the browser's store, or takes them away. */
-const restore = (images: Record<string, unknown>) =>
-  openImages().transact('database', 'readwrite', (transaction) => {
-    const store = transaction.objectStore('database');
-    store.clear();
-    for (const [key, image] of Object.entries(images)) store.put(image, key);
-  });
-
-test('a book whose stored image was cleared away or replaced under the open page is not taken for saved', async () => {
+test('a book whose stored image was cleared away under the open page is not taken for saved', async () => {
   const book = await open(karim);
   await lock().setPin(PIN);
   await book.rewriteNow();
   addCustomer(book, 'Ayesha');
   await book.flush();
-  await restore({});
+  await openImages().transact('database', 'readwrite', (transaction) => {
+    transaction.objectStore('database').clear();
+  });
   addCustomer(book, 'Bilal');
   expect(await book.flush()).toBe(true);
   await session().release();

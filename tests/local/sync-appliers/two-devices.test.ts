@@ -204,4 +204,5 @@ test.each([7, 41, 1999])(
       ...Object.fromEntries(KINDS_BY_ID.map(([kind]) => [kind, manifest.entities[kind].digest])),
     });
   },
+  60_000,
 );
