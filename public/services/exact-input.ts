@@ -1,4 +1,5 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
+import { say } from '../core/phrases.ts';
 
 interface MoneyFieldRules {
   /** The business's own currency when absent. */
@@ -56,7 +57,9 @@ export function amountExample(exponent: number): string {
 
 /** The sentence for an amount with too many decimals. */
 export function currencyDecimals(currency: string, exponent: number): string {
-  return `${currency} has ${exponent || 'no'} decimal place${exponent === 1 ? '' : 's'}`;
+  if (exponent === 0) return say(['{currency} has no decimal places', { currency }]);
+  const message = exponent === 1 ? '{currency} has {count} decimal place' : '{currency} has {count} decimal places';
+  return say([message, { currency, count: exponent }]);
 }
 
 function typedText(value: unknown): string {

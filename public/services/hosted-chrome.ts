@@ -134,9 +134,7 @@ export function setupChrome(platform: Platform): void {
   press('sidebarBackdrop', () => toggleMenu(false));
   press('sideNav', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {
-    if (key !== 'Escape') return;
-    toggleMenu(false);
-    toggleActions(false);
+    if (key === 'Escape') closeMenus();
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   setupFab(platform);
@@ -154,7 +152,13 @@ function addCreateButton(): void {
   hosted('topbar')?.prepend(button);
 }
 
-export function toggleMenu(open?: boolean): void {
+/** Both lie over the page that the person goes to. */
+export function closeMenus(): void {
+  toggleMenu(false);
+  toggleActions(false);
+}
+
+function toggleMenu(open?: boolean): void {
   const isOpen = hosted('sidebar')?.classList.toggle('open', open) ?? false;
   document.body.classList.toggle('menu-open', isOpen);
   hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));

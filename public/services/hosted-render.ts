@@ -3,7 +3,7 @@ import { say } from '../core/phrases.ts';
 import { esc, hashParts, html, icons, safeHtml, state, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
 import { get } from './api.ts';
-import { markActive, toggleMenu, updateLowStockBadge } from './hosted-chrome.ts';
+import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
 import { isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
 import { moduleForRoute } from './module-routes.ts';
@@ -26,7 +26,7 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   const { path, params } = hashParts();
   const owner = ownedView(view, identity);
   markActive(path);
-  toggleMenu(false);
+  closeMenus();
 
   const module = moduleForRoute(path);
   if (module && globalThis.__ZARLEN_ME__ && !routeIsEnabled(path)) return showModuleOff(view, module, owner);

@@ -52,28 +52,28 @@ interface Details {
 export function createPerformanceLog(identity: () => readonly unknown[], clock: Clock): PerformanceLog {
   let owner = ownerSnapshot(identity);
   let startedAt = clock.iso();
-  let requests: TimingRecord[] = [];
-  let renders: TimingRecord[] = [];
-  let stages: InvoiceStage[] = [];
+  const requests: TimingRecord[] = [];
+  const renders: TimingRecord[] = [];
+  const stages: InvoiceStage[] = [];
   /** When the save of an invoice began that is under way. */
   let attempt: number | null = null;
 
   function clear(): void {
     owner = ownerSnapshot(identity);
     startedAt = clock.iso();
-    [requests, renders, stages, attempt] = [[], [], [], null];
+    for (const rows of [requests, renders, stages]) rows.length = 0;
+    attempt = null;
   }
 
   function keepApart(): void {
     if (!owner.holds()) clear();
   }
 
-  function record(rows: () => TimingRecord[], path: unknown, durationMs: number, details: Details = {}): void {
+  function record(rows: TimingRecord[], path: unknown, durationMs: number, details: Details = {}): void {
     keepApart();
     if (!isTime(durationMs)) return;
-    const list = rows();
-    list.unshift(timingRecord(path, durationMs, details, clock.iso()));
-    list.length = Math.min(list.length, MOST_ROWS);
+    rows.unshift(timingRecord(path, durationMs, details, clock.iso()));
+    if (rows.length > MOST_ROWS) rows.pop();
   }
 
   const log: PerformanceLog = {
@@ -95,12 +95,12 @@ export function createPerformanceLog(identity: () => readonly unknown[], clock: 
       keepApart();
       return copiesOf(stages);
     },
-    recordRender: (route, durationMs) => record(() => renders, route, durationMs),
-    recordApi: (path, durationMs, status, serverMs) => record(() => requests, path, durationMs, { status, serverMs }),
+    recordRender: (route, durationMs) => record(renders, route, durationMs),
+    recordApi: (path, durationMs, status, serverMs) => record(requests, path, durationMs, { status, serverMs }),
     recordResponse(path, durationMs, status, headers, transport) {
       const serverMs = serverProcessingMs(headers?.get('server-timing'));
       const exchange = { ...responseTimings(headers), ...soundTransport(transport) };
-      record(() => requests, path, durationMs, { status, serverMs, exchange });
+      record(requests, path, durationMs, { status, serverMs, exchange });
     },
     get pageRenders() {
       keepApart();

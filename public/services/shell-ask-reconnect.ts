@@ -50,6 +50,8 @@ const reconnectModule = shellFunctionModule(
       showHeld($('#rcHeld'), blocked);
       closeSheets();
       sheet('#reconnectSheet', true);
+      // Mostly the same person comes back.
+      (email?.value ? $('#rcPass') : email)?.focus();
     },
 );
 

@@ -170,6 +170,8 @@ interface AmountOptions extends MoneyRules {
   /** Decimal text, as records hold it. */
   value?: string | number | undefined;
   example?: string;
+  /** Its name in refusals, where the label says more than that. */
+  called?: string;
   /** It only shows the figure. */
   disabled?: boolean;
 }
@@ -177,16 +179,16 @@ interface AmountOptions extends MoneyRules {
 /** In the currency of the business. */
 export const moneyField = (label: string, options: AmountOptions = {}): Field<ExactAmount> => ({
   draw: (id) => labelled(id, label, figure(id, options)),
-  read: (id, ground) => ground.readMoneyField(id, label, options) ?? REFUSED,
+  read: (id, ground) => ground.readMoneyField(id, options.called ?? label, options) ?? REFUSED,
 });
 
 /** With up to four decimals. `positive: false` takes 0, and an empty field for 0. */
 export const quantityField = (label: string, options: AmountOptions = {}): Field<ExactQuantity> => ({
   draw: (id) => labelled(id, label, figure(id, options)),
   read(id, ground) {
-    const { positive = true } = options;
+    const { positive = true, called = label } = options;
     if (!positive && typed(id, ground) === '') return { scaled: 0n, n: 0, text: '0' };
-    return ground.readQtyField(id, label, { positive }) ?? REFUSED;
+    return ground.readQtyField(id, called, { positive }) ?? REFUSED;
   },
 });
 

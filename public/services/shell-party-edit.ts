@@ -26,7 +26,12 @@ const isPosted = (party: Party | undefined): boolean => Boolean(party?.sy || par
 /** Once the server has the party it has posted the balance too: from then on the field only shows it. */
 export function openingField(party: Party | undefined, value: string): Field<ExactAmount | undefined> {
   const isShown = isPosted(party);
-  const field = moneyField('Opening balance (0–30 days)', { allowNegative: true, value, disabled: isShown });
+  const field = moneyField('Opening balance (0–30 days)', {
+    called: 'Opening balance',
+    allowNegative: true,
+    value,
+    disabled: isShown,
+  });
   const draw: typeof field.draw = (id, ground) =>
     field.draw(id, ground) + (isShown ? html`<p class="hint">${inMarkup(POSTED_NOTE)}</p>` : '');
   return { draw, read: isShown ? () => undefined : field.read };

@@ -127,12 +127,16 @@ export async function push(
   const summary: UploadSummary = { applied: [], duplicate: [], rejected: [], failed: [], serverSeq: null };
   for (let at = 0; at < operations.length; at += deps.batchSize) {
     const batch = operations.slice(at, at + deps.batchSize);
-    await pushBatch(deps, batch, summary);
+    const outage = await pushBatch(deps, batch, summary);
+    // What comes later may build on these records, so it doesn't overtake them when the connection returns.
+    const unsent = outage ? operations.slice(at + batch.length) : [];
+    for (const operation of unsent) summary.failed.push(entryOf(operation, unknownOutcome(outage)));
     try {
-      progress?.(at + batch.length, operations.length);
+      progress?.(at + batch.length + unsent.length, operations.length);
     } catch (error) {
       console.error('[sync] Upload progress could not render', error);
     }
+    if (outage) break;
   }
   return summary;
 }
@@ -143,17 +147,18 @@ export function pullArguments(since?: unknown, limit?: unknown): { since: number
   return { since: wholeArgument(since, 0, 'sync cursor'), limit: size };
 }
 
+/** Gives the failure of a batch that the server never answered. */
 async function pushBatch(
   deps: UploadDependencies,
   batch: readonly QueuedOperation[],
   summary: UploadSummary,
-): Promise<void> {
+): Promise<unknown> {
   const readable = batch.filter(isReadable);
   // One damaged row must not hold back its neighbours.
   for (const damaged of batch.filter((operation) => !isReadable(operation))) {
     summary.failed.push(entryOf(damaged, 'This queued record cannot be read; it stays on this device.'));
   }
-  if (readable.length === 0) return;
+  if (readable.length === 0) return undefined;
   try {
     const { results, server_seq } = await sendBatch(deps, readable);
     for (const result of results) {
@@ -164,10 +169,11 @@ async function pushBatch(
       }
     }
     summary.serverSeq = server_seq ?? summary.serverSeq;
+    return undefined;
   } catch (error) {
-    const reason = messageOf(error) || 'Upload outcome is unavailable; keep these records queued.';
-    for (const operation of readable) summary.failed.push(entryOf(operation, reason));
+    for (const operation of readable) summary.failed.push(entryOf(operation, unknownOutcome(error)));
     if (statusOf(error) === 401) summary.authLost = true;
+    return statusOf(error) === undefined && isTransient(error) ? error : undefined;
   }
 }
 
@@ -244,6 +250,9 @@ function isAcknowledgement(row: Record<string, unknown>): row is Omit<SyncResult
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : '');
+
+const unknownOutcome = (error: unknown) =>
+  messageOf(error) || 'Upload outcome is unavailable; keep these records queued.';
 
 function statusOf(error: unknown): number | undefined {
   return error instanceof Object && 'status' in error && typeof error.status === 'number' ? error.status : undefined;

@@ -40,7 +40,7 @@ export function createUiRelease(
   platform: Platform,
   workers: ServiceWorkerContainer,
   release: string | null,
-  show: (message: string | null) => void,
+  show: (message: string | null, status: UiRelease['status']) => void,
 ): UiRelease {
   const { clock, network, timers, page } = platform;
   let status: UiRelease['status'] = 'preparing';
@@ -51,7 +51,7 @@ export function createUiRelease(
     status = next;
     // Without a connection a page comes from the device as a matter of course.
     const isOrdinary = next === 'ready' || (next === 'retained' && !network.online());
-    show(isOrdinary ? null : message);
+    show(isOrdinary ? null : message, next);
   }
 
   function hello() {
@@ -124,7 +124,7 @@ export async function retireWebsiteWorker(workers: ServiceWorkerContainer, origi
 }
 
 /** The note is seen for some seconds over whatever the page shows, so a new sentence needs a new note. */
-function showNote(message: string | null) {
+function showNote(message: string | null, status: UiRelease['status']) {
   const id = 'zarlenUiReleaseStatus';
   const shown = document.getElementById(id);
   if (shown?.textContent === message) return;
@@ -132,5 +132,6 @@ function showNote(message: string | null) {
   if (message === null) return;
   const note = Object.assign(document.createElement('p'), { id, className: 'note', textContent: message });
   note.setAttribute('role', 'status');
+  note.dataset.status = status;
   document.body.append(note);
 }

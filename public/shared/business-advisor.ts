@@ -7,7 +7,12 @@ export interface TypeAdvice {
   readonly preset?: string;
   /** The words that decided it. */
   readonly matched: readonly string[];
-  readonly alternatives: readonly { readonly type: string; readonly label: string }[];
+  /** What fits nearly as well. */
+  readonly alternatives: readonly {
+    readonly type: string;
+    readonly label: string;
+    readonly matched: readonly string[];
+  }[];
   readonly reason: 'empty' | 'unmatched' | null;
 }
 
@@ -32,8 +37,8 @@ export interface HeadSuggestion {
 
 /** Knows the usual kinds of business and their account heads. Asks nobody and changes nothing. */
 export interface BusinessAdvisor {
-  classify(words: string): TypeAdvice;
-  heads(type: string, chart: readonly ChartAccount[]): readonly HeadSuggestion[];
+  classify(description: unknown): TypeAdvice;
+  heads(type: string, chart?: readonly ChartAccount[]): readonly HeadSuggestion[];
   label(type: string): string | null;
   readonly types: readonly { readonly id: string; readonly label: string; readonly preset: string }[];
 }

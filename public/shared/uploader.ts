@@ -83,7 +83,7 @@ export interface Uploader {
   /** Gives the new sheet of recovery codes. */
   mfaEnable(code: string): Promise<string[]>;
   mfaDisable(code: string): Promise<unknown>;
-  /** Creates the person and the business, and signs in. */
+  /** Creates the person and the business, and signs in. When only that fails, `recovery_codes` are in the error's body. */
   signUp(
     email: string,
     password: string,

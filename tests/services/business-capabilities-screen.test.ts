@@ -60,7 +60,7 @@ function openAdvice(addAccount: (account: ChartAccount) => Promise<unknown>) {
     types: [],
     label: () => 'Retail shop',
     classify: () => ({ type: 'pharmacy', label: 'Pharmacy', matched: ['dawai'], alternatives: [], reason: null }),
-    heads: (_, known) =>
+    heads: (_, known = []) =>
       ['Licence', 'Packing'].map((name, at) => {
         const present = known.find((account) => account.name === name) ?? null;
         return { key: name, name, type: 'Expense', why: '', present, code: present ? null : String(6600 + 10 * at) };

@@ -73,6 +73,15 @@ test.each([
   expect([sizes.length, waits]).toEqual([attempts, pauses]);
 });
 
+test('nothing overtakes a batch that got no answer', async () => {
+  const { deps, sizes } = upload(refuseWith(refused()));
+  const progress = vi.fn();
+  const { failed } = await push(deps, queue(450), progress);
+  expect(failed.map(({ op_id }) => op_id)).toEqual(queue(450).map(({ op_id }) => op_id));
+  expect(sizes).toEqual([200, 200, 200, 200]);
+  expect(progress.mock.calls).toEqual([[450, 450]]);
+});
+
 test('a batch that is too large is halved until only the record that is too large stays', async () => {
   const { deps, sizes } = upload((batch) => {
     if (batch.some(({ op_id }) => op_id === 'op-0')) throw refused(413);

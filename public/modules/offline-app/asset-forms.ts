@@ -46,7 +46,7 @@ export function installAssetForms(shell: Shell): object {
       name: textField('Asset name', { example: 'e.g. Forklift', needs: 'Enter an asset name' }),
       kind: choiceField('Asset class', ASSET_CLASSES),
       cost: moneyField('Cost', { required: true, positive: true }),
-      salvage: moneyField('Salvage value at end of life'),
+      salvage: moneyField('Salvage value at end of life', { called: 'Salvage value' }),
       life: yearsField,
     }),
     save({ name, kind, cost, salvage, life }) {

@@ -1,3 +1,4 @@
+import { type Phrase, say } from '../../core/phrases.ts';
 import { amountExample, currencyDecimals } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
@@ -36,7 +37,8 @@ export interface ExactFieldFunctions {
 }
 
 const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
-const GROUPED = /^-?\d{1,3}(?:,\d{3})+(?:\.\d+)?$/;
+/** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. */
+const GROUPED = /^-?(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
 const AMOUNT = /^(-?)(\d+)(?:\.(\d*))?$/;
 const QUANTITY = /^(\d+)(?:\.(\d{0,4}))?$/;
 
@@ -46,26 +48,26 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
 
   function exactMoneyText(typed: unknown, { required, allowNegative, positive }: AmountRules = {}): bigint | Error {
     const exponent = shellExponent();
-    if (exponent === null) return new Error('the business currency is unavailable');
+    if (exponent === null) return refusal('the business currency is unavailable');
     const text = String(typed ?? '').trim();
-    if (text === '' && required) return new Error('enter an amount');
+    if (text === '' && required) return refusal('enter an amount');
     const [, sign, whole, decimals = ''] =
       AMOUNT.exec(GROUPED.test(text) ? text.replaceAll(',', '') : text || '0') ?? [];
-    if (whole === undefined) return new Error(`enter a number such as ${amountExample(exponent)}`);
+    if (whole === undefined) return refusal(['enter a number such as {example}', { example: amountExample(exponent) }]);
     if (decimals.length > exponent) {
-      return new Error(currencyDecimals(S.cur, exponent) + (exponent === 0 ? '; enter a whole amount' : ''));
+      return new Error(currencyDecimals(S.cur, exponent) + (exponent === 0 ? say('; enter a whole amount') : ''));
     }
     const size = BigInt(whole + decimals.padEnd(exponent, '0'));
-    if (sign && size > 0n && !allowNegative) return new Error('cannot be negative');
-    if (size > MAX_MINOR) return new Error('is too large to record exactly');
+    if (sign && size > 0n && !allowNegative) return refusal('cannot be negative');
+    if (size > MAX_MINOR) return refusal('is too large to record exactly');
     const minor = sign ? -size : size;
-    return positive && minor <= 0n ? new Error('must be more than zero') : minor;
+    return positive && minor <= 0n ? refusal('must be more than zero') : minor;
   }
 
   const field = (id: string) => $<HTMLInputElement>(`#${id}`);
 
   function refuse(id: string, label: string, problem: string): null {
-    shell.toast(`${label}: ${problem}`);
+    shell.toast(`${say(label)}: ${problem}`);
     field(id)?.setAttribute('aria-invalid', 'true');
     field(id)?.focus();
     return null;
@@ -86,13 +88,13 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
       const typed = (field(id)?.value ?? '').trim();
       const [, whole, decimals = ''] = QUANTITY.exec(typed) ?? [];
       if (whole === undefined) {
-        return refuse(id, label, typed ? 'use a number with up to four decimal places' : 'enter a quantity');
+        return refuse(id, label, say(typed ? 'use a number with up to four decimal places' : 'enter a quantity'));
       }
       const scaled = BigInt(whole + decimals.padEnd(4, '0'));
-      if (positive && scaled === 0n) return refuse(id, label, 'must be more than zero');
+      if (positive && scaled === 0n) return refuse(id, label, say('must be more than zero'));
       const text = documentMoney.quantityText(scaled);
       const n = Number(text);
-      if (scaled > MAX_MINOR || scaledQuantity(n) !== scaled) return refuse(id, label, 'is too large');
+      if (scaled > MAX_MINOR || scaledQuantity(n) !== scaled) return refuse(id, label, say('is too large'));
       field(id)?.removeAttribute('aria-invalid');
       return { scaled, n, text };
     },
@@ -119,6 +121,8 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
     },
   };
 }
+
+const refusal = (problem: Phrase) => new Error(say(problem));
 
 const scaledQuantity = (value: unknown) => attempt(() => documentMoney.quantity(value));
 

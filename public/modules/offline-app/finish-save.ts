@@ -18,7 +18,7 @@ export function finishSave(shell: Shell, { renders = [], message, page }: SavedR
   if (page) {
     // A form that is still open would hold its page back.
     shell.closeSheets();
-    shell.go(page);
+    if (!shell.offers('hasScreen') || shell.hasScreen(page)) shell.go(page);
   }
   if (message) shell.toast(say(message));
   return true;

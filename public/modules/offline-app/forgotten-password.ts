@@ -16,6 +16,7 @@ export function installForgottenPassword(shell: Shell) {
     fill('#fgCode, #fgPass', '');
     shell.closeSheets();
     shell.sheet('#forgotSheet', true);
+    shell.$(typed('#fgEmail') ? '#fgCode' : '#fgEmail')?.focus();
   });
 
   onTap('#fgGo', async (button) => {

@@ -46,7 +46,9 @@ export function installItemForm(shell: Shell): object {
         tax: choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }),
         registration: isRegistered ? NONE : noteField(NOT_REGISTERED),
         cost: item ? NONE : moneyField('Unit cost'),
-        quantity: item ? NONE : quantityField('Opening quantity (optional)', { positive: false }),
+        quantity: item
+          ? NONE
+          : quantityField('Opening quantity (optional)', { called: 'Opening quantity', positive: false }),
         note: noteField('Opening stock uses its unit cost. Stock and cost change through purchases.'),
         details: markupField(html`<details>
           <summary>${inMarkup('Accounting details')}</summary>

@@ -1,5 +1,6 @@
 import { say, tell } from '../../core/phrases.ts';
 import { element } from '../../services/confirmation-dialog.ts';
+import { listen } from '../../shared/events.ts';
 import { hasPage } from '../page-routes.ts';
 import type { Shell } from './context.ts';
 import { MODULE_PAGES } from './module-pages-table.ts';
@@ -77,12 +78,14 @@ export function coverMissingScreens(shell: Shell): void {
     if (!page || $('.mod-host', page)) continue;
     page.dataset.missing = '';
     page.append(
-      id === 'dashboard' ? waysToWork() : noteOf('note', 'This screen is not available in this version of Zarlen.'),
+      id === 'dashboard'
+        ? waysToWork(shell)
+        : noteOf('note', 'This screen is not available in this version of Zarlen.'),
     );
   }
 }
 
-function waysToWork(): HTMLElement {
+function waysToWork({ platform, mayOpen }: Shell): HTMLElement {
   const card = noteOf('card', 'This version of Zarlen shows no figures here.');
   const buttons = Object.entries(WAYS).map(([go, label], at) =>
     element(
@@ -92,6 +95,9 @@ function waysToWork(): HTMLElement {
     ),
   );
   card.append(element('div', { class: 'answers' }, ...buttons));
+  listen(platform.page, 'zarlen:tenant-active', () => {
+    for (const button of buttons) button.hidden = !mayOpen(button.dataset.go ?? '');
+  });
   return card;
 }
 

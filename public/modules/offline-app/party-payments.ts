@@ -143,10 +143,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       currency: noteField(['Currency: {currency}', { currency: S.cur }]),
       party: partyField(party, list),
       date: dayField,
-      amount: {
-        draw: moneyField(amount).draw,
-        read: moneyField('Amount', { required: true, positive: true }).read,
-      },
+      amount: moneyField(amount, { called: 'Amount', required: true, positive: true }),
       source: sourceField(source),
       mode: choiceField(
         'Mode',
@@ -222,7 +219,9 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       const { ok, id, reason } = await shell.writeThroughPaymentDurable(payment, party, isOwned);
       if (!isOwned()) return undefined;
       if (ok && id) return id;
-      shell.toast(say(['Payment was not posted: {reason}', { reason: reason || 'canonical accounting unavailable' }]));
+      shell.toast(
+        say(['Payment was not posted: {reason}', { reason: say(reason || 'canonical accounting unavailable') }]),
+      );
       return undefined;
     } catch (error) {
       if (!isOwned()) return undefined;

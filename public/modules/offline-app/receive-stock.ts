@@ -210,7 +210,7 @@ export function installReceiveStock(shell: Shell): object {
     if (!owner.holds()) return false;
     if (!answer.ok) {
       if (isInBook(id)) unconfirmed = { id, terms };
-      const reason = answer.reason || say('canonical accounting unavailable');
+      const reason = say(answer.reason || 'canonical accounting unavailable');
       shell.toast(say(['Purchase was not posted: {reason}', { reason }]));
       return false;
     }

@@ -100,7 +100,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
       // The old ones are void by now.
       if (issued.length === 0) throw new Error('The new codes did not arrive. Issue new codes again.');
       showRecoveryCodes(issued);
-      say('New codes issued — the old ones no longer work');
+      shell.toast('New codes issued — the old ones no longer work');
       void codesUI();
     } catch (error) {
       shell.toast(reasonOf(error, 'Could not issue new codes'));

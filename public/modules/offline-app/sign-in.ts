@@ -1,5 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
+import { startSqlEngine } from '../../local/sql-engine.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import { gotNoAnswer } from '../../services/uploader/transport.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
@@ -40,6 +41,12 @@ export function installSignIn(shell: Shell): SignInFunctions {
   S.tenant = local.read(localKeys.lastBusinessName) || S.tenant;
   showLastUser();
   if (!typed('#inEmail')) fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
+
+  // What opens the books is large. On a slow line it comes while the password is typed.
+  const card = $('#authCard');
+  const fetchEngine = () => void startSqlEngine().catch(() => {});
+  if (card?.contains(document.activeElement)) fetchEngine();
+  else card?.addEventListener('focusin', fetchEngine, { once: true });
 
   for (const tab of $$('.authtab')) {
     tab.addEventListener('click', () => {

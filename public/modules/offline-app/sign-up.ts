@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
 import type { BusinessSettings } from '../../shared/shell-records.ts';
@@ -113,9 +114,19 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     } catch (error) {
       if (codeOf(error) === 'WEAK_PASSWORD') choosePassphraseAgain(reasonOf(error, 'Choose a different passphrase.'));
       else show(reasonOf(error, 'Could not create the account. Try again.'));
+      handOverCodes(error, name, email);
     } finally {
       done();
     }
+  }
+
+  /** The account was made, though it could not be opened: its codes are shown now or never. */
+  function handOverCodes(error: unknown, tenant: string, email: string): void {
+    const body = error instanceof ApiError && isRecord(error.body) ? error.body : {};
+    if (!Array.isArray(body.recovery_codes) || body.recovery_codes.length === 0) return;
+    Object.assign(S, { tenant, user: { email, name: email } });
+    shell.showRecoveryCodes(body.recovery_codes.map(String));
+    shell.sayInCodes(reasonOf(error, ''));
   }
 
   function choosePassphraseAgain(reason: string): void {

@@ -1,3 +1,4 @@
+import { type Phrase, tell } from '../../core/phrases.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
 import type { Shell } from './context.ts';
 
@@ -25,14 +26,18 @@ export function installStorage(shell: Shell): StorageFunctions {
     const stores = vault.backends();
     const estimate = await vault.estimate();
     const failed = shell.callIfThere('lastSaveReport')?.failed ?? [];
-    status.textContent = [
-      `${stores.length} ${stores.length === 1 ? 'store' : 'stores'}: ${stores.join(', ')}`,
-      estimate.supported &&
-        `${shell.fmtBytes(estimate.usage)} used of ${shell.fmtBytes(estimate.quota)} (${estimate.percent}%)`,
-      failed.length > 0 && `failing: ${failed.map(({ name }) => name).join(', ')}`,
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    const names = stores.join(', ');
+    const parts: Phrase[] = [
+      stores.length === 1
+        ? ['1 store: {names}', { names }]
+        : ['{count} stores: {names}', { count: stores.length, names }],
+    ];
+    if (estimate.supported) {
+      const [used, quota] = [shell.fmtBytes(estimate.usage), shell.fmtBytes(estimate.quota)];
+      parts.push('·', ['{used} used of {quota} ({percent}%)', { used, quota, percent: String(estimate.percent) }]);
+    }
+    if (failed.length > 0) parts.push('·', ['failing: {names}', { names: failed.map(({ name }) => name).join(', ') }]);
+    tell(status, ...parts);
   }
 
   const redraw = () => void storageUI().catch(() => {});

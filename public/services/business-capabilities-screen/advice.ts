@@ -5,21 +5,11 @@ import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import { element } from '../confirmation-dialog.ts';
 import type { Presets } from './presets.ts';
 
-type LoadAdvisor = () => Promise<unknown>;
-
-/**
- * Puts the advisor on the page at the first question. It isn't built yet, and without it the section isn't drawn:
- * `async () => (await import('../business-advisor.ts')).installBusinessAdvisor()`
- */
-const loadAdvisor: LoadAdvisor | undefined = undefined;
+/** Puts the advisor on the page at the first question. */
+const loadAdvisor = async () => (await import('../business-advisor.ts')).installBusinessAdvisor();
 
 /** The owner's own words give the kind of business and the account heads that it usually needs. */
-export function adviceSection(
-  options: AdvisorOptions,
-  presets: Presets | undefined,
-  load: LoadAdvisor | undefined = loadAdvisor,
-): HTMLElement | undefined {
-  if (!globalThis.ZarlenBusinessAdvisor && !load) return undefined;
+export function adviceSection(options: AdvisorOptions, presets: Presets | undefined): HTMLElement {
   const words = element('textarea', {
     rows: '2',
     dir: 'auto',
@@ -41,9 +31,7 @@ export function adviceSection(
   }
 
   async function readAdvice(text: string) {
-    if (!globalThis.ZarlenBusinessAdvisor) await load?.();
-    const advisor = globalThis.ZarlenBusinessAdvisor;
-    if (!advisor) throw new Error('server error');
+    const advisor = globalThis.ZarlenBusinessAdvisor ?? (await loadAdvisor());
     const chart = readChart(await options.loadChart());
     return { advisor, chart, advice: advisor.classify(text) };
   }

@@ -89,7 +89,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books for this business are locked on this device.': 'اس کاروبار کا کھاتہ اس موبائل پر لاک ہے۔',
   'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.':
     'اس موبائل پر کھاتہ کھولنے والے ہر شخص کو یہ پن چاہیے ہوگا۔ کم از کم {count} حروف رکھیں؛ لمبا پن بوجھنا بہت مشکل ہوتا ہے۔',
-  'Use at least 6 characters.': 'کم از کم 6 حروف لکھیں۔',
   'The two PINs do not match.': 'دونوں پن ایک جیسے نہیں ہیں۔',
   'That PIN is not correct': 'یہ پن درست نہیں ہے',
   'Too many wrong PINs. Try again later.': 'کئی بار غلط پن لکھا گیا۔ کچھ دیر بعد کوشش کریں۔',
@@ -1726,4 +1725,619 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in online to download.': 'ڈاؤن لوڈ کے لیے آن لائن سائن اِن کریں۔',
   'Unlock the books on this device to download.': 'ڈاؤن لوڈ کے لیے اس موبائل کے کھاتے کھولیں۔',
   'The app is still starting. Try again in a moment.': 'ایپ ابھی کھل رہی ہے۔ ذرا دیر میں دوبارہ کوشش کریں۔',
+
+  // What the lock, the sync and the backups answer
+  'Backup identity or checksum is missing': 'بیک اپ کی شناخت یا جانچ کا نشان موجود نہیں',
+  'Backup list is incomplete': 'بیک اپ کی فہرست ادھوری ہے',
+  'Backup was not confirmed by the server': 'سرور نے بیک اپ کی تصدیق نہیں کی',
+  'Could not lock the books': 'کھاتہ لاک نہیں ہو سکا',
+  'Not locked. The books on this browser are readable by anyone using it. Set a PIN to seal them.':
+    'لاک نہیں ہے۔ اس براؤزر کا کھاتہ ہر استعمال کرنے والا پڑھ سکتا ہے۔ بند رکھنے کے لیے پن لگائیں۔',
+  "Sealed with this device's keystore. Set a PIN to require it on opening.":
+    'اس موبائل کی چابی سے مہر بند ہے۔ کھولتے وقت پوچھنے کے لیے پن لگائیں۔',
+  'Set a PIN first. The books then lock on request and after 15 minutes idle.':
+    'پہلے پن لگائیں۔ پھر کھاتہ کہنے پر اور 15 منٹ خالی رہنے پر لاک ہو جائے گا۔',
+  'Sign in to this business before setting a PIN': 'پن لگانے سے پہلے اس کاروبار میں سائن اِن کریں',
+  'Could not save locally — storage is full': 'یہاں محفوظ نہیں ہوا — اسٹوریج بھر گئی ہے',
+  'Could not save to device storage': 'موبائل کی اسٹوریج میں محفوظ نہیں ہوا',
+  'Could not save — device storage is full': 'محفوظ نہیں ہوا — موبائل کی اسٹوریج بھر گئی ہے',
+  'Recovered your books from device storage': 'آپ کا کھاتہ موبائل کی اسٹوریج سے واپس آ گیا',
+  'The book lock could not be read': 'کھاتے کا لاک پڑھا نہیں جا سکا',
+  'The books are locked on this device': 'اس موبائل پر کھاتہ لاک ہے',
+  'The books of this business are open in another tab or window. Close it, then try again.':
+    'اس کاروبار کا کھاتہ دوسرے ٹیب یا ونڈو میں کھلا ہے۔ اسے بند کر کے دوبارہ کوشش کریں۔',
+  'That did not work.': 'کام نہیں ہوا۔',
+  'The sync module did not load.': 'سنک کا حصہ نہیں کھلا۔',
+  'You need a connection to set a new password.': 'نیا پاس ورڈ لگانے کے لیے انٹرنیٹ چاہیے۔',
+  'A part of the application did not load. Reload the page.': 'ایپ کا ایک حصہ نہیں کھلا۔ صفحہ دوبارہ کھولیں۔',
+  'Confirm and retry original local entry': 'تصدیق کر کے وہی اندراج دوبارہ بھیجیں',
+  'Entry accepted. Refreshing the book; do not submit it again.':
+    'اندراج منظور ہو گیا۔ کھاتہ تازہ ہو رہا ہے؛ اسے دوبارہ نہ بھیجیں۔',
+  'Original pending local entry': 'رکا ہوا اصل اندراج',
+  'The server refused this entry. Correct the fields and review the new terms before saving.':
+    'سرور نے یہ اندراج منظور نہیں کیا۔ خانے درست کر کے دوبارہ دیکھیں، پھر محفوظ کریں۔',
+  'This entry is awaiting manager approval. Review its status before creating another request.':
+    'یہ اندراج مینیجر کی منظوری کا منتظر ہے۔ نیا بنانے سے پہلے اس کی حالت دیکھ لیں۔',
+  'Sign in first': 'پہلے سائن اِن کریں',
+  'A newer UI is available. Finish or save current work before reloading.':
+    'ایپ کا نیا ورژن آ گیا ہے۔ کام محفوظ کر کے صفحہ دوبارہ کھولیں۔',
+  'A newer UI is ready. Finish or save current work before reloading.':
+    'ایپ کا نیا ورژن تیار ہے۔ کام محفوظ کر کے صفحہ دوبارہ کھولیں۔',
+  'Preparing this UI for offline access. Keep this page open.':
+    'ایپ آف لائن چلنے کے لیے تیار ہو رہی ہے۔ یہ صفحہ کھلا رکھیں۔',
+  'Offline UI preparation failed. Keep current drafts open and reconnect before reloading.':
+    'آف لائن تیاری نہیں ہو سکی۔ کام کھلا رہنے دیں اور صفحہ دوبارہ کھولنے سے پہلے انٹرنیٹ سے جڑیں۔',
+  'A UI update could not be prepared. This page keeps its verified release. The server could not be reached.':
+    'ایپ کا نیا ورژن نہیں آ سکا، پچھلا چلتا رہے گا۔ سرور سے رابطہ نہیں ہوا۔',
+  'Could not set the PIN': 'پن نہیں لگ سکا',
+  'Could not unlock': 'لاک نہیں کھلا',
+  'The PIN is set, but the books could not be saved sealed yet. Try saving again.':
+    'پن لگ گیا، مگر کھاتہ ابھی مہر بند محفوظ نہیں ہوا۔ دوبارہ محفوظ کریں۔',
+  'Use at least {count} characters.': 'کم از کم {count} حروف لکھیں۔',
+  'The file could not be saved. Copy the codes instead.': 'فائل محفوظ نہیں ہوئی۔ کوڈ کاپی کر لیں۔',
+  'The new codes did not arrive. Issue new codes again.': 'نئے کوڈ نہیں پہنچے۔ دوبارہ نئے کوڈ بنائیں۔',
+  'Could not read the kept records:': 'محفوظ ریکارڈ نہیں پڑھے جا سکے:',
+  'First difference: account {account}.': 'پہلا فرق: کھاتہ {account}۔',
+  'Nothing has been kept on this device yet; the rebuild keeps a copy first.':
+    'اس موبائل پر ابھی کچھ الگ محفوظ نہیں؛ کھاتہ دوبارہ بننے سے پہلے کاپی رکھی جاتی ہے۔',
+  'Nothing was uploaded; you can try again.': 'کچھ اپ لوڈ نہیں ہوا؛ دوبارہ کوشش کر سکتے ہیں۔',
+  'Rebuilt and verified: {accounts} account balances agree with the server.':
+    'دوبارہ بن کر جانچا گیا: {accounts} کھاتوں کا بقایا سرور سے ملتا ہے۔',
+  'Sync has resumed.': 'سنک پھر چل پڑا۔',
+  'The rebuild module did not load. Reload the page and try again.':
+    'بحالی کا حصہ نہیں کھلا۔ صفحہ دوبارہ کھول کر کوشش کریں۔',
+  'The rebuild stopped.': 'بحالی رک گئی۔',
+  '{count} record(s) that never uploaded are kept for download.':
+    '{count} ریکارڈ جو کبھی اپ لوڈ نہیں ہوئے، ڈاؤن لوڈ کے لیے محفوظ ہیں۔',
+  'The sale is saved in the local ledger. Reopen the book to refresh its lists.':
+    'فروخت اس موبائل کے کھاتے میں محفوظ ہے۔ فہرستیں تازہ کرنے کے لیے کھاتہ دوبارہ کھولیں۔',
+  'Connect and sign in to this business for a verified backup':
+    'جانچے ہوئے بیک اپ کے لیے انٹرنیٹ سے جڑیں اور اس کاروبار میں سائن اِن کریں',
+  'Could not inspect the device accounting queue.': 'موبائل پر رکے ہوئے اندراج نہیں دیکھے جا سکے۔',
+  'Could not verify the device accounting queue.': 'موبائل پر رکے ہوئے اندراج کی جانچ نہیں ہو سکی۔',
+  'Open the device accounting book before restoring.': 'بحالی سے پہلے اس موبائل کا کھاتہ کھولیں۔',
+  'Resolve or export pending device accounting changes before restoring.':
+    'بحالی سے پہلے اس موبائل کے باقی اندراج اپ لوڈ کریں یا نکال لیں۔',
+  'Restore cancelled': 'بحالی روک دی گئی',
+  'Backup belongs to another business or has no business identity':
+    'یہ بیک اپ کسی اور کاروبار کا ہے یا اس پر کاروبار کی شناخت نہیں',
+  'Backup cannot be restored:': 'یہ بیک اپ بحال نہیں ہو سکتا:',
+  'Reading and verifying backup…': 'بیک اپ پڑھا اور جانچا جا رہا ہے…',
+  'Reason if reopening a closed period': 'بند مدت دوبارہ کھولنے کی وجہ',
+  'Reopen closed periods if required': 'ضرورت ہو تو بند مدتیں دوبارہ کھولیں',
+  'Restore verified backup': 'جانچا ہوا بیک اپ بحال کریں',
+  'Restoring replaces this business’s current records. Export the current book first.':
+    'بحالی سے اس کاروبار کے موجودہ ریکارڈ بدل جائیں گے۔ پہلے موجودہ کھاتہ نکال لیں۔',
+  'This is not a readable JSON backup': 'یہ پڑھنے کے قابل بیک اپ فائل نہیں',
+  'Type the business name to confirm': 'تصدیق کے لیے کاروبار کا نام لکھیں',
+  'Verification failed:': 'جانچ نہیں ہو سکی:',
+  'Verified backup for': 'جانچا ہوا بیک اپ:',
+  'Not uploaded': 'اپ لوڈ نہیں ہوا',
+  Refused: 'نامنظور',
+  'On the server': 'سرور پر ہے',
+  'Acceptance unconfirmed': 'منظوری کی تصدیق باقی',
+  'Device accounting book or business changed before restore.': 'بحالی سے پہلے کھاتہ یا کاروبار بدل گیا۔',
+  'Give a reason for reopening closed periods': 'بند مدتیں کھولنے کی وجہ لکھیں',
+  'Resolve or export pending device changes before restoring server records':
+    'سرور کے ریکارڈ بحال کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں',
+  'Resolve or export pending device changes before restoring.':
+    'بحالی سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں۔',
+  'Restore completed: {rows} rows.': 'بحالی مکمل: {rows} سطریں۔',
+  'Restore failed:': 'بحالی نہیں ہوئی:',
+  'This device’s old book and queued writes are now blocked from syncing. Keep its local records for recovery; reopening alone will not rebuild them.':
+    'اس موبائل کے پرانے کھاتے اور باقی اندراج کا سنک اب رکا ہے۔ یہاں کے ریکارڈ بحالی کے لیے رہنے دیں؛ صرف دوبارہ کھولنے سے یہ نہیں بنیں گے۔',
+  'Type this business name exactly to confirm': 'تصدیق کے لیے کاروبار کا نام بالکل ویسا ہی لکھیں',
+  'Verify the backup again for this business': 'اس کاروبار کے لیے بیک اپ دوبارہ جانچیں',
+  'Base currency': 'کھاتے کی کرنسی',
+  'Clearing the server books…': 'سرور کے کھاتے صاف ہو رہے ہیں…',
+  'Could not clear the books. Local records were kept.': 'کھاتے صاف نہیں ہوئے۔ یہاں کے ریکارڈ محفوظ ہیں۔',
+  'Device accounting book is unavailable.': 'اس موبائل کا کھاتہ دستیاب نہیں۔',
+  'Device accounting book or business changed before reset.': 'صاف کرنے سے پہلے کھاتہ یا کاروبار بدل گیا۔',
+  'Fresh start needs a connection -- it clears the books on the server, not just this device':
+    'نئی شروعات کے لیے انٹرنیٹ چاہیے — اس سے صرف یہ موبائل نہیں، سرور کے کھاتے بھی صاف ہوتے ہیں',
+  'Open the correct business before clearing its books': 'کھاتے صاف کرنے سے پہلے وہی کاروبار کھولیں',
+  'Resolve or export pending device changes before clearing server records':
+    'سرور کے ریکارڈ صاف کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں',
+  'Resolve or export pending device changes before clearing server records.':
+    'سرور کے ریکارڈ صاف کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں۔',
+  'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.':
+    'سرور کے کھاتے صاف ہو گئے ({rows} سطریں)۔ یہاں کے بقایا اور باقی ریکارڈ استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بننا ضروری ہے۔',
+  'Sign in first: fresh start clears the books on the server':
+    'پہلے سائن اِن کریں: نئی شروعات سرور کے کھاتے صاف کرتی ہے',
+  'The server did not confirm the reset.': 'سرور نے صفائی کی تصدیق نہیں کی۔',
+  'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.':
+    'معلوم نہیں سرور کے کھاتے صاف ہوئے یا نہیں۔ یہاں کے ریکارڈ رہنے دیں؛ سرور دیکھیں اور بقایا استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بنائیں۔',
+  'This device already needs recovery; do not clear the server books again.':
+    'اس موبائل کا کھاتہ پہلے ہی بحالی مانگ رہا ہے؛ سرور کے کھاتے دوبارہ صاف نہ کریں۔',
+  'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.':
+    'اپ لوڈ سے پہلے ریکارڈ اس موبائل میں محفوظ نہیں ہو سکے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں — کچھ نہیں بھیجا گیا۔',
+  'Processed {done} of {total} upload results…': '{total} میں سے {done} کا جواب آ گیا…',
+  'Registering this device…': 'یہ موبائل درج ہو رہا ہے…',
+  'Saving before upload…': 'اپ لوڈ سے پہلے محفوظ ہو رہا ہے…',
+  'Sign in before uploading.': 'اپ لوڈ سے پہلے سائن اِن کریں۔',
+  'Uploading 1 record…': '1 ریکارڈ اپ لوڈ ہو رہا ہے…',
+  'Uploading {count} records…': '{count} ریکارڈ اپ لوڈ ہو رہے ہیں…',
+  'Uploading {count} from the sync engine…': '{count} اندراج اپ لوڈ ہو رہے ہیں…',
+  '1 record uploaded': '1 ریکارڈ اپ لوڈ ہو گیا',
+  '{count} records uploaded': '{count} ریکارڈ اپ لوڈ ہو گئے',
+  'The server did not accept the queued counter records': 'سرور نے کاؤنٹر کے رکے ہوئے ریکارڈ منظور نہیں کیے',
+  'Sync module failed to load. Use Work offline and sync later.':
+    'سنک کا حصہ نہیں کھلا۔ آف لائن کام کریں اور بعد میں سنک کریں۔',
+  'The server did not return a session.': 'سرور نے سائن اِن مکمل نہیں کیا۔ دوبارہ کوشش کریں۔',
+  'This account uses two-step sign-in. Enter the 6-digit code from your authenticator app.':
+    'اس اکاؤنٹ میں دو مرحلوں والا سائن اِن ہے۔ authenticator ایپ کا 6 ہندسوں کا کوڈ لکھیں۔',
+  'Your online session ended. Sign in again; saved drafts and queued work are kept.':
+    'آپ کا آن لائن سائن اِن ختم ہو گیا۔ دوبارہ سائن اِن کریں؛ محفوظ کام اور باقی ریکارڈ موجود ہیں۔',
+  'Your session has ended — sign in again to see ledger figures':
+    'آپ کا سائن اِن ختم ہو گیا — کھاتے کی رقمیں دیکھنے کے لیے دوبارہ سائن اِن کریں',
+  'We could not create the account. Please try again.': 'اکاؤنٹ نہیں بن سکا۔ دوبارہ کوشش کریں۔',
+  'Select country': 'ملک چنیں',
+  '30 June': '30 جون',
+  '31 December': '31 دسمبر',
+  '31 March': '31 مارچ',
+  '30 September': '30 ستمبر',
+  'PKR — Pakistani Rupee': 'PKR — پاکستانی روپیہ',
+  'Durable storage granted': 'پکی اسٹوریج کی اجازت مل گئی',
+  'Not granted': 'اجازت نہیں ملی',
+  'Storage module did not load': 'اسٹوریج کا حصہ نہیں کھلا',
+  'Could not start two-step sign-in': 'دو مرحلوں والا سائن اِن شروع نہیں ہوا',
+  'Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.':
+    'دو مرحلوں والا سائن اِن چالو ہے، مگر recovery کوڈ نہیں پہنچے۔ ابھی نئے کوڈ بنائیں۔',
+  'You need a connection to change two-step sign-in': 'دو مرحلوں والا سائن اِن بدلنے کے لیے انٹرنیٹ چاہیے',
+  'No {name} on this device': 'اس موبائل پر {name} نہیں',
+  '{name} cleared on this device': 'اس موبائل سے {name} صاف ہو گئے',
+  '1 store: {names}': '1 اسٹور: {names}',
+  '{count} stores: {names}': '{count} اسٹور: {names}',
+  '{used} used of {quota} ({percent}%)': '{quota} میں سے {used} استعمال ({percent}%)',
+  'failing: {names}': 'نہیں چل رہا: {names}',
+
+  // Entry forms: what a field refuses
+  'the business currency is unavailable': 'کاروبار کی کرنسی معلوم نہیں',
+  'enter an amount': 'رقم لکھیں',
+  'enter a number such as {example}': 'ایسا عدد لکھیں: {example}',
+  'cannot be negative': 'منفی نہیں ہو سکتی',
+  'is too large to record exactly': 'رقم بہت بڑی ہے',
+  'must be more than zero': 'صفر سے زیادہ ہونی چاہیے',
+  'use a number with up to four decimal places': 'عدد لکھیں، اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے',
+  'enter a quantity': 'مقدار لکھیں',
+  'is too large': 'بہت بڑی ہے',
+  '{currency} has no decimal places': '{currency} میں اعشاریہ نہیں ہوتا',
+  '; enter a whole amount': '؛ پوری رقم لکھیں',
+  '{currency} has {count} decimal place': '{currency} میں اعشاریے کے بعد {count} ہندسہ ہوتا ہے',
+  '{currency} has {count} decimal places': '{currency} میں اعشاریے کے بعد {count} ہندسے ہوتے ہیں',
+
+  // Customers and suppliers
+  'e.g. Bilal Traders': 'مثلاً بلال ٹریڈرز',
+  'e.g. Lahore Packaging Co': 'مثلاً لاہور پیکجنگ',
+  'Enter a customer name': 'گاہک کا نام لکھیں',
+  'Enter a supplier name': 'سپلائر کا نام لکھیں',
+  '{name} added — now in Debtors': '{name} شامل ہو گیا — اب گاہکوں کے کھاتے میں ہے',
+  '{name} added — now in Creditors': '{name} شامل ہو گیا — اب سپلائروں کے کھاتے میں ہے',
+  '{name} updated': '{name} بدل گیا',
+  'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.':
+    'بنام 1100 گاہکوں کا ادھار · گاہکوں کے کھاتے، پرانے بقایا کی رپورٹ اور کاؤنٹر پر ادھار والے گاہکوں میں نظر آئے گا۔',
+  'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.':
+    'جمع 2000 سپلائروں کا ادھار · سپلائروں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آئے گا۔',
+  'Posts to control account 1100 and appears in the Debtors ledger.':
+    'کھاتہ 1100 میں جاتا ہے اور گاہکوں کے کھاتے میں نظر آتا ہے۔',
+  'Posts to control account 2000 and appears in the Creditors ledger.':
+    'کھاتہ 2000 میں جاتا ہے اور سپلائروں کے کھاتے میں نظر آتا ہے۔',
+  'Edit Customer': 'گاہک بدلیں',
+  'Edit Supplier': 'سپلائر بدلیں',
+  'Changes the name, phone and credit limit. The balance is not touched.':
+    'نام، فون اور ادھار کی حد بدلتی ہے۔ بقایا نہیں بدلتا۔',
+  'Changes the name and phone. The balance is not touched.': 'نام اور فون بدلتا ہے۔ بقایا نہیں بدلتا۔',
+  'Opening balance (0–30 days)': 'پرانا بقایا (0 تا 30 دن)',
+  'This opening balance is already posted. Correct it with a journal entry.':
+    'یہ پرانا بقایا درج ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں۔',
+  'This balance is already posted to the ledger. Correct it with a journal entry so the books and the ledger keep agreeing.':
+    'یہ بقایا کھاتے میں درج ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں تاکہ حساب برابر رہے۔',
+  'Another customer is already called "{name}"': '"{name}" نام کا گاہک پہلے سے موجود ہے',
+  'Another supplier is already called "{name}"': '"{name}" نام کا سپلائر پہلے سے موجود ہے',
+  'Payment date uses a different currency scale; use a dated payment workflow.':
+    'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ کوئی اور تاریخ چنیں۔',
+
+  // Stock items
+  'Add Stock Item': 'آئٹم شامل کریں',
+  'Edit Stock Item': 'آئٹم بدلیں',
+  'An item you buy and sell. Opening stock needs its unit cost.':
+    'وہ چیز جو آپ خریدتے اور بیچتے ہیں۔ موجودہ مال کے لیے فی عدد لاگت ضروری ہے۔',
+  'Changes the name, category and selling price. Stock and cost move through purchases.':
+    'نام، قسم اور قیمتِ فروخت بدلتی ہے۔ مال اور لاگت خریداری سے بدلتے ہیں۔',
+  'Item name': 'آئٹم کا نام',
+  'e.g. Sugar 50kg Bag': 'مثلاً چینی 50 کلو بوری',
+  'Enter an item name': 'آئٹم کا نام لکھیں',
+  'SKU / barcode (optional)': 'کوڈ / بارکوڈ (ضروری نہیں)',
+  'Left blank, one is assigned': 'خالی چھوڑیں تو خود بن جائے گا',
+  'Standard rate': 'عام شرح',
+  'Opening quantity (optional)': 'موجودہ مقدار (ضروری نہیں)',
+  'Opening quantity': 'موجودہ مقدار',
+  'Opening stock uses its unit cost. Stock and cost change through purchases.':
+    'موجودہ مال اپنی فی عدد لاگت پر درج ہوتا ہے۔ مال اور لاگت خریداری سے بدلتے ہیں۔',
+  'Accounting details': 'حساب کی تفصیل',
+  'Opening stock posts to Inventory against opening equity at the unit cost.':
+    'موجودہ مال فی عدد لاگت پر مال کے کھاتے میں بنام اور ابتدائی سرمائے میں جمع ہوتا ہے۔',
+  'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost':
+    'فی عدد لاگت: موجودہ مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی',
+  'SKU {sku} is already used by another item': 'کوڈ {sku} کسی اور آئٹم کا ہے',
+  '{name} added': '{name} شامل ہو گیا',
+  '{name} added with {quantity} in stock': '{name} شامل ہو گیا، مال {quantity}',
+  'Value opening stock': 'موجودہ مال کی لاگت',
+  'Enter the cost per unit, or the value of the whole lot — either one.':
+    'فی عدد لاگت لکھیں یا سارے مال کی مالیت — کوئی ایک۔',
+  'Every item with stock already has a unit cost. Nothing to set.':
+    'جن آئٹموں کا مال ہے، سب کی لاگت لکھی ہوئی ہے۔ کچھ لکھنا باقی نہیں۔',
+  'These {count} item have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.':
+    'اس {count} آئٹم کا مال ہے مگر لاگت نہیں، اس لیے یہ اپ لوڈ نہیں ہو سکتا۔ کوئی ایک خانہ بھریں، دوسرا خود نکل آئے گا۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
+  'These {count} items have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.':
+    'ان {count} آئٹموں کا مال ہے مگر لاگت نہیں، اس لیے یہ اپ لوڈ نہیں ہو سکتے۔ کوئی ایک خانہ بھریں، دوسرا خود نکل آئے گا۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
+  'On hand: {quantity}': 'موجود: {quantity}',
+  'cost per unit': 'فی عدد لاگت',
+  'Total opening stock value': 'موجودہ مال کی کل مالیت',
+  'total value of stock': 'مال کی کل مالیت',
+  'A cost must be an exact amount greater than zero in {currency}':
+    'لاگت {currency} میں صفر سے زیادہ اور درست رقم ہونی چاہیے',
+  'Enter a cost or a stock value for at least one item': 'کم از کم ایک آئٹم کی لاگت یا مالیت لکھیں',
+  '{count} item valued · sync again to upload their opening stock':
+    '{count} آئٹم کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
+  '{count} items valued · sync again to upload their opening stock':
+    '{count} آئٹموں کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
+
+  // Accounts
+  Liability: 'واجبات',
+  Equity: 'سرمایہ',
+  'Pick the classification — the code is generated from it.': 'قسم چنیں — کوڈ اسی سے بنتا ہے۔',
+  'Sub-classification': 'ذیلی قسم',
+  'Account code': 'کھاتے کا کوڈ',
+  '{type} · {base} series': '{type} · سلسلہ {base}',
+  '{label} · {base} series': '{label} · سلسلہ {base}',
+  'Account name': 'کھاتے کا نام',
+  'e.g. Petty Cash': 'مثلاً چھوٹا کیش',
+  'Enter an account name': 'کھاتے کا نام لکھیں',
+  'Enter an account code': 'کھاتے کا کوڈ لکھیں',
+  'Opening balance': 'ابتدائی بقایا',
+  'This amount is kept with the account. The Opening balances import posts it to the ledger.':
+    'یہ رقم کھاتے کے ساتھ لکھی رہتی ہے۔ حساب میں یہ ابتدائی بقایا کی امپورٹ سے درج ہوتی ہے۔',
+  'All codes of this classification are taken. Rename an unused account instead.':
+    'اس قسم کے سب کوڈ استعمال ہو چکے۔ کسی خالی کھاتے کا نام بدل لیں۔',
+  '{type} account {code} created': '{type}: کھاتہ {code} بن گیا',
+  'Open a chart head to rename it, recode it if unused, or delete it.':
+    'کھاتہ کھول کر نام بدلیں، استعمال نہ ہوا ہو تو کوڈ بدلیں یا ختم کریں۔',
+  'System-required head — code is fixed and it cannot be deleted.':
+    'یہ کھاتہ نظام کے لیے ضروری ہے — نہ کوڈ بدلتا ہے نہ ختم ہوتا ہے۔',
+  'This head has journal activity. Code and classification stay fixed. It cannot be deleted.':
+    'اس کھاتے میں اندراج ہیں۔ کوڈ اور قسم نہیں بدلتی، اور یہ ختم نہیں ہو سکتا۔',
+  'Delete account': 'کھاتہ ختم کریں',
+  'Cannot change the code of an account with activity': 'جس کھاتے میں اندراج ہوں اس کا کوڈ نہیں بدلتا',
+  'That account code is already in use': 'یہ کوڈ کسی اور کھاتے کا ہے',
+  'Cannot change the type of an account with journal lines': 'جس کھاتے میں اندراج ہوں اس کی قسم نہیں بدلتی',
+  'Account not found': 'کھاتہ نہیں ملا',
+  'Cannot delete a system-required account': 'نظام کا ضروری کھاتہ ختم نہیں ہو سکتا',
+  'Cannot delete account with activity': 'جس کھاتے میں اندراج ہوں وہ ختم نہیں ہو سکتا',
+  'Bank & Cash': 'بینک اور نقد',
+  'Accounts Receivable': 'گاہکوں کا ادھار',
+  'Other Current Asset': 'دیگر اثاثے',
+  'Accounts Payable': 'سپلائروں کا ادھار',
+  'Tax Payable': 'واجب ٹیکس',
+  'Accrued Expense': 'واجب خرچہ',
+  'Long-term Loan': 'لمبا قرض',
+  Capital: 'سرمایہ',
+  Drawings: 'مالک کا نکالا ہوا',
+  'Retained Earnings': 'جمع شدہ منافع',
+  Reserves: 'محفوظ منافع',
+  'Service Income': 'خدمات کی آمدنی',
+  'Other Income': 'دیگر آمدنی',
+  'Cost of Sales': 'بکے مال کی لاگت',
+  'Operating Expense': 'کاروباری خرچہ',
+  'Payroll Expense': 'تنخواہوں کا خرچہ',
+  Depreciation: 'گھسائی',
+  'Financial Charges': 'بینک کے اخراجات',
+
+  // Assets and staff
+  'Add Fixed Asset': 'اثاثہ شامل کریں',
+  'Registers the asset and its straight-line life.': 'اثاثہ اور اس کی کل عمر درج ہوتی ہے۔',
+  'Asset name': 'اثاثے کا نام',
+  'e.g. Forklift': 'مثلاً لوڈر رکشہ',
+  'Enter an asset name': 'اثاثے کا نام لکھیں',
+  'Asset class': 'اثاثے کی قسم',
+  Vehicles: 'گاڑیاں',
+  'Plant & Machinery': 'مشینری',
+  'Furniture & Fixtures': 'فرنیچر',
+  'Computer Equipment': 'کمپیوٹر کا سامان',
+  Buildings: 'عمارتیں',
+  Land: 'زمین',
+  'Salvage value at end of life': 'عمر پوری ہونے پر قیمت',
+  'Useful life (years)': 'کارآمد عمر (سال)',
+  'Enter a useful life in years': 'کارآمد عمر سالوں میں لکھیں',
+  'Salvage value cannot exceed cost': 'آخری قیمت اصل قیمت سے زیادہ نہیں ہو سکتی',
+  '{name} added to the register': '{name} اثاثوں میں شامل ہو گیا',
+  'Add Employee': 'ملازم شامل کریں',
+  'Joins the salary register and payroll postings.': 'تنخواہوں کے رجسٹر میں شامل ہوتا ہے۔',
+  'Employee name': 'ملازم کا نام',
+  'e.g. Ahmed Raza': 'مثلاً احمد رضا',
+  'Enter an employee name': 'ملازم کا نام لکھیں',
+  'e.g. Sales Executive': 'مثلاً سیلز مین',
+  'Basic salary': 'بنیادی تنخواہ',
+  '{name} added to payroll': '{name} تنخواہوں میں شامل ہو گیا',
+
+  // Goods in, out and back
+  'Books goods in from a supplier: raises stock and the amount you owe.':
+    'سپلائر سے آیا مال درج کریں: مال اور آپ کا ادھار بڑھتا ہے۔',
+  'Quantity received': 'وصول ہوئی مقدار',
+  'Cost per unit': 'فی عدد لاگت',
+  'Supplier tax amount': 'سپلائر کے ٹیکس کی رقم',
+  'Add a supplier first — stock has to be received from someone.': 'پہلے سپلائر شامل کریں — مال کسی سے ہی آتا ہے۔',
+  'Add a stock item first, or import your item list from Settings.':
+    'پہلے آئٹم شامل کریں، یا سیٹنگز سے آئٹموں کی فہرست امپورٹ کریں۔',
+  'Add a stock item first.': 'پہلے آئٹم شامل کریں۔',
+  '{name} — {quantity} on hand': '{name} — {quantity} موجود',
+  'Enter a tax rate from 0 to 100% (up to four decimal places)':
+    'ٹیکس کی شرح 0 سے 100% تک لکھیں (اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے)',
+  'Enter a valid tax rate from 0 to 100%': 'ٹیکس کی درست شرح لکھیں، 0 سے 100% تک',
+  'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
+    'سپلائر کا ٹیکس ہمارے حساب ({currency} {tax}) سے مختلف ہے۔ شرح اور رقم دیکھ لیں۔',
+  'Tax {rate}% {tax} · owed {owed} · debit {accounts} · credit 2000':
+    'ٹیکس {rate}% {tax} · ادھار {owed} · بنام {accounts} · جمع 2000',
+  'Purchase was not posted: {reason}': 'خریداری درج نہیں ہوئی: {reason}',
+  'The cost of the goods is unavailable': 'مال کی لاگت معلوم نہیں',
+  'The cost of the item is unavailable': 'آئٹم کی لاگت معلوم نہیں',
+  'Purchase posted; amount unavailable. Sync to refresh balances.':
+    'خریداری درج ہو گئی؛ رقم معلوم نہیں۔ بقایا تازہ کرنے کے لیے سنک کریں۔',
+  'New Goods Dispatch Note': 'مال بھیجنے کی پرچی',
+  'Goods leaving without an invoice leave stock at cost.': 'بغیر انوائس جانے والا مال لاگت پر کم ہوتا ہے۔',
+  'Complete Dispatch': 'مال بھیج دیں',
+  'Quantity dispatched': 'بھیجی گئی مقدار',
+  'e.g. Samples for a trade show': 'مثلاً نمائش کے لیے نمونے',
+  'Enter the reason these goods are leaving': 'مال جانے کی وجہ لکھیں',
+  'Customer (optional)': 'گاہک (ضروری نہیں)',
+  'No customer': 'کوئی گاہک نہیں',
+  'Vehicle number (optional)': 'گاڑی نمبر (ضروری نہیں)',
+  'Driver (optional)': 'ڈرائیور (ضروری نہیں)',
+  'For goods already sold on an invoice, use Sales & Orders → the invoice’s DC button: that challan does not move stock again.':
+    'انوائس پر بکے مال کے لیے Sales & Orders میں انوائس کا DC بٹن دبائیں: اس چالان سے مال دوبارہ کم نہیں ہوتا۔',
+  'Connect to the internet to post a dispatch': 'مال بھیجنے کے لیے انٹرنیٹ چاہیے',
+  'Retry same dispatch': 'وہی پرچی دوبارہ بھیجیں',
+  'Dispatch confirmation unavailable:': 'پرچی کی تصدیق نہیں ملی:',
+  'Review actual dispatch notes before another dispatch.': 'دوسری پرچی سے پہلے بھیجے ہوئے مال کی فہرست دیکھ لیں۔',
+  'Dispatch confirmation is incomplete; retry the same dispatch.': 'پرچی کی تصدیق ادھوری ہے؛ وہی پرچی دوبارہ بھیجیں۔',
+  'Dispatch confirmation cost is invalid; retry the same dispatch.':
+    'پرچی کی تصدیق میں لاگت درست نہیں؛ وہی پرچی دوبارہ بھیجیں۔',
+  'Dispatch was not posted: {name} has not reached the server yet':
+    'مال نہیں بھیجا گیا: {name} ابھی سرور پر نہیں پہنچا',
+  'Dispatch was not posted: customer has not reached the server yet':
+    'مال نہیں بھیجا گیا: گاہک ابھی سرور پر نہیں پہنچا',
+  'Dispatch was not posted: stock quantity is unavailable': 'مال نہیں بھیجا گیا: موجود مقدار معلوم نہیں',
+  'Only {quantity} of {name} in stock': '{name} صرف {quantity} موجود ہے',
+  '{number} · {quantity} × {name} dispatched at cost {cost}': '{number} · {quantity} × {name} لاگت {cost} پر بھیجا گیا',
+  'Choose the sale to return: open Sales Invoices and tap Return on it.':
+    'واپسی والی فروخت چنیں: سیلز انوائسز کھولیں اور اس پر واپسی دبائیں۔',
+  'Connect to the internet to post a return': 'واپسی درج کرنے کے لیے انٹرنیٹ چاہیے',
+  'Retry same return': 'وہی واپسی دوبارہ بھیجیں',
+  'Return confirmation unavailable:': 'واپسی کی تصدیق نہیں ملی:',
+  'Review actual returns before adding another return.': 'دوسری واپسی سے پہلے درج شدہ واپسیاں دیکھ لیں۔',
+  'Return confirmation is incomplete; retry the same return.': 'واپسی کی تصدیق ادھوری ہے؛ وہی واپسی دوبارہ بھیجیں۔',
+  'Return confirmation amount is invalid; retry the same return.':
+    'واپسی کی تصدیق میں رقم درست نہیں؛ وہی واپسی دوبارہ بھیجیں۔',
+  'Return goods': 'مال کی واپسی',
+  'Review returned goods against the original posted sale.': 'واپس آیا مال اصل فروخت سے ملا کر دیکھیں۔',
+  'Complete Return': 'واپسی مکمل کریں',
+  'Return was not posted: the sale has not reached the server yet':
+    'واپسی درج نہیں ہوئی: فروخت ابھی سرور پر نہیں پہنچی',
+  'Return was not posted: {code} has not reached the server yet': 'واپسی درج نہیں ہوئی: {code} ابھی سرور پر نہیں پہنچا',
+  'Return was not posted: quantity is unavailable or invalid': 'واپسی درج نہیں ہوئی: مقدار درست نہیں',
+  '{number} · Returned {amount} against {sale}': '{number} · {sale} میں سے {amount} واپس',
+  'Return quantity for {code}: use a number with up to four decimal places':
+    '{code} کی واپسی: عدد لکھیں، اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے',
+  'Return quantity is invalid or unavailable': 'واپسی کی مقدار درست نہیں',
+  'Cannot return {quantity} of {code} — the invoice had {sold}':
+    '{code} کے {quantity} واپس نہیں ہو سکتے — انوائس میں {sold} تھے',
+  '{name} · {sold} · Return quantity': '{name} · {sold} · واپسی کی مقدار',
+  'Enter a quantity to return': 'واپسی کی مقدار لکھیں',
+  'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.':
+    'واپسی کی رقم اصل انوائس سے نکلتی ہے، رعایت اور ٹیکس سمیت۔ کریڈٹ نوٹ الگ بنتا ہے۔',
+  'e.g. damaged in transit': 'مثلاً راستے میں ٹوٹ گیا',
+  'Enter the reason for this return.': 'واپسی کی وجہ لکھیں۔',
+
+  // Where sales and bills are written
+  'New Sales Invoice': 'نئی سیلز انوائس',
+  'Raise this at the counter, so the invoice records what was sold.':
+    'یہ کاؤنٹر پر بنائیں، تاکہ انوائس میں لکھا ہو کہ کیا بکا۔',
+  'An invoice needs at least one line — ring it up at the Counter':
+    'انوائس میں کم از کم ایک سطر چاہیے — کاؤنٹر پر بنائیں',
+  'New Purchase Bill': 'نیا خریداری بل',
+  'Record it where it posts.': 'جہاں درج ہوتا ہے وہیں لکھیں۔',
+  'Open Supplier Bills': 'سپلائروں کے بل کھولیں',
+
+  // Lists and files
+  'Removed {total} {name}': '{total} {name} ختم',
+  '· {synced} will return on the next sync': '· {synced} اگلے سنک پر واپس آئیں گے',
+  'This report has no figures to export yet — sign in and sync first':
+    'اس رپورٹ میں ابھی رقمیں نہیں — پہلے سائن اِن کر کے سنک کریں',
+  'That file has no opening balances to post': 'اس فائل میں درج کرنے کے لیے کوئی ابتدائی بقایا نہیں',
+  'Opening balances import': 'ابتدائی بقایا کی امپورٹ',
+  'the server could not be reached': 'سرور سے رابطہ نہیں ہوا',
+  'The server did not answer in time.': 'سرور نے وقت پر جواب نہیں دیا۔',
+  'no rows': 'کوئی سطر نہیں',
+  'too many rows': 'سطریں بہت زیادہ ہیں',
+  'missing code for {name}': '{name} کا کوڈ نہیں لکھا',
+  'row {number}: debit_account and credit_account are required':
+    'سطر {number}: debit_account اور credit_account ضروری ہیں',
+  'row {number} amount must be a positive valid amount': 'سطر {number}: رقم درست اور صفر سے زیادہ ہونی چاہیے',
+  '{sku} prices and stock value cannot be negative': '{sku}: قیمت اور مالیت منفی نہیں ہو سکتی',
+  '{sku} has a total value but no opening qty to divide it by': '{sku}: کل مالیت لکھی ہے مگر موجودہ مقدار نہیں',
+  '{sku} unit cost x qty is {computed} but total value says {total}':
+    '{sku}: لاگت × مقدار {computed} بنتی ہے مگر کل مالیت {total} لکھی ہے',
+  '{sku} total value is not a number or valid amount': '{sku}: کل مالیت درست رقم نہیں',
+  '{sku} tax rate is not a number': '{sku}: ٹیکس کی شرح عدد نہیں',
+  '{code} credit limit cannot be negative': '{code}: ادھار کی حد منفی نہیں ہو سکتی',
+
+  // Journal entries
+  'Manual entry': 'خود لکھا ہوا اندراج',
+  'Reopen this draft in the current business.': 'یہ اندراج موجودہ کاروبار میں دوبارہ کھولیں۔',
+  'Enter a valid posting date before saving.': 'محفوظ کرنے سے پہلے درست تاریخ لکھیں۔',
+  'This reviewed submission is already being processed.': 'یہ اندراج پہلے ہی بھیجا جا رہا ہے۔',
+  'This entry is awaiting approval. Review its status before creating another request.':
+    'یہ اندراج منظوری کا انتظار کر رہا ہے۔ دوسرا بھیجنے سے پہلے اس کا حال دیکھ لیں۔',
+  'The original entry has an uncertain outcome. Restore its reviewed fields and reconcile Pending submissions before saving edited terms.':
+    'پہلے اندراج کا نتیجہ ابھی معلوم نہیں۔ پہلے والی تفصیل واپس لائیں اور باقی اندراجات دیکھ لیں، پھر تبدیلی محفوظ کریں۔',
+  'This entry was already saved. Open a new draft for different terms.':
+    'یہ اندراج محفوظ ہو چکا ہے۔ تبدیلی کے لیے نیا اندراج کھولیں۔',
+  'Reconnect to confirm this instruction. Your draft is kept; nothing was queued.':
+    'تصدیق کے لیے انٹرنیٹ سے جڑیں۔ آپ کا لکھا ہوا موجود ہے؛ کچھ نہیں بھیجا گیا۔',
+  'Reconnect to reconcile this instruction before changing its posting destination. Your draft is kept.':
+    'کھاتہ بدلنے سے پہلے انٹرنیٹ سے جڑ کر اس اندراج کا حال دیکھیں۔ آپ کا لکھا ہوا موجود ہے۔',
+  'Restore the original local submission before retrying. Check saved entries before opening another draft.':
+    'دوبارہ بھیجنے سے پہلے اصل اندراج واپس لائیں۔ نیا کھولنے سے پہلے محفوظ اندراج دیکھ لیں۔',
+  'Review the amount and accounts before saving.': 'محفوظ کرنے سے پہلے رقم اور کھاتے دیکھ لیں۔',
+  'Choose an existing account in this business.': 'اس کاروبار کا کوئی موجود کھاتہ چنیں۔',
+  'Original entry posted locally · pending sync': 'اصل اندراج اس موبائل پر درج ہو گیا · سنک باقی ہے',
+  'Account unavailable': 'کھاتہ دستیاب نہیں',
+  'The words suggest another transaction type. Confirm the selected type and choose the correct accounts.':
+    'الفاظ سے لین دین کی کوئی اور قسم لگتی ہے۔ قسم دیکھ لیں اور درست کھاتے چنیں۔',
+
+  // More of the entry forms
+  Category: 'قسم',
+  'Selling price': 'فروخت کی قیمت',
+  Tax: 'ٹیکس',
+  'Unit cost': 'فی عدد لاگت',
+  Quantity: 'مقدار',
+  'Salvage value': 'آخری قیمت',
+  'Dated dispatch currency needs a confirmed backend contract':
+    'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ مال نہیں بھیجا جا سکتا',
+  'Dated return currency needs a confirmed backend contract':
+    'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ واپسی درج نہیں ہو سکتی',
+  'party-not-yet-on-server': 'یہ نام ابھی سرور پر نہیں پہنچا، پہلے سنک کریں',
+  'product-not-yet-on-server': 'یہ آئٹم ابھی سرور پر نہیں پہنچا، پہلے سنک کریں',
+  'unconvertible-amount': 'رقم درست نہیں',
+  'period-closed': 'اس تاریخ کا حساب بند ہو چکا ہے',
+  'canonical accounting unavailable': 'اس موبائل کا کھاتہ ابھی نہیں کھلا',
+  'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)':
+    'خریداری درج نہیں ہوئی: "{name}" پر صفر شرح لکھی ہے، اور سرور پر ابھی صفر شرح کا ٹیکس کوڈ نہیں (مالک کا موبائل آن لائن ہونے پر بنا دے گا)۔ اگر اس پر ٹیکس لگتا ہے تو مال میں جا کر اس کا ٹیکس عام شرح کر دیں',
+  'Open and unlock the current business book before discarding this entry.':
+    'یہ اندراج ہٹانے سے پہلے موجودہ کاروبار کا کھاتہ کھولیں۔',
+  'Outcome uncertain for {date} · {amount} · {memo}. Reconcile Pending submissions before changing this request.':
+    '{date} · {amount} · {memo} کا نتیجہ ابھی معلوم نہیں۔ بدلنے سے پہلے باقی اندراجات دیکھ لیں۔',
+  'the reviewed date': 'دیکھی ہوئی تاریخ',
+  'amount as reviewed': 'دیکھی ہوئی رقم',
+
+  // Targets and large entries
+  Targets: 'اہداف',
+  'What each light on the director view is measured against. Kept with the business, so every director sees the same.':
+    'ہر بتی اسی سے ناپی جاتی ہے۔ یہ کاروبار کے ساتھ محفوظ رہتے ہیں، سب کو ایک ہی نظر آتے ہیں۔',
+  'Cash covers at least (days)': 'نقد کم از کم اتنے دن چلے',
+  'Cash and bank against the last 30 days of spending. 1 to 365.':
+    'پچھلے 30 دن کے خرچ کے مقابلے میں نقد اور بینک۔ 1 تا 365۔',
+  'Gross margin at least (%)': 'خام منافع کم از کم (%)',
+  'Sales less cost of sales, this month. 0 to 100.': 'اس مہینے کی فروخت میں سے بکے مال کی لاگت نکال کر۔ 0 تا 100۔',
+  'Overdue under (% of sales)': 'پرانا بقایا اس سے کم (فروخت کا %)',
+  'Overdue customer balances against the last 30 days of sales. 0 to 100.':
+    'پچھلے 30 دن کی فروخت کے مقابلے میں گاہکوں کا پرانا بقایا۔ 0 تا 100۔',
+  'Expenses at most (% of budget)': 'خرچ زیادہ سے زیادہ (بجٹ کا %)',
+  'This month’s spending against the budgets set for it. 1 to 500.':
+    'اس مہینے کا خرچ، مقرر بجٹ کے مقابلے میں۔ 1 تا 500۔',
+  'Amber within (% of the target)': 'پیلی بتی (ہدف کا %)',
+  'How close to the target a light turns amber instead of red. 1 to 50.':
+    'ہدف کے کتنا قریب بتی سرخ کے بجائے پیلی ہو۔ 1 تا 50۔',
+  'Large entry alert above ({currency})': 'بڑے اندراج کی خبر، اس سے اوپر ({currency})',
+  'Entries by others at or above this amount are listed for review.':
+    'دوسروں کے اتنے یا اس سے بڑے اندراج دیکھنے کے لیے الگ دکھائے جاتے ہیں۔',
+  'Large entry alert: a positive amount': 'بڑے اندراج کی خبر: صفر سے زیادہ رقم لکھیں',
+  'Only owners, admins and managers set targets': 'اہداف صرف مالک، ایڈمن اور مینیجر مقرر کرتے ہیں',
+  'Targets are kept on the server: connect to save them': 'اہداف سرور پر رہتے ہیں: محفوظ کرنے کے لیے انٹرنیٹ سے جڑیں',
+  'Targets were not saved. Check each is in range and try again.':
+    'اہداف محفوظ نہیں ہوئے۔ ہر عدد کی حد دیکھ کر دوبارہ کوشش کریں۔',
+  'Targets saved': 'اہداف محفوظ ہو گئے',
+  'Needs a connection': 'انٹرنیٹ چاہیے',
+  'Large entries': 'بڑے اندراج',
+  'Entries by others at or above the alert amount in the last 7 days, largest first.':
+    'پچھلے 7 دن میں دوسروں کے بڑے اندراج، سب سے بڑا پہلے۔',
+  'Mark reviewed': 'دیکھ لیا',
+  'Nothing to review.': 'دیکھنے کو کچھ نہیں۔',
+  'Connect to mark these reviewed': 'دیکھا ہوا لکھنے کے لیے انٹرنیٹ سے جڑیں',
+  'Only owners, admins and managers review these entries': 'یہ اندراج صرف مالک، ایڈمن اور مینیجر دیکھتے ہیں',
+  'Marked reviewed': 'دیکھا ہوا لکھ دیا گیا',
+  'Not marked reviewed. Try again.': 'دیکھا ہوا نہیں لکھا گیا۔ دوبارہ کوشش کریں۔',
+
+  // Imports
+  'There is no import of this kind': 'اس قسم کی امپورٹ نہیں ہے',
+  'Not imported as {kind}: {reason}. Load it under Chart of accounts → Import instead.':
+    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ اسے کھاتوں کی فہرست → امپورٹ میں ڈالیں۔',
+  'Not imported as {kind}: {reason}. Load it under Customers or Suppliers → Import instead.':
+    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ اسے گاہک یا سپلائر → امپورٹ میں ڈالیں۔',
+  'it has a "credit_limit" column, which only a customer list has':
+    'اس میں "credit_limit" کا خانہ ہے جو صرف گاہکوں کی فہرست میں ہوتا ہے',
+  'most of these names are already customers or suppliers': 'ان میں سے زیادہ تر نام پہلے ہی گاہک یا سپلائر ہیں',
+  'every row has a phone number and none has a sku, price or quantity':
+    'ہر سطر میں فون نمبر ہے اور کسی میں کوڈ، قیمت یا مقدار نہیں',
+  'Verification result is incomplete': 'تصدیق کا جواب ادھورا ہے',
+  'Account opening balances require a connection to the server.': 'کھاتوں کے ابتدائی بقایا کے لیے سرور سے رابطہ چاہیے۔',
+  '{code} has unknown classification': '{code} کی قسم معلوم نہیں',
+  '{code} is {classification}; conversion openings belong on the balance sheet (3900)':
+    '{code} {classification} ہے؛ ابتدائی بقایا صرف اثاثے، واجبات اور سرمائے کے کھاتوں میں آتا ہے (3900)',
+  '{code} already exists as {name} ({classification})': '{code} پہلے سے {name} ({classification}) ہے',
+  'row {number}: price is not a valid amount': 'سطر {number}: قیمت درست رقم نہیں',
+  'row {number}: hourly_rate is not a valid amount': 'سطر {number}: hourly_rate درست رقم نہیں',
+  'row {number}: service prices cannot be negative': 'سطر {number}: قیمت منفی نہیں ہو سکتی',
+  'row {number} rate_percent must have at most four decimals':
+    'سطر {number}: rate_percent میں اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے',
+  'server unavailable': 'سرور سے رابطہ نہیں',
+
+  // Lists as files
+  'No customers on this device to download': 'اس موبائل پر ڈاؤن لوڈ کے لیے کوئی گاہک نہیں',
+  'No suppliers on this device to download': 'اس موبائل پر ڈاؤن لوڈ کے لیے کوئی سپلائر نہیں',
+  '{count} customers downloaded. Opening balances are left blank, so importing the file back changes details only.':
+    '{count} گاہک ڈاؤن لوڈ ہو گئے۔ پرانا بقایا خالی ہے، اس لیے فائل واپس امپورٹ کرنے سے صرف تفصیل بدلتی ہے۔',
+  '{count} suppliers downloaded. Opening balances are left blank, so importing the file back changes details only.':
+    '{count} سپلائر ڈاؤن لوڈ ہو گئے۔ پرانا بقایا خالی ہے، اس لیے فائل واپس امپورٹ کرنے سے صرف تفصیل بدلتی ہے۔',
+
+  // Goods that came in
+  'Stock value': 'مال کی مالیت',
+  '{no} · {quantity} × {name} at {price} = {value} · owed {owed}':
+    '{no} · {name} کے {quantity}، فی عدد {price} = {value} · ادھار {owed}',
+  '{no} · {quantity} × {name} at {price} = {value} · owed {owed} with tax':
+    '{no} · {name} کے {quantity}، فی عدد {price} = {value} · ٹیکس سمیت ادھار {owed}',
+
+  // Documents that are written elsewhere
+  'An invoice has to record the goods or services sold, not only a total. A total on its own cannot be reconciled to stock or revenue, and it can never reach the server.':
+    'انوائس میں لکھا ہونا چاہیے کہ کیا بکا، صرف کل رقم نہیں۔ صرف رقم نہ مال سے ملتی ہے نہ آمدنی سے، اور سرور پر بھی نہیں جا سکتی۔',
+  'Ring the sale up at Counter — it takes the same customer and produces an invoice with its lines, its cost of sale and its tax rate.':
+    'فروخت کاؤنٹر پر بنائیں — وہی گاہک چنیں، انوائس میں آئٹم، لاگت اور ٹیکس خود آ جائیں گے۔',
+  'A supplier bill for a service or expense is entered on Supplier Bills. Goods coming into stock are entered on Receive Stock, which also records what the supplier is owed.':
+    'خدمت یا خرچے کا بل سپلائروں کے بلوں میں لکھیں۔ آنے والا مال "مال وصول کریں" میں لکھیں، سپلائر کا ادھار بھی وہیں درج ہوتا ہے۔',
+  Against: 'کس فروخت کی',
+  'Open the journal': 'جرنل کھولیں',
+  'unknown error': 'نامعلوم خرابی',
+  refused: 'نامنظور',
+  'date unavailable': 'تاریخ معلوم نہیں',
+  'row {number}: type must be customer, supplier or account':
+    'سطر {number}: type میں customer، supplier یا account لکھیں',
+  'row {number}: a customer row needs a name': 'سطر {number}: گاہک کا نام لکھیں',
+  'row {number}: a supplier row needs a name': 'سطر {number}: سپلائر کا نام لکھیں',
+  'row {number}: no customer named "{name}" -- import it first':
+    'سطر {number}: "{name}" نام کا کوئی گاہک نہیں -- پہلے اسے امپورٹ کریں',
+  'row {number}: no supplier named "{name}" -- import it first':
+    'سطر {number}: "{name}" نام کا کوئی سپلائر نہیں -- پہلے اسے امپورٹ کریں',
+  'row {number}: more than one customer named "{name}" -- rename one so this can tell them apart':
+    'سطر {number}: "{name}" نام کے ایک سے زیادہ گاہک ہیں -- ایک کا نام بدلیں',
+  'row {number}: more than one supplier named "{name}" -- rename one so this can tell them apart':
+    'سطر {number}: "{name}" نام کے ایک سے زیادہ سپلائر ہیں -- ایک کا نام بدلیں',
+  'row {number}: "{name}" has not reached the server yet -- sync, then import':
+    'سطر {number}: "{name}" ابھی سرور پر نہیں پہنچا -- سنک کر کے امپورٹ کریں',
+  'row {number}: name is required': 'سطر {number}: name ضروری ہے',
+  'row {number}: code is required': 'سطر {number}: code ضروری ہے',
+  'row {number}: type is required': 'سطر {number}: type ضروری ہے',
+  'row {number}: tax_code is required': 'سطر {number}: tax_code ضروری ہے',
+  'row {number}: valid_from is required': 'سطر {number}: valid_from ضروری ہے',
+  'row {number}: account_code is required': 'سطر {number}: account_code ضروری ہے',
+  'row {number}: employee_no is required': 'سطر {number}: employee_no ضروری ہے',
+  'Adding {name} ({code})…': '{name} ({code}) شامل ہو رہا ہے…',
+  'Add account': 'کھاتہ شامل کریں',
+  'AI Entry is unavailable in this build': 'بول کر اندراج اس ورژن میں نہیں ہے',
+  Remove: 'ہٹا دیں',
+  'Support details': 'مدد کے لیے معلومات',
+  'Review app information and recent timing counts before downloading. No accounting records or account details are included.':
+    'ڈاؤن لوڈ سے پہلے ایپ کی معلومات دیکھ لیں۔ حساب کا کوئی ریکارڈ یا اکاؤنٹ کی تفصیل شامل نہیں۔',
+  'Review support details': 'معلومات دیکھیں',
+  'Open troubleshooting guide': 'مسئلہ حل کرنے کی رہنمائی',
+  'Open-source licences': 'اوپن سورس لائسنس',
 });

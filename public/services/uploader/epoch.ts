@@ -177,8 +177,9 @@ export function createDataEpoch(
     },
     beginRebuild(epoch) {
       if (!isEpoch(epoch)) throw new Error('Invalid data version');
-      local.mustWrite(keyOf(businessKeys.dataEpoch), String(epoch));
+      // The mark comes first: under the new epoch alone the old book would pass for the current one.
       local.mustWrite(keyOf(businessKeys.recoveryRequired), REBUILDING);
+      local.mustWrite(keyOf(businessKeys.dataEpoch), String(epoch));
       blockedTenant = null;
     },
     finishRebuild() {

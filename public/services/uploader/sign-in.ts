@@ -111,30 +111,36 @@ export function createSignIn(
     }
   }
 
+  /** Only what refuses these requests is a wrong password; the server may refuse later ones for other reasons. */
+  async function provePerson(email: string, password: string, attempt: Attempt, options: SignInOptions) {
+    try {
+      const answer = await prove('/api/auth/login', { email, password });
+      attempt.verify();
+      if (!answer.mfa_required) return answer;
+      const proved = await secondStep(answer.mfa_token, attempt, options);
+      attempt.verify();
+      return proved;
+    } catch (error) {
+      const isPassword = [401, 403].includes(statusOf(error)) && !codeOf(error).startsWith('MFA_');
+      throw isPassword
+        ? reworded(error, 'That email and password were not accepted. Records stay on this device.')
+        : error;
+    }
+  }
+
   return {
     async signIn(email, password, options = {}) {
       const tapped = clock.elapsed();
       requireEmail(email);
       if (!password) throw new Error('Enter your password.');
       requireServer();
-      try {
-        const attempt = await begin('Session changed during sign-in');
-        let answer = await prove('/api/auth/login', { email, password });
-        attempt.verify();
-        if (answer.mfa_required) answer = await secondStep(answer.mfa_token, attempt, options);
-        attempt.verify();
-        const session = await enter(attempt, sessionOf(answer, email), 'confirm');
-        globalThis.DodevaVtartup?.mark('sign-in-tap', tapped);
-        globalThis.DodevaVtartup?.mark('sign-in-validated');
-        const { tenantId, userId, shopName, role } = session;
-        return { tenantId, userId, shopName, role, recoveryCodesRemaining: countOf(answer.recovery_codes_remaining) };
-      } catch (error) {
-        if (error instanceof ApiError && error.code?.startsWith('MFA_')) throw error;
-        const refused = [401, 403].includes(statusOf(error));
-        throw refused
-          ? reworded(error, 'That email and password were not accepted. Records stay on this device.')
-          : error;
-      }
+      const attempt = await begin('Session changed during sign-in');
+      const answer = await provePerson(email, password, attempt, options);
+      const session = await enter(attempt, sessionOf(answer, email), 'confirm');
+      globalThis.DodevaVtartup?.mark('sign-in-tap', tapped);
+      globalThis.DodevaVtartup?.mark('sign-in-validated');
+      const { tenantId, userId, shopName, role } = session;
+      return { tenantId, userId, shopName, role, recoveryCodesRemaining: countOf(answer.recovery_codes_remaining) };
     },
 
     async signUp(email, password, shopName, currency = '', taxLocation) {
@@ -154,35 +160,35 @@ export function createSignIn(
         ...(/^[a-z]{3}$/i.test(currency) && { currency: currency.toUpperCase() }),
         ...(timezone && { timezone }),
       };
-      try {
-        const attempt = await begin('Session changed during signup');
-        const answer = await prove('/api/auth/signup', body);
-        attempt.verify();
-        const session = await enter(attempt, sessionOf(answer, email, { shopName, role: 'owner' }), 'replace');
-        const codes = Array.isArray(answer.recovery_codes) ? answer.recovery_codes.map(String) : [];
-        return { tenantId: session.tenantId, shopName: session.shopName, role: session.role, recoveryCodes: codes };
-      } catch (error) {
+      const attempt = await begin('Session changed during signup');
+      const answer = await prove('/api/auth/signup', body).catch((error) => {
         const exists = statusOf(error) === 409 || /exists|already/i.test(error instanceof Error ? error.message : '');
         throw exists ? reworded(error, 'An account already exists for that email. Sign in instead.') : error;
-      }
+      });
+      attempt.verify();
+      const codes = Array.isArray(answer.recovery_codes) ? answer.recovery_codes.map(String) : [];
+      const opening = enter(attempt, sessionOf(answer, email, { shopName, role: 'owner' }), 'replace');
+      const session = await opening.catch((error) => {
+        // The account exists by now, and the server never shows these again.
+        throw reworded(error, error instanceof Error ? error.message : String(error), { recovery_codes: codes });
+      });
+      return { tenantId: session.tenantId, shopName: session.shopName, role: session.role, recoveryCodes: codes };
     },
 
     async recoverWithCode(email, code, newPassword) {
       requireEmail(email);
       if (!code) throw new Error('Enter one of your recovery codes.');
       requirePassphrase(newPassword);
-      try {
-        const attempt = await begin('Session changed during recovery');
-        const answer = await prove('/api/auth/recover', { email, code, new_password: newPassword });
-        attempt.verify();
-        const session = await enter(attempt, sessionOf(answer, email), 'replace');
-        return { shopName: session.shopName, remaining: countOf(answer.recovery_codes_remaining) };
-      } catch (error) {
+      const attempt = await begin('Session changed during recovery');
+      const answer = await prove('/api/auth/recover', { email, code, new_password: newPassword }).catch((error) => {
         const status = statusOf(error);
         if (status === 429) throw reworded(error, 'Too many attempts. Wait a minute and try again.');
         if (status === 401) throw reworded(error, 'That email and recovery code were not accepted.');
         throw error;
-      }
+      });
+      attempt.verify();
+      const session = await enter(attempt, sessionOf(answer, email), 'replace');
+      return { shopName: session.shopName, remaining: countOf(answer.recovery_codes_remaining) };
     },
 
     async switchShop(tenantId) {
@@ -229,9 +235,10 @@ function requireServer(): void {
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const countOf = (value: unknown) => (typeof value === 'number' ? value : null);
 const statusOf = (error: unknown) => (error instanceof ApiError && error.status) || 0;
+const codeOf = (error: unknown) => (error instanceof ApiError && error.code) || '';
 
 /** Says it for this screen. Status and code stay as they were, for the program. */
-function reworded(error: unknown, message: string): ApiError {
+function reworded(error: unknown, message: string, body?: object): ApiError {
   const { status, code } = error instanceof ApiError ? error : {};
-  return new ApiError(message, { status, code, cause: error });
+  return new ApiError(message, { status, code, body, cause: error });
 }

@@ -13,6 +13,8 @@ test.each<[currency: string, typed: string, read: bigint | string, rules?: Amoun
   ['PKR', '-0', 0n],
   ['PKR', '-5', -500n, { allowNegative: true }],
   ['PKR', '90071992547409.91', 9_007_199_254_740_991n],
+  ['PKR', '1,25,000.50', 12_500_050n],
+  ['PKR', '1,25,00', 'enter a number such as 1250.00'],
   ['JPY', '1250', 1250n],
   ['KWD', '1.005', 1005n],
   ['PKR', '1250.505', 'PKR has 2 decimal places'],

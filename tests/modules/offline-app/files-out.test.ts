@@ -139,7 +139,11 @@ describe('a verified backup', () => {
       { created_at: '2026-03-02T08:00:00Z', row_count: 9, expired: true },
       { created_at: '2026-03-01T08:00:00Z', row_count: 8, expired: false },
     ];
-    vi.stubGlobal('ZarlenUploader', { get: async () => ({ backups }), post: async () => ({ id: 'b' }) });
+    vi.stubGlobal('ZarlenUploader', {
+      isAuthenticated: () => true,
+      get: async () => ({ backups }),
+      post: async () => ({ id: 'b' }),
+    });
     press('#backupCreate');
     const status = shell.$('#cloudBackupStatus');
     await vi.waitFor(() => expect(status?.textContent).toContain('Latest cloud backup: '));

@@ -182,7 +182,7 @@ test('one of two parties of the same name can still be edited', async () => {
 test.for([
   [{ name: '' }, 'Enter an item name'],
   [{ quantity: '5' }, 'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost'],
-  [{ quantity: '2.50000', cost: '1' }, 'Opening quantity (optional): use a number with up to four decimal places'],
+  [{ quantity: '2.50000', cost: '1' }, 'Opening quantity: use a number with up to four decimal places'],
   [{ sku: 'abc-9' }, 'SKU abc-9 is already used by another item'],
   [{ quantity: '2.5000', cost: '390' }, 'Rice added with 2.5 in stock'],
   [{ tax: '0' }, 'Rice added'],
@@ -242,6 +242,7 @@ test.for([
   [{ cost: '0' }, 'Cost: must be more than zero'],
   [{ life: '' }, 'Enter a useful life in years'],
   [{ salvage: '1000.01' }, 'Salvage value cannot exceed cost'],
+  [{ salvage: '-1' }, 'Salvage value: cannot be negative'],
   [{ salvage: '1000' }, 'Van added to the register'],
 ] as const)('an asset with %j: %s', async ([typed, message]) => {
   const { shell, write, save, said } = open();

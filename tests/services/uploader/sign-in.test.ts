@@ -94,6 +94,20 @@ test.each([
   expect(context()).toBeNull();
 });
 
+test('an account that was made but could not be opened still hands over its recovery codes', async () => {
+  const { uploader, network } = page;
+  network.answer('POST /api/auth/signup', { body: { user: karim, recovery_codes: ['one', 'two'] } });
+  network.answer('GET /api/auth/me', { status: 503, body: { error: 'Try again later' } });
+  const failure = { message: 'Try again later', status: 503, body: { recovery_codes: ['one', 'two'] } };
+  await expect(uploader.signUp('k@x.pk', 'a long passphrase', 'Karim')).rejects.toMatchObject(failure);
+});
+
+test('a right that is missing is not told as a wrong password', async () => {
+  page.network.answer('GET /api/regulated-stock-access', { status: 403, body: { error: 'Ask the owner for access.' } });
+  await expect(page.signIn()).rejects.toThrow('Ask the owner for access.');
+  expect(page.uploader.session()).toBeNull();
+});
+
 test('a line that drops after the password leaves an open offline book open', async () => {
   const { uploader, network, signIn, events } = page;
   await signIn();

@@ -1,0 +1,78 @@
+import { isRendered } from './financial-display-lines.ts';
+import { keepingFocus } from './financial-display-voice.ts';
+
+export const SCROLL_HINT = '[data-financial-scroll-hint]';
+
+const OWN_BOX = 'financial-table-scroll';
+const BOX = `:is(.scroll, .table-wrap, .table-responsive, .${OWN_BOX})`;
+const HINT = 'Scroll horizontally for all columns.';
+
+/** What a box needs to be scrolled with the keyboard, and the mark that says that it was given here. */
+const REGION = [
+  { name: 'tabindex', value: '0', mark: 'data-financial-tabstop' },
+  { name: 'role', value: 'region', mark: 'data-financial-region' },
+  { name: 'aria-label', value: 'Scrollable accounting table', mark: 'data-financial-label' },
+] as const;
+
+/** On phones, lets tables that are wider than the screen be pushed sideways, and says so. */
+export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: boolean; isBlocked: boolean }): void {
+  if (!isPhone) for (const box of root.querySelectorAll(`.${OWN_BOX}`)) unwrap(box);
+  const isShowing = isPhone && !isBlocked;
+  if (isShowing) {
+    for (const table of root.querySelectorAll('table')) {
+      const isTooWide = isRendered(table) && table.getBoundingClientRect().width > innerWidth;
+      if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
+    }
+  }
+  for (const box of root.querySelectorAll(`${BOX}:has(> table)`)) {
+    if (!isRendered(box)) continue;
+    if (isShowing && box.scrollWidth > box.clientWidth + 1) makeRegion(box);
+    else endRegion(box);
+  }
+}
+
+function wrap(table: Element): void {
+  const box = document.createElement('div');
+  box.className = OWN_BOX;
+  keepingFocus(table, () => {
+    table.before(box);
+    box.append(table);
+  });
+}
+
+function unwrap(box: Element): void {
+  hintOf(box)?.remove();
+  keepingFocus(box, () => box.replaceWith(...box.childNodes));
+}
+
+function makeRegion(box: Element): void {
+  if (!hintOf(box)) {
+    const hint = document.createElement('p');
+    hint.className = 'financial-scroll-hint';
+    hint.setAttribute('data-financial-scroll-hint', '');
+    hint.setAttribute('data-i18n', HINT);
+    hint.textContent = HINT;
+    box.before(hint);
+    globalThis.ZarlenI18n?.applyTo(hint);
+  }
+  for (const { name, value, mark } of REGION) {
+    if (box.hasAttribute(name)) continue;
+    box.setAttribute(name, value);
+    box.setAttribute(mark, '');
+  }
+}
+
+/** What the page itself had set stays. */
+function endRegion(box: Element): void {
+  hintOf(box)?.remove();
+  for (const { name, mark } of REGION) {
+    if (!box.hasAttribute(mark)) continue;
+    box.removeAttribute(name);
+    box.removeAttribute(mark);
+  }
+}
+
+function hintOf(box: Element): Element | undefined {
+  const before = box.previousElementSibling;
+  return before?.matches(SCROLL_HINT) ? before : undefined;
+}

@@ -1,0 +1,29 @@
+import { isRendered } from './financial-display-lines.ts';
+
+/** Gives back what moves the voice button into the top bar while that has room for it, and home again. */
+export function placeVoiceButton(root: Element): (() => void) | undefined {
+  const button = root.querySelector('#zarlenMic');
+  if (!button) return undefined;
+  const home = document.createComment('voice button');
+  button.before(home);
+
+  return () => {
+    const slot = root.querySelector('.topbar [data-voice-slot]');
+    const place = slot && isRendered(slot) ? slot : root.querySelector('.topbar .search');
+    if (place) {
+      if (!place.contains(button)) keepingFocus(button, () => place.append(button));
+      button.setAttribute('data-compact-voice', '');
+    } else {
+      if (home.nextSibling !== button) keepingFocus(button, () => home.after(button));
+      button.removeAttribute('data-compact-voice');
+    }
+  };
+}
+
+/** An element that is moved loses the focus, and on a phone the keyboard goes with it. */
+export function keepingFocus(moved: Element, move: () => void): void {
+  const { activeElement } = document;
+  move();
+  if (activeElement instanceof HTMLElement && moved.contains(activeElement))
+    activeElement.focus({ preventScroll: true });
+}

@@ -1,0 +1,105 @@
+import type { Platform } from '../platform/platform.ts';
+import { listen } from '../shared/events.ts';
+import type { FinancialDisplay } from '../shared/financial-display.ts';
+import { publish } from '../shared/publish.ts';
+import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './financial-display-lines.ts';
+import { styles } from './financial-display-styles.ts';
+import { fitTables, SCROLL_HINT } from './financial-display-tables.ts';
+import { placeVoiceButton } from './financial-display-voice.ts';
+import { addStyles, mediaCondition, PHONE_SCREEN, whenParsed } from './forest-ledger-page.ts';
+
+export function installFinancialDisplay(platform: Platform): void {
+  if (globalThis.ZarlenFinancialDisplay) return;
+  const { display, start } = createFinancialDisplay(platform);
+  publish('ZarlenFinancialDisplay', display);
+  whenParsed(start);
+}
+
+function createFinancialDisplay({ page, timers }: Platform) {
+  const phone = mediaCondition(PHONE_SCREEN);
+  const fullValues = createFullValues();
+  let root: HTMLElement | null = null;
+  let placeVoice: (() => void) | undefined;
+  let stopFrame: (() => void) | undefined;
+  /** Nobody is signed in, or the book is locked: no copy of a figure may be on the page. */
+  let isBlocked = false;
+
+  const isShowing = () => phone?.matches === true && !isBlocked;
+
+  function refresh(): void {
+    if (root) stopFrame ??= timers.nextFrame(paint);
+  }
+
+  function paint(): void {
+    stopFrame = undefined;
+    if (!root) return;
+    placeVoice?.();
+    if (isShowing()) fullValues.show(root);
+    else wipe();
+    fitTables(root, { isPhone: phone?.matches === true, isBlocked });
+  }
+
+  function wipe(): void {
+    stopFrame?.();
+    stopFrame = undefined;
+    if (root) fullValues.clear(root);
+  }
+
+  function block(): void {
+    isBlocked = true;
+    wipe();
+  }
+
+  /** The page may come back while nobody is signed in any more, or with its book locked. */
+  function unblock(): void {
+    isBlocked = isSignedOut() || globalThis.ZarlenBookLock?.locked() === true;
+    if (isBlocked) wipe();
+    refresh();
+  }
+
+  function followLock(): void {
+    isBlocked = isSignedOut() || globalThis.ZarlenBookLock?.locked() !== false;
+    if (isBlocked) wipe();
+    else refresh();
+  }
+
+  function followInput({ target }: Event): void {
+    if (target instanceof HTMLInputElement && target.matches(AMOUNT_INPUT) && isShowing()) fullValues.showFor(target);
+    refresh();
+  }
+
+  function start(): void {
+    root = document.getElementById('zarlenRoot');
+    if (!root) return;
+    addStyles(styles);
+    placeVoice = placeVoiceButton(root);
+
+    const followChanges = (changes: readonly MutationRecord[]) => {
+      if (!changes.every(isOwnChange)) refresh();
+    };
+    const everywhere = { childList: true, subtree: true, attributeFilter: ['value'] };
+    new MutationObserver(followChanges).observe(root, everywhere);
+    if (globalThis.ResizeObserver) new ResizeObserver(refresh).observe(root);
+    for (const name of ['input', 'change', 'focusin']) root.addEventListener(name, followInput);
+    page.window.addEventListener('resize', refresh);
+    phone?.addEventListener('change', () => {
+      wipe();
+      refresh();
+    });
+
+    for (const name of ['zarlen:tenant-reset', 'zarlen:session-cleared', 'pagehide'] as const)
+      listen(page, name, block);
+    for (const name of ['zarlen:tenant-active', 'zarlen:book-ready', 'pageshow'] as const) listen(page, name, unblock);
+    listen(page, 'zarlen:book-lock', followLock);
+    listen(page, 'zarlen:route-change', refresh);
+    paint();
+  }
+
+  const display: FinancialDisplay = { refresh };
+  return { display, start };
+}
+
+const isSignedOut = () => globalThis.ZarlenTenantSession?.context() === null;
+
+const isOwnChange = ({ target }: MutationRecord) =>
+  target instanceof Element && target.closest(`${FULL_VALUE}, ${SCROLL_HINT}`) !== null;
