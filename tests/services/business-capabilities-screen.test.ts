@@ -99,3 +99,13 @@ test('an account that was not confirmed stops the others, and those before it ar
   await vi.waitFor(() => expect(find('[role="alert"]')?.textContent).toBe(message));
   expect(button('Add the ticked heads to the chart')?.disabled).toBe(false);
 });
+
+test('the advisor comes onto the page at the first question', async () => {
+  const options = { currentType: () => null, loadChart: async () => [], addAccount: vi.fn(), canAdd: () => true };
+  render(host, MODULES, undefined, undefined, options);
+  const words = find<HTMLTextAreaElement>('textarea');
+  if (words) words.value = 'dawai ki dukaan';
+  button('Suggest')?.click();
+  await vi.waitFor(() => expect(host.textContent).toContain('This looks like: Pharmacy'));
+  expect(host.textContent).toContain('It could also be: Retail shop');
+});

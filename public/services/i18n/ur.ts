@@ -909,6 +909,96 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Added: {names}.': 'شامل ہوئے: {names}۔',
   'Stopped:': 'رک گیا:',
   'Nothing else was changed.': 'اور کچھ نہیں بدلا۔',
+
+  // What the business advisor suggests
+  Pharmacy: 'میڈیکل سٹور',
+  'Restaurant or café': 'ریسٹورنٹ یا کیفے',
+  'Workshop or garage': 'ورکشاپ یا گیراج',
+  'Salon or spa': 'سیلون یا پارلر',
+  Consultancy: 'کنسلٹنسی',
+  Contractor: 'ٹھیکیدار',
+  'Manufacturing company': 'کارخانہ',
+  Wholesaler: 'ہول سیلر',
+  'Rental or property': 'کرایہ یا جائیداد',
+  'Service business': 'سروس کا کام',
+  'Retail shop': 'دکان',
+  'Money the owner takes for home or personal use. It reduces the owner’s capital; it is not a shop expense.':
+    'جو پیسے مالک گھر یا اپنے لیے نکالے۔ اس سے مالک کا سرمایہ کم ہوتا ہے، یہ دکان کا خرچہ نہیں۔',
+  'Fixing the shop, the furniture, the AC and other things you use.':
+    'دکان، فرنیچر، اے سی اور استعمال کی دوسری چیزوں کی مرمت۔',
+  'Mobile load, phone bills and internet packages for the business.':
+    'کاروبار کے موبائل لوڈ، فون کے بل اور انٹرنیٹ پیکج۔',
+  'Chai pani for staff and customers.': 'عملے اور گاہکوں کا چائے پانی۔',
+  'Signboards, banners, pamphlets and paid posts on social media.': 'بورڈ، بینر، پمفلٹ اور سوشل میڈیا کے اشتہار۔',
+  'Shopping bags, boxes and tape that go out with the goods.': 'شاپر، ڈبے اور ٹیپ جو مال کے ساتھ جاتے ہیں۔',
+  'What the card machine, JazzCash or EasyPaisa keeps from each payment.':
+    'ہر ادائیگی میں سے کارڈ مشین، جاز کیش یا ایزی پیسہ کی کٹوتی۔',
+  'Running the generator or UPS during load shedding.': 'لوڈ شیڈنگ میں جنریٹر یا یو پی ایس چلانے کا خرچہ۔',
+  'Pay of the chowkidar or the guard company that watches the shop.': 'دکان کے چوکیدار یا گارڈ کمپنی کی تنخواہ۔',
+  'Fees for getting and renewing the drug licence.': 'ڈرگ لائسنس بنوانے اور رینیو کروانے کی فیس۔',
+  'Medicine envelopes, shopping bags and labels.': 'دوائی کے لفافے، شاپر اور لیبل۔',
+  'What the card machine or mobile wallet keeps from each payment.':
+    'ہر ادائیگی میں سے کارڈ مشین یا موبائل والٹ کی کٹوتی۔',
+  'Keeping refrigerated medicines cold during load shedding.': 'لوڈ شیڈنگ میں فریج والی دوائیں ٹھنڈی رکھنے کا خرچہ۔',
+  'Gas cylinders, coal and wood for cooking, apart from the shop’s utility bills.':
+    'کھانا پکانے کے سلنڈر، کوئلہ اور لکڑی۔ دکان کے بل اس میں نہیں۔',
+  'What Foodpanda and other apps keep from each order.': 'ہر آرڈر میں سے فوڈ پانڈا اور دوسری ایپس کی کٹوتی۔',
+  'Boxes, cups, foil and bags for parcel orders.': 'پارسل کے ڈبے، کپ، فوائل اور شاپر۔',
+  'Soap, surf, phenyl and cloths for the kitchen and the tables.': 'کچن اور میزوں کے لیے صابن، سرف، فینائل اور کپڑے۔',
+  'Food that the staff eats on duty, apart from what customers buy.':
+    'ڈیوٹی پر عملے کا کھانا۔ گاہکوں کا کھانا اس میں نہیں۔',
+  'Delivery fees charged to customers, kept apart from food sales.':
+    'گاہکوں سے لی گئی ڈیلیوری فیس، کھانے کی سیل سے الگ۔',
+  'Charges for work done, kept apart from parts sold.': 'کام کی مزدوری، بیچے ہوئے پارٹس سے الگ۔',
+  'Spanners, grease, rags, welding rods and other things used up in the work.':
+    'پانے، گریس، کپڑا، ویلڈنگ راڈ اور کام میں لگنے والی دوسری چیزیں۔',
+  'Work you send out, such as lathe, denting or paint done by another workshop.':
+    'جو کام باہر سے کروائیں، جیسے خراد، ڈینٹنگ یا پینٹ۔',
+  'Running machines during load shedding.': 'لوڈ شیڈنگ میں مشینیں چلانے کا خرچہ۔',
+  'Charges for cuts, facials, makeup and other services, kept apart from products sold.':
+    'کٹنگ، فیشل، میک اپ اور دوسرے کام کے پیسے، بیچی ہوئی چیزوں سے الگ۔',
+  'Shampoo, colour, wax and creams used on customers, not sold to them.':
+    'شیمپو، کلر، ویکس اور کریمیں جو گاہکوں پر لگیں، بیچی نہ جائیں۔',
+  'The share of each service that goes to the worker who did it.': 'ہر کام میں سے کرنے والے کاریگر کا حصہ۔',
+  'Washing of towels, capes and sheets.': 'تولیوں، کیپ اور چادروں کی دھلائی۔',
+  'Fees that clients pay for your advice and work.': 'آپ کے مشورے اور کام کی فیس جو کلائنٹ دیتے ہیں۔',
+  'Monthly or yearly charges for the programs and online services you use.':
+    'سافٹ ویئر اور آن لائن سروسز کی ماہانہ یا سالانہ فیس۔',
+  'Petrol, rides and tickets for visiting clients.': 'کلائنٹ کے پاس جانے کا پٹرول، کرایہ اور ٹکٹ۔',
+  'What you pay to lawyers, auditors and other experts.': 'وکیل، آڈیٹر اور دوسرے ماہرین کی فیس جو آپ دیتے ہیں۔',
+  'Paper, printer ink, files and pens.': 'کاغذ، پرنٹر کی سیاہی، فائلیں اور پین۔',
+  'Charges for the services you give, kept apart from goods sold.': 'آپ کے کام کے پیسے، بیچے ہوئے مال سے الگ۔',
+  'Things used up while serving customers, not sold to them.': 'گاہکوں کے کام میں لگنے والی چیزیں، جو بیچی نہیں جاتیں۔',
+  'Petrol, rides and tickets for going to customers.': 'گاہکوں کے پاس جانے کا پٹرول، کرایہ اور ٹکٹ۔',
+  'Paper, printer ink, registers and pens.': 'کاغذ، پرنٹر کی سیاہی، رجسٹر اور پین۔',
+  'What clients pay for contract work (theka), bill by bill.': 'ٹھیکے کے کام کے پیسے جو کلائنٹ بل بہ بل دیتے ہیں۔',
+  'Work given to other thekedars, such as plumbing, electric or tile work.':
+    'دوسرے ٹھیکیداروں کو دیا ہوا کام، جیسے پلمبنگ، بجلی یا ٹائل۔',
+  'Daily-wage labour at the site, apart from monthly staff.': 'سائٹ پر دیہاڑی کے مزدور، ماہانہ عملے سے الگ۔',
+  'Rent of mixers, cranes, shuttering and other machines for the site.':
+    'سائٹ کے مکسر، کرین، شٹرنگ اور دوسری مشینوں کا کرایہ۔',
+  'Part of each bill the client holds back until the job is accepted. It is still owed to you.':
+    'ہر بل کا وہ حصہ جو کلائنٹ کام منظور ہونے تک روک لیتا ہے۔ یہ پیسے آپ نے لینے ہیں۔',
+  'Freight paid to bring goods in. To include it in stock cost instead, add it to the purchase itself.':
+    'مال منگوانے کا کرایہ۔ مال کی لاگت میں ڈالنا ہو تو اسے خریداری میں ہی لکھیں۔',
+  'Palledari paid for loading and unloading goods.': 'مال چڑھانے اور اتارنے کی پلے داری۔',
+  'Rent of the godown, apart from the rent of the shop or office.': 'گودام کا کرایہ، دکان یا دفتر کے کرائے سے الگ۔',
+  'Fuel, tolls and upkeep of the vehicles that deliver your goods.': 'مال پہنچانے والی گاڑیوں کا تیل، ٹول اور مرمت۔',
+  'What brokers and commission agents take for arranging a deal.': 'سودا کروانے پر بروکر اور آڑھتی کا کمیشن۔',
+  'Electricity, gas, diesel and coal that run the machines, apart from office bills.':
+    'مشینوں کی بجلی، گیس، ڈیزل اور کوئلہ، دفتر کے بلوں سے الگ۔',
+  'Wages of workers on the production floor, apart from office salaries.':
+    'کارخانے کے مزدوروں کی اجرت، دفتر کی تنخواہوں سے الگ۔',
+  'Parts and mechanics for the factory’s machines.': 'کارخانے کی مشینوں کے پارٹس اور مکینک۔',
+  'Freight paid to send finished goods to customers.': 'تیار مال گاہکوں کو بھیجنے کا کرایہ۔',
+  'Money from selling cuttings, waste and old material, kept apart from normal sales.':
+    'کترن، سکریپ اور پرانا سامان بیچنے کے پیسے، عام سیل سے الگ۔',
+  'Rent (kiraya) that your tenants and customers pay you.': 'کرایہ جو کرائے دار اور گاہک آپ کو دیتے ہیں۔',
+  'Tenants’ deposits are owed back to them; they are not income.':
+    'کرائے داروں کی سیکیورٹی واپس کرنی ہوتی ہے، یہ آمدنی نہیں۔',
+  'Paint, plumbing, lift and other repairs of the property you rent out.':
+    'کرائے پر دی ہوئی جائیداد کا رنگ، پلمبنگ، لفٹ اور دوسری مرمت۔',
+  'Yearly tax paid on the property you rent out.': 'کرائے پر دی ہوئی جائیداد کا سالانہ ٹیکس۔',
   'Books and reports': 'کھاتے اور رپورٹیں',
   'Stock and operations': 'مال اور کام',
   Trading: 'خرید و فروخت',
