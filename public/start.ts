@@ -26,6 +26,8 @@ import { installDeviceApi } from './services/device-api.ts';
 import { installDeviceRebuild } from './services/device-rebuild.ts';
 import { installDirectorMetrics } from './services/director-metrics.ts';
 import { installDismissal } from './services/dismissal.ts';
+import { installFinancialDisplay } from './services/financial-display.ts';
+import { installForestLedger } from './services/forest-ledger.ts';
 import { installFutureDate } from './services/future-date.ts';
 import { installHydration } from './services/hydrate.ts';
 import { installLedgerSummaryContract } from './services/ledger-summary-contract.ts';
@@ -208,6 +210,8 @@ installInOrder(browserPlatform(), [
   // The shell. From here on it owns the page.
   installShell,
   installAccessibility,
+  installFinancialDisplay,
+  installForestLedger,
 
   // What is drawn into the shell: voice, board pack, projections, dashboard workspace.
   installBoardPack,

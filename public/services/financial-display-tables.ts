@@ -24,6 +24,9 @@ export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: bool
       if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);
     }
   }
+  for (const hint of root.querySelectorAll(SCROLL_HINT)) {
+    if (!hint.nextElementSibling?.matches(`${BOX}:has(> table)`)) hint.remove();
+  }
   for (const box of root.querySelectorAll(`${BOX}:has(> table)`)) {
     if (!isRendered(box)) continue;
     if (isShowing && box.scrollWidth > box.clientWidth + 1) makeRegion(box);
