@@ -10,7 +10,7 @@ test('the counter saves an Urdu receipt as a PDF, also without a connection', as
   const rice = { sku: 'RICE5', name: 'باسمتی چاول 5 kg', selling_price: '1500', purchase_price: '1200' };
   await owner.post('/products', { ...rice, opening_qty: '40', opening_date: today });
 
-  const till = await shop.open();
+  const till = await shop.open({ keepsApplication: true });
   const isReady = () =>
     till.evaluate(() => Boolean(__ZarlenOfflineSales?.context().rates.length && globalThis.D?.items.length));
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);

@@ -42,6 +42,8 @@ export interface View {
   signedIn?: boolean;
   /** False: a page on which the shell doesn't start, for tests of what else is there. */
   shell?: boolean;
+  /** True: the device keeps the application for use without its server. What `page.route` answers then goes unheard. */
+  keepsApplication?: boolean;
   width?: 360 | 1280;
   theme?: 'light' | 'dark';
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
@@ -64,6 +66,7 @@ async function openShop() {
       path = phone ? '/index.html' : '/app.html',
       signedIn = true,
       shell = true,
+      keepsApplication = false,
       ...look
     } = {}) {
       const device = await (await browser()).newContext({ baseURL: server.url, ...screen(phone, look) });
@@ -77,6 +80,9 @@ async function openShop() {
       // The page asks whether the browser is still signed in.
       else expected.push(/status of 401 .*\/api\/auth\/me/);
       if (!shell) await device.addInitScript(leaveOutShell);
+      // The worker answers so for a server that is out of reach.
+      if (keepsApplication) expected.push(/status of 503 /);
+      else await device.addInitScript(leaveOutWorker);
       const page = await device.newPage();
       await page.goto(path);
       return page;
@@ -101,6 +107,11 @@ function leaveOutShell() {
     if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
     document.getElementById('zarlenRoot')?.remove();
   });
+}
+
+/** Runs in the page before its first script: a browser that knows no service worker. */
+function leaveOutWorker() {
+  Reflect.deleteProperty(Navigator.prototype, 'serviceWorker');
 }
 
 /** The phone's page comes with the application, whose build names the server; that of a test has its port only now. */

@@ -26,8 +26,8 @@ test('a long list whose answer is lost in the middle comes in once, and once mor
     await page.getByRole('button', { name: 'Import 1100 rows' }).click();
     await page.locator('.import-line').waitFor();
     // The page stays free meanwhile, and says what became of it wherever the person is.
-    await page.locator('.botnav [data-go="reports"]').click();
-    await page.locator('#p-reports.on').waitFor();
+    await page.locator('.botnav [data-go="dashboard"]').click();
+    await page.locator('#p-dashboard.on').waitFor();
     await page.locator('#toast', { hasText: outcome }).waitFor();
     await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
   }

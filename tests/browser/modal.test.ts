@@ -57,7 +57,7 @@ test('nothing of a dialog outlasts its page, its business or its person', async 
     ['route-change', 'book-lock', 'tenant-reset', 'tenant-active', 'session-cleared', 'pagehide'].map((name) => {
       let closed = 0;
       const dialogs = [1, 2].map(() => kit.ui.modal('<h2>Figures</h2>', { onClose: () => closed++ }));
-      dispatchEvent(new Event(name === 'pagehide' ? name : `zarlen:${name}`));
+      dispatchEvent(new CustomEvent(name === 'pagehide' ? name : `zarlen:${name}`, { detail: {} }));
       for (const dialog of dialogs) dialog.close();
       return [closed, document.querySelectorAll('.overlay').length];
     }),

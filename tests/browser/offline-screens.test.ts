@@ -81,7 +81,7 @@ const keep = (page: Page, change: object) =>
 
 test('a screen opens offline as a dated copy, also after the application was closed', async ({ shop }) => {
   await shop.owner.post('/suppliers', { name: 'Ravi Mills' });
-  const page = await openReturns(shop);
+  const page = await openReturns(shop, { keepsApplication: true });
   const online = await read(page, '/suppliers');
   expect(online).toMatchObject([{ name: 'Ravi Mills' }]);
 

@@ -1,3 +1,6 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import type { TestProject } from 'vitest/node';
 import { build } from '../../tools/build.ts';
@@ -14,10 +17,15 @@ declare module 'vitest' {
 
 /** One build and one Chromium for the whole run, however many files and workers take part. */
 export default async function setup(project: TestProject) {
-  const [executablePath, { outDir }] = await Promise.all([chromiumPath(), build({ outDir: 'dist/tests' })]);
+  // Another run that starts meanwhile must not take the pages away from this one.
+  const outDir = await mkdtemp(join(tmpdir(), 'zarlen-pages-'));
+  const [executablePath] = await Promise.all([chromiumPath(), build({ outDir })]);
   const args = ['--disable-quic', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
   const browser = await chromium.launchServer({ executablePath, args });
   project.provide('chromium', browser.wsEndpoint());
   project.provide('webRoot', `${outDir}/public`);
-  return () => browser.close();
+  return async () => {
+    await browser.close();
+    await rm(outDir, { recursive: true });
+  };
 }

@@ -47,6 +47,16 @@ test('who signs in before the application has loaded types once and taps once', 
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
 });
 
+test('whoever is typing keeps the form while the server is asked who is signed in', async ({ shop }) => {
+  const { page, load } = await openOnSlowLine(shop);
+  await page.route('**/api/auth/me', () => {});
+  await page.locator('#inEmail').click();
+  await load();
+  await applicationRuns(page);
+  await page.keyboard.type(shop.owner.email);
+  expect(await page.locator('#inEmail').inputValue()).toBe(shop.owner.email);
+});
+
 test('of several early taps the last one counts, and Enter is one on "Sign in"', async ({ shop }) => {
   const { page, load } = await openOnSlowLine(shop);
   const signIn = page.locator('#btnSignIn');

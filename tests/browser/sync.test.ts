@@ -49,6 +49,8 @@ test('nobody signs out of unsent work without being told how much it is', async 
   const page = await shop.open();
   await opened(page);
   await page.waitForFunction(() => globalThis.D?.accounts.some(({ sy }) => sy));
+  // On a busy machine they would have gone up before the sign-out is pressed.
+  await page.route('**/api/sync/push', () => {});
   await page.evaluate(() => globalThis.D?.customers.push({ c: 'CUST-1', n: 'Ali' }, { c: 'CUST-2', n: 'Asma' }));
   await page.click('#rmenuBtn');
   await page.click('#signOut');
