@@ -10,12 +10,17 @@ export const styles = `
     display: block;
     width: 100%;
     flex-basis: 100%;
+    grid-column: 1 / -1;
     color: var(--ink);
     font-size: var(--text-note);
     font-variant-numeric: tabular-nums;
+    font-weight: 500;
     direction: ltr;
     overflow-wrap: anywhere;
     text-align: end;
+  }
+  #zarlenRoot :has(> [data-financial-full-value]:not([hidden])) {
+    flex-wrap: wrap;
   }
   #zarlenRoot input:is([inputmode="decimal"], [type="number"]) {
     direction: ltr;
@@ -23,7 +28,7 @@ export const styles = `
   }
   #zarlenRoot .financial-scroll-hint {
     display: block;
-    margin-block: var(--space-2);
+    margin-block: 0 var(--space-2);
     color: var(--muted);
     font-size: var(--text-note);
   }

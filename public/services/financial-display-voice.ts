@@ -23,7 +23,7 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
 /** An element that is moved loses the focus, and on a phone the keyboard goes with it. */
 export function keepingFocus(moved: Element, move: () => void): void {
   const { activeElement } = document;
+  const held = activeElement instanceof HTMLElement && moved.contains(activeElement) ? activeElement : undefined;
   move();
-  if (activeElement instanceof HTMLElement && moved.contains(activeElement))
-    activeElement.focus({ preventScroll: true });
+  held?.focus({ preventScroll: true });
 }

@@ -29,7 +29,7 @@ test('a page on which somebody is asked to sign in has not failed', async ({ sho
 });
 
 test('the overlay waits for the shell, which may leave the view empty', async ({ shop }) => {
-  const page = await shop.open();
+  const page = await shop.open({ signedIn: false });
   await page.clock.install();
   await page.addInitScript(() => Object.assign(globalThis, { DodevaVhell: { owns: true } }));
   await page.reload();

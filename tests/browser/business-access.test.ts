@@ -33,8 +33,8 @@ test.for([360, 1280] as const)(
     await page.getByText('Every sale and purchase agrees with its own lines. Nothing was changed.').waitFor();
 
     // The links are those of the menu, so a page opens as from there.
-    await page.getByRole('navigation', { name: 'Settings and Administration' }).getByText('Users & Roles').click();
-    await expect.poll(() => page.evaluate(() => document.querySelector('.page.on')?.id)).toBe('p-users');
+    await page.getByRole('navigation', { name: 'Settings and Administration' }).getByText('Sync & Backup').click();
+    await expect.poll(() => page.evaluate(() => document.querySelector('.page.on')?.id)).toBe('p-sync');
   },
 );
 
