@@ -46,6 +46,7 @@ import { installItemValuation } from './offline-app/item-valuation.ts';
 import { installJournalContext } from './offline-app/journal-context.ts';
 import { installJournalVoucher } from './offline-app/journal-voucher.ts';
 import { installKernel } from './offline-app/kernel.ts';
+import { installLeaving } from './offline-app/leaving.ts';
 import { installLittleHelpers } from './offline-app/little-helpers.ts';
 import { installLiveSessions } from './offline-app/live-sessions.ts';
 import { installLocalDocuments } from './offline-app/local-documents.ts';
@@ -196,6 +197,7 @@ const SECTIONS: readonly Section[] = [
   installSearchHistory,
   installSearch,
   installFacade,
+  installLeaving,
 ];
 
 /** From here on the shell owns the page: the hosted front end, which starts later, only lends it its screens. */

@@ -5,10 +5,8 @@ export function fiscalToday(
 ): string {
   const instant = new Date(now);
   try {
-    const parts = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
-      .formatToParts(instant)
-      .map(({ type, value }) => [type, value] as const);
-    const { year, month, day } = Object.fromEntries(parts);
+    const parts = calendarOf(timeZone).formatToParts(instant);
+    const { year, month, day } = Object.fromEntries(parts.map(({ type, value }) => [type, value] as const));
     return `${year}-${month}-${day}`;
   } catch {
     return utcDay(instant);
@@ -19,6 +17,17 @@ export function fiscalToday(
 export function addCalendarDays(isoDate: string, days = 0): string {
   const [year = 0, month = 1, day = 1] = isoDate.split('-').map(Number);
   return utcDay(new Date(Date.UTC(year, month - 1, day + days)));
+}
+
+/** Making one costs more than all that is drawn with it, and the counter asks for today dozens of times a press. */
+const calendars = new Map<string, Intl.DateTimeFormat>();
+
+function calendarOf(timeZone: string): Intl.DateTimeFormat {
+  const known = calendars.get(timeZone);
+  if (known) return known;
+  const calendar = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' });
+  calendars.set(timeZone, calendar);
+  return calendar;
 }
 
 function utcDay(date: Date): string {

@@ -1,5 +1,5 @@
 import { isStored, releaseUploads } from '../local/unconfirmed-saves.ts';
-import type { CounterState } from '../shared/counter-state.ts';
+import { type CounterState, nextBill } from '../shared/counter-state.ts';
 import type { SaleDraft } from '../shared/document-posting.ts';
 import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
@@ -87,7 +87,7 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
 
   P.saleReview = null;
   releaseUploads(review.id);
-  if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, { cart: [], disc: 0, tender: 0 });
+  if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, nextBill());
   // An undone step would put what was sold on the next bill.
   globalThis.ZarlenUndo?.clear('pos');
   needs.posAll();

@@ -7,6 +7,7 @@ import type {
 } from '../shared/document-posting.ts';
 import { isOnServer } from '../shared/on-server.ts';
 import { publish } from '../shared/publish.ts';
+import { receiptNote } from '../shared/receipt-number.ts';
 import type { DocumentLine, Party, StockItem } from '../shared/shell-records.ts';
 import type { AuthorityResult } from '../shared/write-through.ts';
 
@@ -95,6 +96,7 @@ function saleBody(deps: DocumentDependencies, sale: SaleDraft, customer: Party |
     items,
     ...(warehouse_id && { warehouse_id }),
     ...(tax_rate_ppm !== null && { tax_rate_ppm }),
+    ...(sale.ref && { notes: receiptNote(sale.ref) }),
   };
 }
 

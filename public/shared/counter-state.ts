@@ -40,16 +40,21 @@ export interface BlockedSale {
   problem: { code: string; message: string };
 }
 
-export const emptyCounter = (): CounterState => ({
-  saleReview: null,
-  blockedSale: null,
+/** The bill of whoever comes next. He must not buy on the account of the last customer. */
+export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender'> => ({
   cart: [],
-  held: [],
-  cust: null,
   disc: 0,
   tender: 0,
   cmode: 'walkin',
+  cust: null,
   pay: 'cash',
+});
+
+export const emptyCounter = (): CounterState => ({
+  ...nextBill(),
+  saleReview: null,
+  blockedSale: null,
+  held: [],
   bank: '',
   cat: 'All',
   q: '',

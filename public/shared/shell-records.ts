@@ -142,6 +142,8 @@ export interface BookDocument extends SyncMarks {
 }
 
 export interface SalesInvoice extends BookDocument {
+  /** The number on the customer's receipt, where a till has printed one. `no` becomes the server's. */
+  ref?: string;
   due?: string;
   tax?: StoredDecimal;
   taxm?: MinorText | null;

@@ -9,7 +9,7 @@ import { paidOf } from './settlements.ts';
 import { taxSnapshotOf } from './tax-snapshot.ts';
 
 export interface SaleFilter {
-  /** In the number or the customer's name. */
+  /** In the number, the customer's name or the notes: the notes hold the number of a till's receipt. */
   readonly q?: string | undefined;
   readonly from?: string | undefined;
   readonly to?: string | undefined;
@@ -33,7 +33,8 @@ export function listSales(call: LedgerCall, filter: SaleFilter = {}) {
     .all(
       `${SELECT} AND (?2 IS NULL OR s.sale_date >= ?2) AND (?3 IS NULL OR s.sale_date <= ?3)
          AND (?4 IS NULL OR s.customer_id = ?4) AND (?5 IS NULL OR s.status = ?5)
-         AND (?6 IS NULL OR instr(lower(s.invoice_no || ' ' || COALESCE(p.display_name, '')), lower(?6)) > 0)
+         AND (?6 IS NULL OR instr(
+           lower(s.invoice_no || ' ' || COALESCE(p.display_name, '') || ' ' || COALESCE(s.notes, '')), lower(?6)) > 0)
          AND (?8 IS NULL OR (s.status = 'posted' AND ${PAID} < s.total_minor))
        ORDER BY s.sale_date DESC, s.rowid DESC LIMIT ?7`,
       [

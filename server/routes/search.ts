@@ -46,7 +46,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
     path: '/sales/-',
     from: 'sales r',
     label: 'invoice_no',
-    secondary: nameOf('customer_id'),
+    // Nobody is named on most receipts; their notes hold the number that the customer has on paper.
+    secondary: `COALESCE(${nameOf('customer_id')}, substr(notes, 1, 80))`,
     more: 'notes',
   },
   purchases: {

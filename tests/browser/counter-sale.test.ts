@@ -72,6 +72,12 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   await expect.poll(seen, UPLOAD).toEqual([[1770], '39']);
   // The till's own list has the sale once, also after the server's copy came back.
   expect(await till.evaluate(() => globalThis.D?.invoices.length)).toBe(1);
+
+  // The server numbers it anew. The customer has the till's number on paper.
+  await office.getByRole('combobox', { name: 'Search records' }).fill('INV-1043');
+  await office.getByRole('option', { name: 'INV-000001' }).waitFor();
+  expect(await shop.owner.get('/sales?q=inv-1043')).toHaveLength(1);
+  expect(await office.evaluate(() => globalThis.D?.invoices[0]?.ref)).toBe('INV-1043');
 });
 
 test('what stands against a sale is named in its order, and nothing is posted', async ({ shop }) => {
@@ -101,7 +107,8 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   await ringUp(till);
   await till.locator('#posTender').fill('1000');
   await complete.click();
-  expect(await warnings.innerText()).toContain('Enter the full cash tender');
+  // What was learned of the tax meanwhile may have drawn it anew, in the words of a bill that nobody has tried to sell.
+  expect(await warnings.innerText()).toMatch(/Enter the full cash tender|Cash tendered is less than the total/);
   expect(await warnings.evaluate((area) => area === document.activeElement)).toBe(true);
 
   await till.getByRole('button', { name: 'Credit customer' }).click();
@@ -194,7 +201,11 @@ test('the till sells without a connection, and sends the sales when it is back',
     await till.locator('#posComplete').click();
     await till.locator('#posSaleDone').getByText(number).waitFor();
   }
-  await till.getByText('It uploads by itself when the connection returns.').waitFor();
+  await till.getByText('This browser keeps the sale only while the page is open.').waitFor();
+  /** Closing or reloading the page, as the browser announces it. */
+  const asksBeforeLeaving = () =>
+    till.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  expect(await asksBeforeLeaving()).toBe(true);
   const [file] = await Promise.all([
     till.waitForEvent('download'),
     till.getByRole('button', { name: 'Save PDF' }).click(),
@@ -204,4 +215,5 @@ test('the till sells without a connection, and sends the sales when it is back',
 
   await till.context().setOffline(false);
   await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00', '1770.00']);
+  await expect.poll(asksBeforeLeaving).toBe(false);
 });

@@ -65,11 +65,11 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   expect(await complete.textContent()).toBe('Complete Sale · 1,320.00');
 
   await keyboard.press('Control+Enter');
-  await scan(barcodeOf(8));
-  expect(await till.locator('#posTender').inputValue()).toBe('');
-  await keyboard.press('ArrowDown');
-  await keyboard.press('Control+Enter');
   await keyboard.type('1500');
+  await scan(barcodeOf(8));
+  expect(await till.locator('#posTender').inputValue()).toBe('1500');
+  expect(await complete.textContent()).toBe('Complete Sale · 1,430.00');
+  await keyboard.press('ArrowDown');
   expect(await till.locator('#posChange').textContent()).toBe('180.00');
   await keyboard.press('Control+Enter');
   await till.getByText('Sale complete').waitFor();

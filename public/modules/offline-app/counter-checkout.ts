@@ -54,12 +54,20 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     }
     try {
       const quote = shell.calc();
-      if (bill.cart.length > 0) return isPaid(quote) ? quote : null;
+      if (bill.cart.length > 0) return isAsTold(quote) && isPaid(quote) ? quote : null;
       refuse('Add at least one item');
     } catch (error) {
       refuse(reasonOf(error, 'Exact sale preview is unavailable.'));
     }
     return null;
+  }
+
+  /** Another tax rate may have begun at midnight. The customer was told the total that stands on the screen. */
+  function isAsTold({ totalMinor }: Quote): boolean {
+    const [told, total] = [$('#posTotal')?.textContent, shell.posMoney(totalMinor)];
+    if (!told || told === total) return true;
+    shell.posAll();
+    return refuse(['The total is {total} now. Tell the customer, then complete the sale.', { total }]);
   }
 
   function isPaid({ totalMinor }: Quote): boolean {
@@ -186,6 +194,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     return {
       ...(quote.calculationVersion && { calculationVersion: quote.calculationVersion }),
       no,
+      ref: no,
       party,
       ...(cust && { cust }),
       dt: shell.isoToday(),

@@ -1,5 +1,5 @@
 import { say } from '../../core/phrases.ts';
-import type { HeldBill } from '../../shared/counter-state.ts';
+import { type HeldBill, nextBill } from '../../shared/counter-state.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
@@ -59,7 +59,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   function park(): void {
     const { cart, disc, cmode, cust, pay, bank } = bill;
     bill.held = [...bill.held, { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank }];
-    Object.assign(bill, { cart: [], disc: 0, tender: 0 });
+    Object.assign(bill, nextBill());
     globalThis.ZarlenUndo?.clear('pos');
   }
 
@@ -84,6 +84,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     const pay = last.cmode === 'credit' ? last.pay : 'cash';
     Object.assign(bill, last, { pay, tender: 0, held: bill.held.slice(0, -1) });
     globalThis.ZarlenUndo?.clear('pos');
+    // What was typed there was meant for another bill.
+    $('#posDisc')?.removeAttribute('aria-invalid');
     shell.posAll();
     void keep();
     shell.toast(say('Held bill recalled'));

@@ -6,7 +6,8 @@ import type { StockItem } from '../../shared/shell-records.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
 import type { Shell } from './context.ts';
 
-const BARCODE = /^\d{8,14}$/;
+/** The lengths of the barcodes on goods, the longest first. */
+const BARCODE_DIGITS = [14, 13, 12, 8];
 
 /**
  * The counter without a mouse. What is typed or scanned goes into the search field wherever the focus is: a scanner types the
@@ -35,8 +36,8 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
       return;
     } else if (target === search) {
       SEARCH_KEYS[key]?.(search.value.trim(), event);
-    } else if (target === tender && key === 'Enter') {
-      takeBarcodeFromTender();
+    } else if (key === 'Enter' && target instanceof HTMLInputElement && ['posTender', 'posDisc'].includes(target.id)) {
+      takeBarcodeFrom(target);
     } else if (key.length === 1 && key !== ' ' && !isTextEntry(target)) {
       // The character itself arrives after this, in place of what stood there.
       search.focus();
@@ -81,13 +82,16 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
     else if (!isInStock(item)) shell.toast(say(['{item} has no more stock available.', { item: item.n }]));
   }
 
-  /** Somebody scanned one more thing while the cash was being typed: it must not count as money. */
-  function takeBarcodeFromTender(): void {
-    const text = tender?.value.trim() ?? '';
-    if (!BARCODE.test(text) || typeof shell.itemByBarcode(text) === 'string') return;
-    bill.tender = 0;
+  /** Somebody scanned one more thing while an amount was being typed: its digits are no money. */
+  function takeBarcodeFrom(field: HTMLInputElement): void {
+    const text = field.value.trim();
+    const codes = BARCODE_DIGITS.filter((length) => length <= text.length).map((length) => text.slice(-length));
+    const code = codes.find((digits) => /^\d+$/.test(digits) && typeof shell.itemByBarcode(digits) !== 'string');
+    if (!code) return;
+    field.value = text.slice(0, -code.length);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
     search?.focus();
-    addTyped(text);
+    addTyped(code);
   }
 
   /** People don't type capitals, and know the name better than the code. */

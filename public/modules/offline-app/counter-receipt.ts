@@ -32,6 +32,8 @@ declare module './context.ts' {
 }
 
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
+const HELD_BY_PAGE =
+  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.';
 const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
 
 export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
@@ -62,7 +64,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
           <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
           <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
           ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
-          ${safeHtml(S.online ? '' : html`<p>${inMarkup(SAVED_OFFLINE)}</p>`)}
+          ${safeHtml(S.online ? '' : html`<p>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}
           ${safeHtml(agrees ? '' : html`<p role="alert">${inMarkup(UNCONFIRMED)}</p>`)}
         </div>
         <div class="answers">

@@ -11,7 +11,7 @@ export interface CounterScreenFunctions {
   posAll(): void;
   /** What changes with the lines of the bill. */
   posBill(): void;
-  /** The ways to pay, the warnings, Complete Sale and the credit panel. */
+  /** What the bill comes to, the ways to pay, the warnings, Complete Sale and the credit panel. */
   posPay(): void;
   /** Writes the warnings beside Complete Sale, each as markup, and dims the button while there are any. */
   showCounterWarnings(warnings: readonly string[]): void;
@@ -74,13 +74,14 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     keepingFocus(() => {
       drawGoods();
       posScreen.posCart(values);
-      posScreen.posTotals(values);
       posPay();
     });
   }
 
   function posPay(): void {
     keepingFocus(() => {
+      // Together: what one says the other must say too.
+      posScreen.posTotals(values);
       const warnings = posScreen.posPay(values);
       const refusal = callIfThere('counterDiscountRefusal') || callIfThere('counterPaymentRefusal');
       const tax = callIfThere('counterTaxWarnHtml');
@@ -225,10 +226,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       const subtotal = (attempt(values.calc) ?? attempt(() => shell.calc(bill.cart, 0)))?.subtotalMinor;
       const isBad = discount instanceof Error || (subtotal !== undefined && discount > subtotal);
       field.setAttribute('aria-invalid', String(isBad));
-      if (!isBad) {
-        bill.disc = text || 0;
-        posScreen.posTotals(values);
-      }
+      if (!isBad) bill.disc = text || 0;
       posPay();
     },
   };

@@ -19,13 +19,25 @@ declare module './context.ts' {
 const ITEM_NOT_HERE =
   "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.";
 
-export function installLocalDocuments({ SEQ }: Shell): LocalDocumentFunctions {
+export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
+  const { D, SEQ } = shell;
+  /** Other tills count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number. */
+  const lastReceipt = (prefix: string) =>
+    D.invoices.reduce((last, { ref = '' }) => {
+      const number = ref.startsWith(`${prefix}-`) ? Number(ref.slice(prefix.length + 1)) : 0;
+      return Number.isSafeInteger(number) && number > last ? number : last;
+    }, 0);
+
   return {
     nextNo(kind, prefix) {
-      SEQ[kind] = (SEQ[kind] || 0) + 1;
+      SEQ[kind] = Math.max(SEQ[kind] || 0, kind === 'inv' ? lastReceipt(prefix) : 0) + 1;
       return `${prefix}-${SEQ[kind]}`;
     },
-    savedHere: () => ` · ${say('saved on this phone, waiting to upload')}`,
+    savedHere() {
+      const isKept = !shell.callIfThere('bookSessionOnly');
+      const state = isKept ? 'saved on this phone, waiting to upload' : 'waiting to upload: keep this page open';
+      return ` · ${say(state)}`;
+    },
     saleRefusalText(reason) {
       if (reason === 'NO_PRODUCT') return `${say(ITEM_NOT_HERE)} (NO_PRODUCT)`;
       return reason || 'canonical accounting unavailable';

@@ -147,7 +147,9 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   function autoUpload(): void {
     stopTimer();
-    stopTimer = platform.timers.after(UPLOAD_AFTER_MS, uploadWaiting);
+    // Where the browser keeps no book, nobody else has it until it is sent.
+    const wait = callIfThere('bookSessionOnly') ? 0 : UPLOAD_AFTER_MS;
+    stopTimer = platform.timers.after(wait, uploadWaiting);
   }
 
   async function uploadWaiting(): Promise<void> {

@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { BookDocument, BookPayment, JournalRow, PurchaseBill, SalesInvoice } from '../../shared/shell-records.ts';
 import { directionOf, NOBODY } from '../pull-book/documents.ts';
 import type { HeldRows } from '../pull-book/held-rows.ts';
@@ -16,7 +17,7 @@ const documents = (table: string, columns: Record<'number' | 'day' | 'amount' | 
 export const SALES = documents(
   'sales',
   { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
-  'd.status, CAST(d.tax_minor AS TEXT) AS tax',
+  'd.status, d.notes, CAST(d.tax_minor AS TEXT) AS tax',
 );
 export const PURCHASES = documents(
   'purchases',
@@ -38,6 +39,7 @@ export const ENTRIES = `
 export const mergeSale = (invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: string) =>
   mergeDocument(invoices, sale, {
     res: 'sale',
+    ref: receiptNumberIn(sale.notes),
     cust: textOf(sale.party_id),
     tax: fromMinor(sale.tax, String(sale.day), sale.currency),
     taxm: exactText(sale.tax),

@@ -1104,6 +1104,25 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sale was not posted: {reason}': 'فروخت درج نہیں ہوئی: {reason}',
   'Sale cannot be posted yet.': 'فروخت ابھی درج نہیں ہو سکتی۔',
   'Open tax reviews': 'ٹیکس کی جانچ کھولیں',
+  'Confirm tax registration and review the applicable rules in Settings before posting. Your draft is kept.':
+    'پہلے سیٹنگز میں ٹیکس کی رجسٹریشن بتائیں اور اصول جانچیں۔ آپ کا بل محفوظ ہے۔',
+  'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.':
+    'فروخت کی سیٹنگز نہیں ملیں۔ انٹرنیٹ کے ساتھ ایپ دوبارہ کھولیں۔ آپ کا بل محفوظ ہے۔',
+  'The total is {total} now. Tell the customer, then complete the sale.':
+    'اب کل رقم {total} ہے۔ گاہک کو بتائیں، پھر سیل مکمل کریں۔',
+  "Over this customer's credit limit — allowed for a manager, and recorded":
+    'گاہک ادھار کی حد سے اوپر ہے — مینیجر کو اجازت ہے، اور یہ لکھا گیا ہے',
+  'Customer balance unavailable until this customer has synced': 'جب تک یہ گاہک سنک نہ ہو، اس کا بقایا معلوم نہیں',
+  'Credit limit unavailable; sync or edit the customer first':
+    'ادھار کی حد معلوم نہیں؛ پہلے سنک کریں یا گاہک کو کھول کر ٹھیک کریں',
+  '{number} was not kept on this device and was not sent. The bill is still here: check it and complete it again.':
+    '{number} اس موبائل پر محفوظ نہیں ہوا اور نہ بھیجا گیا۔ بل یہیں ہے: دیکھ کر دوبارہ مکمل کریں۔',
+  '{number} · Saved; total unavailable. Check Sales before issuing a receipt':
+    '{number} · محفوظ ہو گیا؛ کل رقم معلوم نہیں۔ رسید دینے سے پہلے فروخت میں دیکھیں',
+  'Finish or cancel the sale being completed first.': 'پہلے جو سیل مکمل ہو رہی ہے اسے ختم کریں۔',
+  'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
+  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.':
+    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سیٹنگز میں بُک لاک کے نیچے PIN لگائیں۔',
   'Receipt unavailable: {reason}': 'رسید نہیں بن سکی: {reason}',
   'Invoice:': 'انوائس:',
   'Date:': 'تاریخ:',

@@ -1,3 +1,4 @@
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { PostedLine } from '../../shared/shell-records.ts';
 import { exactMinor, journalTotals, money, type Payload, wholeMinor } from './amounts.ts';
 import {
@@ -19,6 +20,7 @@ export const NOBODY = '—';
 export const DOCUMENTS = {
   sale: documentsIn('invoices', (sale, book) => ({
     no: text(sale, 'invoice_no'),
+    ref: receiptNumberIn(sale.notes),
     party: text(sale, 'customer_name') ?? NOBODY,
     cust: text(sale, 'customer_id'),
     dt: text(sale, 'sale_date'),

@@ -35,7 +35,7 @@ function billLine({ item, posPrice, rateFor }: CounterValues, { c, q }: CounterL
   const rate = sold && rateFor(sold);
   const tax = inMarkup(rate ? ['{rate}% GST', { rate: String(rate) }] : 'zero-rated');
   return html`<div class="cart-row">
-    <span class="cart-row__name"><b data-no-i18n>${name}</b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi> · ${tax}</small></span>
+    <span class="cart-row__name"><b><bdi data-no-i18n>${name}</bdi></b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi> · ${tax}</small></span>
     <b class="num cart-row__total">${priced ? groupThousands(priced.subtotal) : NO_FIGURE}</b>
     <span class="stepper">
       <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">−</button>
@@ -46,7 +46,7 @@ function billLine({ item, posPrice, rateFor }: CounterValues, { c, q }: CounterL
 }
 
 /** The rows stay and only their figures change, so that the discount can be typed without being disturbed. */
-export function posTotals({ $, COUNTER_STATE, S, calc, posMoney }: CounterValues): void {
+export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: CounterValues): void {
   const host = $('#posTotals');
   if (!host) return;
   if (!$('#posDisc')) host.innerHTML = rows();
@@ -60,10 +60,12 @@ export function posTotals({ $, COUNTER_STATE, S, calc, posMoney }: CounterValues
   figure('posTax', quote?.taxMinor);
   figure('posRound', quote?.roundingMinor, '+');
   figure('posTotal', quote?.totalMinor);
-  tell($('#posTaxName'), ['GST ({rate}% on taxable items)', { rate: String(S.gst) }]);
+  tell($('#posTaxName'), ['GST ({rate}% on taxable items)', { rate: String(rateFor({ t: 1 })) }]);
 
   const discount = $<HTMLInputElement>('#posDisc');
   if (!discount || discount === document.activeElement) return;
+  // What is wrong stays to be corrected: in its place would stand the start of it, which was right when it was typed.
+  if (discount.getAttribute('aria-invalid') === 'true' && COUNTER_STATE.cart.length > 0) return;
   discount.value = String(COUNTER_STATE.disc || '');
   discount.removeAttribute('aria-invalid');
 }

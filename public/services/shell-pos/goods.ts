@@ -72,7 +72,7 @@ function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number
   return html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}
       aria-label="${say(['Add {item} to bill', { item: name }])}">
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
-    <b data-no-i18n>${name}</b>
+    <b><bdi data-no-i18n>${name}</bdi></b>
     <span class="num">${attempt(() => posPrice(price)) ?? inMarkup('Unavailable')}</span>
     <small><bdi>${code}</bdi> · ${inMarkup(taxPhrase(item, rate))}</small>
     ${safeHtml(line ? onBill(line.q, free) : '')}

@@ -14,7 +14,7 @@ export interface CounterValues {
   inCart(code: string): CounterLine | undefined;
   liveItems(): StockItem[];
   partyLabel(list: readonly Party[], party: Party): string;
-  rateFor(item: StockItem): number;
+  rateFor(item: Pick<StockItem, 't'>): number;
   calc(): Quote;
   posMoney(minor: bigint): string;
   posPrice(price: StoredDecimal | undefined): string;

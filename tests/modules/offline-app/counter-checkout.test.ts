@@ -157,3 +157,28 @@ test('no receipt is given for another total than the customer was told', async (
   await till.counterReceipt('print');
   expect(till.said()).toContain('This receipt is no longer available.');
 });
+
+test('a total that a new tax rate has changed since it was shown is told before it is sold', async () => {
+  const { till, press, text, writeThroughSale, device } = openTill();
+  till.type('#posTender', '117');
+  till.S.taxReviewedRates = [rule('STD', 200_000)];
+  await press();
+  expect(till.said()).toBe('The total is 120.00 now. Tell the customer, then complete the sale.');
+  expect([text('#posTotal'), text('#posTaxName')]).toEqual(['120.00', 'GST (20% on taxable items)']);
+  expect(writeThroughSale).not.toHaveBeenCalled();
+
+  till.type('#posTender', '120');
+  device.answer = posted('120.00');
+  await press();
+  expect(text('#posSaleDone')).toContain('120.00');
+});
+
+test('the next customer begins as nobody, under a receipt number that no other till has given', async () => {
+  const { till, press } = openTill();
+  till.D.customers.push({ c: 'C1', n: 'Ahmed' });
+  till.D.invoices.push({ no: 'INV-000007', ref: 'INV-1050' });
+  Object.assign(till.COUNTER_STATE, { cmode: 'credit', cust: 'C1' });
+  await press();
+  expect(till.D.invoices[0]).toMatchObject({ no: 'INV-1051', ref: 'INV-1051' });
+  expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash', cart: [] });
+});

@@ -138,6 +138,8 @@ test('a discount never exceeds the bill, and what can’t be priced still comes 
   till.type('#posDisc', '3.01');
   expect(till.$('#posDisc')?.getAttribute('aria-invalid')).toBe('true');
   expect(till.COUNTER_STATE.disc).toBe('2.50');
+  till.posAll();
+  expect(till.$<HTMLInputElement>('#posDisc')?.value).toBe('3.01');
   till.chgLine('I0', -1);
   expect([till.bill(), till.said()]).toEqual([['I0 3'], 'Reduce the bill discount before reducing item quantities.']);
 

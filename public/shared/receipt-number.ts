@@ -1,0 +1,9 @@
+/**
+ * A till sells without a connection, so it numbers its receipts itself, and the server numbers the sale anew. The notes of the
+ * sale keep the till's number: they go wherever the sale goes, and whoever holds the customer's paper finds the sale by it.
+ */
+export const receiptNote = (number: string): string => `Receipt ${number}`;
+
+/** Undefined for a sale that wasn't made at a till. */
+export const receiptNumberIn = (notes: unknown): string | undefined =>
+  typeof notes === 'string' ? /^Receipt (\S{1,40})$/.exec(notes)?.[1] : undefined;
