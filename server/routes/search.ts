@@ -30,6 +30,13 @@ const party = (type: string): Omit<Source, 'path'> => ({
 
 const nameOf = (id: string) => `(SELECT display_name FROM parties WHERE parties.id = r.${id})`;
 
+const ownDocument = (kind: string): Omit<Source, 'path'> => ({
+  from: 'server_documents r',
+  where: `kind = '${kind}'`,
+  label: 'number',
+  secondary: nameOf('party_id'),
+});
+
 /** The kinds of records in the order in which they are shown. A family that brings a new one adds its line. */
 const SOURCES: Readonly<Record<string, Source>> = {
   customers: { path: '/customers/-', ...party('customer') },
@@ -56,6 +63,9 @@ const SOURCES: Readonly<Record<string, Source>> = {
     label: 'bill_no',
     secondary: nameOf('supplier_id'),
   },
+  invoices: { path: '/invoices/-', ...ownDocument('invoice') },
+  bills: { path: '/bills/-', ...ownDocument('bill') },
+  purchase_orders: { path: '/purchase-orders/-', ...ownDocument('purchase_order') },
   accounts: {
     path: '/accounts/-',
     from: 'accounts r',

@@ -53,3 +53,20 @@ test('five of a kind, those that begin with the words first, and only what the r
   expect(await find(cashier, 'cash')).toEqual([]);
   expect(await find(cashier, 'ayesha')).toEqual(['customers: Ayesha Traders (null)']);
 });
+
+test('invoices are found by their number and by who owes them', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const item = {
+    description: 'Repair',
+    quantity: '1',
+    unit_price: '75',
+    account_id: accounts.find(({ code }) => code === '4900')?.id,
+  };
+  const body = { party_id, issue_date: '2026-03-10', due_date: '2026-03-31', items: [item] };
+  const { invoice_number } = await owner.post('/invoices', { id: randomUUID(), ...body });
+  const invoice = `invoices: ${invoice_number} (Ayesha)`;
+  expect(await find(owner, invoice_number)).toEqual([invoice]);
+  expect(await find(owner, 'ayesha')).toEqual(['customers: Ayesha (null)', invoice]);
+});
