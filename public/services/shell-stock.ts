@@ -151,8 +151,8 @@ function rowMarkup({ money, currency }: StockPage, { item, quantity, value, unit
   const isLow = quantity !== undefined && quantity <= LOW;
   const worth = value === undefined ? NO_FIGURE : groupThousands(money.format(value, currency));
   return html`<tr>
-    <td><b data-no-i18n>${name}</b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="Edit ${name}">${inMarkup('Edit')}</button></td>
-    <td>${category ? safeHtml(html`<span data-no-i18n>${category}</span>`) : inMarkup('General')}</td>
+    <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="Edit ${name}">${inMarkup('Edit')}</button></td>
+    <td>${category ? safeHtml(html`<bdi data-no-i18n>${category}</bdi>`) : inMarkup('General')}</td>
     <td class="num${isLow ? ' low' : ''}">${onHand}</td>
     <td class="num">${unitCost ?? NO_FIGURE}</td>
     <td class="num">${worth}</td>

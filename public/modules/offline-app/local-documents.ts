@@ -16,8 +16,13 @@ declare module './context.ts' {
   interface ShellFunctions extends LocalDocumentFunctions {}
 }
 
-const ITEM_NOT_HERE =
-  "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.";
+/** What the engine's words for a refusal mean at the counter. */
+const REFUSED_SALE: Readonly<Record<string, string>> = {
+  NO_PRODUCT:
+    "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
+  INSUFFICIENT_STOCK: 'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.',
+  TOO_FEW_LINES: 'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',
+};
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, SEQ } = shell;
@@ -39,8 +44,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       return ` · ${say(state)}`;
     },
     saleRefusalText(reason) {
-      if (reason === 'NO_PRODUCT') return `${say(ITEM_NOT_HERE)} (NO_PRODUCT)`;
-      return reason || 'canonical accounting unavailable';
+      const meaning = REFUSED_SALE[reason ?? ''];
+      return meaning ? `${say(meaning)} (${reason})` : reason || 'canonical accounting unavailable';
     },
   };
 }

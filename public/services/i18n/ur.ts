@@ -1120,9 +1120,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{number} · Saved; total unavailable. Check Sales before issuing a receipt':
     '{number} · محفوظ ہو گیا؛ کل رقم معلوم نہیں۔ رسید دینے سے پہلے فروخت میں دیکھیں',
   'Finish or cancel the sale being completed first.': 'پہلے جو سیل مکمل ہو رہی ہے اسے ختم کریں۔',
+  'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.':
+    'کھاتے میں اتنا مال نہیں جتنا اس بل پر ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
+  'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
+    'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال سٹاک سے نکالیں۔',
   'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
   'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.':
-    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سیٹنگز میں بُک لاک کے نیچے PIN لگائیں۔',
+    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سیٹنگز میں کھاتے کے لاک پر پن لگائیں۔',
   'Receipt unavailable: {reason}': 'رسید نہیں بن سکی: {reason}',
   'Invoice:': 'انوائس:',
   'Date:': 'تاریخ:',

@@ -6,6 +6,8 @@ import { attempt, type CounterValues, ratesNow, write, writeList } from './value
 
 /** Five units. */
 const LOW = 50_000n;
+/** Of the letters of a price, on a small phone. */
+const MOST_IN_TILE = 10;
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
@@ -18,7 +20,7 @@ export function posCats({ $, COUNTER_STATE, liveItems }: CounterValues): void {
   };
   const isOurWord = !items.some(({ g }) => g === 'General');
   const nameOf = (category: string) =>
-    category === 'General' && isOurWord ? inMarkup('General') : safeHtml(html`<span data-no-i18n>${category}</span>`);
+    category === 'General' && isOurWord ? inMarkup('General') : safeHtml(html`<bdi data-no-i18n>${category}</bdi>`);
   writeList($('#posCats'), [chip('All', inMarkup('All')), ...[...own].map((name) => chip(name, nameOf(name)))]);
 }
 
@@ -58,7 +60,8 @@ function taxPhrase({ t }: StockItem, rate: number): Phrase {
 }
 
 function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number): string {
-  const { c: code, n: name, p: price } = item;
+  const { c: code, n: name } = item;
+  const price = attempt(() => posPrice(item.p));
   const line = inCart(code);
   const stock = attempt(() => documentMoney.signedQuantity(item.s));
   const free = attempt(() => (stock ?? missing()) - (line ? documentMoney.quantity(line.q) : 0n));
@@ -73,7 +76,7 @@ function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number
       aria-label="${say(['Add {item} to bill', { item: name }])}">
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
     <b><bdi data-no-i18n>${name}</bdi></b>
-    <span class="num">${attempt(() => posPrice(price)) ?? inMarkup('Unavailable')}</span>
+    <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
     <small><bdi>${code}</bdi> · ${inMarkup(taxPhrase(item, rate))}</small>
     ${safeHtml(line ? onBill(line.q, free) : '')}
   </button>`;
