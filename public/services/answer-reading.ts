@@ -116,11 +116,6 @@ export function amountIn(currency: string, day?: string): Check<string> {
   };
 }
 
-/** As `amountIn`; the sentence is for one below zero. */
-export function unsignedAmountIn(currency: string, day: string | undefined, sentence: string): Check<string> {
-  return (value) => (amountMinor(value, currency, day) < 0n ? refuse(sentence) : String(value));
-}
-
 export const isOneOf =
   <const Values extends readonly unknown[]>(...values: Values) =>
   (value: unknown): value is Values[number] =>

@@ -96,7 +96,7 @@ export function readRegister(
 
 /** A typed amount with exactly the decimals of its currency. */
 export function bankAmount(value: unknown, currency: string, date: string, positive = false): string {
-  if (financialDate(date) !== date) refuse('Choose an actual accounting date');
+  if (!date || financialDate(date) !== date) refuse('Choose an actual accounting date');
   const minor = amountMinor(value, currency, date);
   if (positive && minor <= 0n) refuse('Enter an amount above zero');
   if (minor < 0n) refuse('Enter a nonnegative amount');

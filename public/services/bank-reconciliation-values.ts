@@ -30,8 +30,11 @@ export function registerSummary(
   money: Authority = globalThis.Money,
 ): RegisterSummary {
   const { read, write } = exactly(currency, money);
-  const ticked = Array.from(selected, (index) => sidesOf(rows[index]));
-  const balance = read(opening) + sum(ticked.map((row) => read(row.in) - read(row.out)));
+  let balance = read(opening);
+  for (const index of selected) {
+    const row = sidesOf(rows[index]);
+    balance += read(row.in) - read(row.out);
+  }
   const difference = read(statement) - balance;
   return { balance: write(balance), difference: write(difference), balanced: difference === 0n };
 }

@@ -247,7 +247,7 @@ export function confirmBillReversed(answer: unknown, bill: Bill, reversalId: str
 
 /** The text of a typed amount, for the request that carries it on. */
 export function billMoneyInput(value: unknown, currency: string, date: string, positive = false): string {
-  if (!isText(value) || !financialDate(date)) return refuseAnswer('Enter a dated exact bill amount');
+  if (!isText(value) || !date || !financialDate(date)) return refuseAnswer('Enter a dated exact bill amount');
   const text = value.trim();
   const minor = amountMinor(text, currency, date);
   if (minor < 0n) refuseAnswer('Bill amount is invalid');

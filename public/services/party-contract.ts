@@ -16,8 +16,8 @@ import {
   readRows,
   recordOf,
   refuse,
-  unsignedAmountIn,
 } from './answer-reading.ts';
+import { amountMinor } from './financial-summary.ts';
 
 export type PartyKind = 'customers' | 'suppliers';
 
@@ -84,14 +84,21 @@ function partyFields(currency: string, isNew: (id: string) => boolean) {
 
 function statementFields(partyId: string, currency: string) {
   const amount = amountIn(currency);
-  const side = unsignedAmountIn(currency, undefined, 'Statement debits and credits cannot be negative');
-  const row = { entry_id: identity, date: statementDay, debit: side, credit: side, balance: amount };
+  const readRow = recordOf(
+    { entry_id: identity, date: statementDay, debit: amount, credit: amount, balance: amount },
+    NO_DATA,
+  );
+  const readUnsigned = (value: unknown) => {
+    const row = readRow(value);
+    const isNegative = [row.debit, row.credit].some((side) => amountMinor(side, currency) < 0n);
+    return isNegative ? refuse('Statement debits and credits cannot be negative') : row;
+  };
   return {
     currency: businessCurrency(currency),
     party_id: must(isOneOf(partyId), 'The statement belongs to another party'),
     opening_balance: amount,
     closing_balance: amount,
-    rows: (rows: unknown) => readRows(must(isList, 'The statement rows are unavailable')(rows), recordOf(row, NO_DATA)),
+    rows: (rows: unknown) => readRows(must(isList, 'The statement rows are unavailable')(rows), readUnsigned),
   };
 }
 

@@ -122,13 +122,15 @@ export function recurringLine(typed: Fields, currency: string): RecurringLine {
   if (!isDocumentId(account_id) || !isIdentityText(description)) {
     return refuse('Choose an account and describe each line.');
   }
+  const tax_percent = typedPercent(typed.tax_percent, TAX_DECIMALS);
+  const discount_percent = typedPercent(typed.discount_percent, DISCOUNT_DECIMALS);
   return {
     description: description.trim(),
     quantity: saleQuantity(typed.quantity),
     unit_price: moneyString(typed.unit_price, { currency }),
     account_id,
-    tax_percent: typedPercent(typed.tax_percent, TAX_DECIMALS),
-    discount_percent: typedPercent(typed.discount_percent, DISCOUNT_DECIMALS),
+    tax_percent,
+    discount_percent,
   };
 }
 

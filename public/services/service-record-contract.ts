@@ -83,6 +83,6 @@ function atMost<const Action extends string>(action: Action) {
 
 /** A moment in UTC to the millisecond, so that two of them are ordered as their texts are. */
 function isInstant(value: unknown): value is string {
-  const time = isText(value) ? Date.parse(value) : Number.NaN;
+  const time = isText(value) && /^\d{4}-/.test(value) ? Date.parse(value) : Number.NaN;
   return !Number.isNaN(time) && new Date(time).toISOString() === value;
 }

@@ -176,6 +176,7 @@ test('typed amounts and percentages are checked, never rounded', () => {
 test.each<Refused>([
   ['Enter a dated exact bill amount', () => billMoneyInput(12, 'PKR', '2026-03-02')],
   ['Enter a dated exact bill amount', () => billMoneyInput('12', 'PKR', undefined as never)],
+  ['Enter a dated exact bill amount', () => billMoneyInput('12', 'PKR', '')],
   ['Enter an amount greater than zero', () => billMoneyInput('0', 'PKR', '2026-03-02', true)],
   ['Bill amount is invalid', () => billMoneyInput('-1', 'PKR', '2026-03-02')],
   ['Financial amount exceeds its currency precision', () => billMoneyInput('12.345', 'PKR', '2026-03-02')],
