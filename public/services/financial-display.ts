@@ -3,10 +3,9 @@ import { listen } from '../shared/events.ts';
 import type { FinancialDisplay } from '../shared/financial-display.ts';
 import { publish } from '../shared/publish.ts';
 import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './financial-display-lines.ts';
-import { styles } from './financial-display-styles.ts';
 import { fitTables, SCROLL_HINT } from './financial-display-tables.ts';
 import { placeVoiceButton } from './financial-display-voice.ts';
-import { addStyles, mediaCondition, PHONE_SCREEN, whenParsed } from './forest-ledger-page.ts';
+import { mediaCondition, PHONE_SCREEN, whenParsed } from './forest-ledger-page.ts';
 
 export function installFinancialDisplay(platform: Platform): void {
   if (globalThis.ZarlenFinancialDisplay) return;
@@ -71,7 +70,6 @@ function createFinancialDisplay({ page, timers }: Platform) {
   function start(): void {
     root = document.getElementById('zarlenRoot');
     if (!root) return;
-    addStyles(styles);
     placeVoice = placeVoiceButton(root);
 
     const followChanges = (changes: readonly MutationRecord[]) => {

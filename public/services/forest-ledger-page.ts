@@ -12,10 +12,3 @@ export function whenParsed(work: () => void): void {
     work();
   }
 }
-
-/** These rules stand after the sheets of the page, and win over equal ones. */
-export function addStyles(rules: string): void {
-  const style = document.createElement('style');
-  style.textContent = rules;
-  document.head.append(style);
-}

@@ -2,8 +2,7 @@ import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
 import { followKeyboard } from './forest-ledger-keyboard.ts';
 import { createMobileMotion } from './forest-ledger-motion.ts';
-import { addStyles, whenParsed } from './forest-ledger-page.ts';
-import { styles } from './forest-ledger-styles.ts';
+import { whenParsed } from './forest-ledger-page.ts';
 import { addFigureIcons, equipConnectionChip } from './forest-ledger-touches.ts';
 
 /** Refines the shell: motion on phones, room for the on-screen keyboard, icons on the figures of the dashboard. */
@@ -13,7 +12,6 @@ function refineShell(platform: Platform): void {
   const root = document.getElementById('zarlenRoot');
   if (!root || root.dataset.forestLedger) return;
   root.dataset.forestLedger = 'true';
-  addStyles(styles);
   publish('ZarlenMobileMotion', createMobileMotion(platform, root));
   addFigureIcons(root);
   equipConnectionChip(root);

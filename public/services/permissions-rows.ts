@@ -1,5 +1,7 @@
+import { say } from '../core/phrases.ts';
 import { listen, type PageTargets } from '../shared/events.ts';
 import { element } from './confirmation-dialog.ts';
+import { onLanguageChange } from './merchant-i18n-redraw.ts';
 import type { PermissionState, Permissions, PermissionType } from './permissions.ts';
 import { STRINGS } from './permissions-texts.ts';
 
@@ -9,7 +11,10 @@ type Asked = Pick<Permissions, 'checkAll' | 'ensurePermission' | 'openAppSetting
 export function keepPermissionRows(page: PageTargets, host: HTMLElement, permissions: Asked): () => void {
   let drawing = 0;
   let wasShown = false;
-  const stop = listen(page, 'zarlen:permissions-changed', draw);
+  const stops = [listen(page, 'zarlen:permissions-changed', draw), onLanguageChange(page, draw)];
+  const stop = () => {
+    for (const end of stops) end();
+  };
   void draw();
   return stop;
 
@@ -24,7 +29,9 @@ export function keepPermissionRows(page: PageTargets, host: HTMLElement, permiss
     }
     wasShown ||= host.isConnected;
     const rows = (['camera', 'microphone', 'files'] as const).map((type) => rowOf(type, states[type]));
+    const asked = [...host.querySelectorAll('.perm-row')].findIndex((row) => row.contains(document.activeElement));
     host.replaceChildren(element('div', { class: 'perm-rows' }, ...rows));
+    rows[asked]?.querySelector('button')?.focus({ preventScroll: true });
   }
 
   function rowOf(type: PermissionType, state: PermissionState): HTMLElement {
@@ -32,7 +39,12 @@ export function keepPermissionRows(page: PageTargets, host: HTMLElement, permiss
     const row = element(
       'div',
       { class: 'perm-row', 'data-permission': type, 'data-state': state },
-      element('div', {}, element('b', { 'data-i18n-auto': '' }, name), element('p', {}, STRINGS.status[state])),
+      element(
+        'div',
+        {},
+        element('b', { 'data-i18n-auto': '' }, name),
+        element('p', { 'data-i18n-auto': '' }, STRINGS.status[state]),
+      ),
     );
     if (state === 'prompt' || state === 'denied') {
       row.append(button(STRINGS.allow, name, () => permissions.ensurePermission(type)));
@@ -44,7 +56,7 @@ export function keepPermissionRows(page: PageTargets, host: HTMLElement, permiss
 }
 
 function button(text: string, name: string, press: () => unknown): HTMLButtonElement {
-  const attributes = { type: 'button', class: 'btn btn--ghost btn--sm', 'aria-label': `${text}: ${name}` };
+  const attributes = { type: 'button', class: 'btn btn--ghost btn--sm', 'aria-label': `${say(text)}: ${say(name)}` };
   const made = element('button', attributes, text);
   made.addEventListener('click', press);
   return made;

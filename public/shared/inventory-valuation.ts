@@ -246,12 +246,14 @@ export function createInventoryValuation(money: ExactMoney): InventoryValuation 
       if (part === 0) return [];
       missing -= part;
       changeLayer(db, id, -part);
+      // Whole things cost whole units, so of what was taken before only the fraction counts.
+      const before = ((taken % ONE) + ONE) % ONE;
       return {
         layer_id: id,
         qty: part / ONE,
         unit_cost_minor: unitCost,
         // The parts of a layer cost together what the layer cost, however it was split.
-        total_cost_minor: costOf(unitCost, taken + part) - costOf(unitCost, taken),
+        total_cost_minor: costOf(unitCost, before + part) - costOf(unitCost, before),
         received_at: receivedAt,
       };
     });

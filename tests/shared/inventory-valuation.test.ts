@@ -95,6 +95,11 @@ test('fractions add up: the parts of a piece cost what the piece cost, there and
   expect(value()).toBe(501);
   for (let sold = 0; sold < 10; sold += 1) consume('0.1');
   expect(valuation.availableQty(db, 1, 7)).toBe(0);
+
+  receive(0.5, 1);
+  receive(0.5, 1);
+  const averaged = () => consume(0.5, { method: 'WAC' }).total_cost_minor;
+  expect(averaged() + averaged()).toBe(1);
 });
 
 test('a refusal leaves everything as it was', () => {

@@ -1,10 +1,9 @@
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { PHONE_SCREEN } from '../forest-ledger-page.ts';
 import { glyph } from './icons.ts';
 import { markPlace } from './top-bar.ts';
 import { named, rename } from './words.ts';
-
-const IS_PHONE = '(max-width: 600px)';
 
 /** They move into the menu behind the three dots, in this order. */
 const MOVING = '#backBtn, #forwardBtn, #workspaceBusiness, #connChip, #bellBtn, #rmenuBtn';
@@ -24,7 +23,7 @@ const menu = `<div class="workspace-more" id="zarlenMoreMenu" role="group" tabin
 /** On a phone the top bar is one row: the screen's title, the search behind its sign, and the rest behind three dots. */
 export function foldTopBar(platform: Platform, root: HTMLElement, bar: HTMLElement): void {
   if (!bar.querySelector('.search input')) return;
-  const phone = matchMedia(IS_PHONE);
+  const phone = matchMedia(PHONE_SCREEN);
   bar.querySelector('#menuBtn')?.insertAdjacentHTML('afterend', title);
   bar.insertAdjacentHTML('beforeend', controls());
   bar.insertAdjacentHTML('afterend', menu);
