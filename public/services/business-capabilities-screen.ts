@@ -126,7 +126,7 @@ function moduleRow(row: ModuleRow, dependencies: readonly string[]): HTMLElement
   const { id, name, description, core, enabled } = row;
   const isFixed = core || (enabled ? row.can_disable === false : row.can_enable === false);
   const reason = isFixed && !core && (enabled ? row.disable_reason : row.enable_reason);
-  const lines = [description, id === 'pharmacy' && PHARMACY, reason].filter((text) => typeof text === 'string');
+  const lines = [description, id === 'pharmacy' && PHARMACY, reason].flatMap((text) => text || []);
   const texts = lines.map((text) => element('p', { class: 'muted' }, text));
   if (dependencies.length > 0) {
     const needs = element('p', { class: 'muted' });

@@ -1,5 +1,5 @@
 import { tell } from '../core/phrases.ts';
-import { listen } from '../shared/events.ts';
+import { listen, type SettingsSaveNotice } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { element } from './confirmation-dialog.ts';
 import { mountAdministrationLinks } from './settings-hub/administration-links.ts';
@@ -19,7 +19,7 @@ export interface SettingsHub {
 
 declare global {
   /** Present once a settings screen has been opened. */
-  var DodevaVettingsHub: { mount: typeof mountSettingsHub; notifySave: typeof notifySettingsSave } | undefined;
+  var DodevaVettingsHub: { mount: typeof mountSettingsHub; notifySave: typeof notifySave } | undefined;
 }
 
 const hubs = new WeakMap<HTMLElement, SettingsHub>();
@@ -28,7 +28,7 @@ const hubs = new WeakMap<HTMLElement, SettingsHub>();
 export function mountSettingsHub(host: HTMLElement | null | undefined): SettingsHub | undefined {
   if (!host) return undefined;
   if (!globalThis.DodevaVettingsHub) {
-    publish('DodevaVettingsHub', { mount: mountSettingsHub, notifySave: notifySettingsSave });
+    publish('DodevaVettingsHub', { mount: mountSettingsHub, notifySave });
   }
   const known = hubs.get(host);
   const hub = known && host.contains(known.bar) ? known : build(host);
@@ -97,6 +97,9 @@ function build(host: HTMLElement): SettingsHub {
   if (asked) asked.open = true;
   return hub;
 }
+
+const notifySave = (phase: SettingsSaveNotice['phase'], fields?: object, id?: string): string =>
+  notifySettingsSave(window, phase, fields, id);
 
 const holdsCards = (host: HTMLElement, changed: Node) =>
   changed === host || (changed instanceof Element && changed.matches('.settings-grid') && host.contains(changed));

@@ -90,14 +90,30 @@ test('heads that another device has added meanwhile are not added twice', async 
   expect(chart.map(({ name }) => name)).toEqual(['Licence', 'Packing']);
 });
 
-test('an account that was not confirmed stops the others, and those before it are named', async () => {
-  const addAccount = vi.fn().mockResolvedValueOnce({ id: 'a' }).mockResolvedValue({});
+test.each([
+  ['an answer without the account', async () => ({})],
+  ['a lost answer', () => Promise.reject(new TypeError('Failed to fetch'))],
+])('after %s the others wait, and those before it are named', async (_, outcome) => {
+  const addAccount = vi.fn().mockResolvedValueOnce({ id: 'a' }).mockImplementation(outcome);
   openAdvice(addAccount);
   await add();
   const message =
     'Added: Licence. Stopped: Saving Packing was not confirmed. Check Chart of accounts before trying again. Nothing else was changed.';
   await vi.waitFor(() => expect(find('[role="alert"]')?.textContent).toBe(message));
   expect(button('Add the ticked heads to the chart')?.disabled).toBe(false);
+});
+
+test('the heads of one business are not added to the next', async () => {
+  let generation = 1;
+  vi.stubGlobal('ZarlenTenantSession', { context: () => null, generation: () => generation });
+  const addAccount = vi.fn(async () => {
+    generation += 1;
+    return { id: 'a' };
+  });
+  openAdvice(addAccount);
+  await add();
+  await vi.waitFor(() => expect(find('[role="alert"]')?.textContent).toContain('Added: Licence. Stopped:'));
+  expect(addAccount).toHaveBeenCalledTimes(1);
 });
 
 test('the advisor comes onto the page at the first question', async () => {

@@ -63,6 +63,19 @@ test('cards are sorted when they come, in any language, and a screen drawn anew 
   expect(openHub(cards).sections()).toEqual(['tax: tax']);
 });
 
+test('a choice is found by its name and by what can be chosen, however long its list is', () => {
+  const zones = Array.from({ length: 100 }, (_, at) => `<option>Zone ${at}</option>`).join('');
+  openHub(`<div class="card"><h3>Clock</h3><label>Business time <select>${zones}</select></label></div>`);
+  const field = host.querySelector<HTMLInputElement>('[type="search"]');
+  const find = (text: string) => {
+    if (field) field.value = text;
+    field?.dispatchEvent(new Event('input'));
+    return host.querySelector('.settings-results')?.textContent;
+  };
+  const place = 'Business & Preferences → Business time';
+  expect([find('business time'), find('zone 77')]).toEqual([place, place]);
+});
+
 const FORM = `<form class="card"><h3>Profile</h3><input name="business_name"><input name="phone"></form>
   <div class="card"><h3>Preferences</h3><input type="checkbox" data-settings-field="dark_mode"></div>`;
 

@@ -1,8 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
 import type { BusinessAdvisor, ChartAccount, HeadSuggestion, TypeAdvice } from '../../shared/business-advisor.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import { element } from '../confirmation-dialog.ts';
+import { gotNoAnswer } from '../uploader/transport.ts';
 import type { Presets } from './presets.ts';
 
 /** Puts the advisor on the page at the first question. */
@@ -65,13 +68,16 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
     for (const control of controls) control.disabled = true;
     status.setAttribute('role', 'status');
     tell(status, 'Adding heads…');
+    const owner = businessOwner();
     try {
       // Another device may have added some, or taken their codes.
       const { advisor, chart } = await readAdvice(text);
       const missing = advisor.heads(type, chart).filter(({ key, present }) => keys.includes(key) && !present);
       for (const { name, type: kind, code } of missing) {
         if (!code) continue;
-        const saved = await options.addAccount({ code, name, type: kind });
+        // The heads of one business are not for the next.
+        owner.verify();
+        const saved = await options.addAccount({ code, name, type: kind }).catch(openOutcome);
         if (!isRecord(saved) || typeof saved.id !== 'string') {
           const sentence = 'Saving {name} was not confirmed. Check Chart of accounts before trying again.';
           throw new Error(say([sentence, { name }]));
@@ -203,4 +209,12 @@ function readChart(answer: unknown): ChartAccount[] {
   return answer.filter(isRecord).map(({ code, name }) => ({ code: String(code ?? ''), name: String(name ?? '') }));
 }
 
-const reasonOf = (error: unknown) => (error instanceof Error && error.message) || 'server error';
+/** Without a clear no the account may stand in the chart. */
+function openOutcome(error: unknown): undefined {
+  if (definiteRefusal(error)) throw error;
+}
+
+function reasonOf(error: unknown): string {
+  if (gotNoAnswer(error)) return 'the server could not be reached';
+  return (error instanceof Error && error.message) || 'server error';
+}

@@ -2,7 +2,10 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { listen } from '../../shared/events.ts';
 import { answerOf, element } from '../confirmation-dialog.ts';
+import { gotNoAnswer } from '../uploader/transport.ts';
 import { newArea } from './groups.ts';
+
+const CONNECT = 'Connect and sign in to check the ledger.';
 
 let dialogs = 0;
 
@@ -40,6 +43,7 @@ export function maintenanceArea(signal: AbortSignal): HTMLDetailsElement {
   for (const event of ['zarlen:access-painted', 'zarlen:tenant-active', 'zarlen:tenant-reset'] as const) {
     listen(window, event, refresh, { signal });
   }
+  listen(window, 'zarlen:tenant-reset', () => result.replaceChildren(), { signal });
   refresh();
   return area;
 }
@@ -74,7 +78,7 @@ async function isConfirmed(): Promise<boolean> {
 async function checkLedger(): Promise<Phrase[]> {
   try {
     const uploader = globalThis.ZarlenUploader;
-    if (!uploader?.isAuthenticated()) throw new Error('Connect and sign in to check the ledger.');
+    if (!uploader?.isAuthenticated()) throw new Error(CONNECT);
     const answer = await uploader.post('/ledger/rebuild', {});
     if (isRecord(answer) && answer.status === 'consistent') {
       return ['Every sale and purchase agrees with its own lines. Nothing was changed.'];
@@ -85,8 +89,8 @@ async function checkLedger(): Promise<Phrase[]> {
       '{sales} sales and {purchases} purchases disagree with their own lines. Nothing was changed; review them with your accountant.';
     return [[message, values]];
   } catch (error) {
-    const reason = (error instanceof Error && error.message) || 'The ledger check failed.';
-    return [reason, 'Nothing was changed.'];
+    const reason = gotNoAnswer(error) ? CONNECT : error instanceof Error && error.message;
+    return [reason || 'The ledger check failed.', 'Nothing was changed.'];
   }
 }
 

@@ -21,7 +21,9 @@ export function findSettings(typed: string, areas: Areas, results: HTMLElement):
 
 function isFound(setting: HTMLElement, query: string): boolean {
   const text = textOf(setting);
-  return text.length <= LONGEST_TEXT && text.toLowerCase().includes(query) && !setting.closest('[hidden], .hide');
+  if (!text || text.length > LONGEST_TEXT || setting.closest('[hidden], .hide')) return false;
+  const choices = [...setting.querySelectorAll('option')].map((choice) => choice.textContent);
+  return [text, ...choices].join(' ').toLowerCase().includes(query);
 }
 
 function resultFor(setting: HTMLElement, title: string): HTMLElement {
@@ -32,11 +34,17 @@ function resultFor(setting: HTMLElement, title: string): HTMLElement {
   return result;
 }
 
-/** A setting and the line about it stand in elements of their own, without a blank between them. */
+/**
+ * A setting and the line about it stand in elements of their own, without a blank between them. What can be chosen is no
+ * part of its name: a list of time zones would make that too long.
+ */
 function textOf(setting: HTMLElement): string {
   const walker = document.createTreeWalker(setting, NodeFilter.SHOW_TEXT);
   const texts: string[] = [];
-  while (walker.nextNode()) texts.push(walker.currentNode.textContent?.trim() ?? '');
+  while (walker.nextNode()) {
+    const { parentElement, textContent } = walker.currentNode;
+    if (!parentElement?.closest('select')) texts.push(textContent?.trim() ?? '');
+  }
   return texts.filter(Boolean).join(' ');
 }
 
