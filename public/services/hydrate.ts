@@ -50,6 +50,8 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
   ): number {
     if (!list) return 0;
     const rows = new HeldRows(list);
+    // The journal isn't saved with the other lists. When it is read again, nothing of it is new to the person.
+    const isNews = list !== (D.journal as unknown) || list.length > 0;
     let count = 0;
     for (const record of read(db, sql)) {
       const content = JSON.stringify(record);
@@ -62,7 +64,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
         if (row && !row.fresh) merged.set(row, content);
       }
     }
-    changed += rows.changes;
+    if (isNews) changed += rows.changes;
     return count;
   }
 

@@ -82,7 +82,9 @@ export interface StockItem extends SyncMarks {
   k?: StoredDecimal;
   /** On hand here. */
   s?: StoredDecimal;
-  /** `s` came from the device book with all changes of the server up to this one. */
+  /** What the server's changes alone make of `s`, in an item that came with them. */
+  fed?: StoredDecimal;
+  /** `fed`, or an `s` that came from the device book, has all changes of the server up to this one. */
   upto?: number;
   /** Opening quantity. */
   oq?: StoredDecimal;

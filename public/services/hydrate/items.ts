@@ -7,12 +7,13 @@ import { fromMinor } from './amounts.ts';
 import { type Book, GONE, read, textOf } from './read.ts';
 
 export const PRODUCTS = `
-  SELECT id, sku, name, barcode, currency, ${GONE} AS gone,
+  SELECT id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS price, CAST(cost_price_minor AS TEXT) AS cost
   FROM products WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
 
 const MOVEMENTS = `
-  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity
+  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity,
+    COUNT(server_seq) < COUNT(*) AS own
   FROM stock_movements WHERE NOT ${GONE} GROUP BY product_id, warehouse_id`;
 
 /** A held item keeps its quantity: it has followed what was sold and counted here, where the device book may be behind. */
@@ -20,7 +21,7 @@ export function itemMerger(db: Book, D: ShellBook) {
   const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
   const stock = stockReader(db, D);
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
-    const { id, sku, name, barcode, currency, price, cost } = product;
+    const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
     const row = {
       uid: String(id),
       c: String(sku),
@@ -32,25 +33,29 @@ export function itemMerger(db: Book, D: ShellBook) {
     };
     return putRecord(items, row, 'c', {
       isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
-      seed: () => ({ ...stock(row.uid), so: 'server' }),
+      seed: () => ({ ...stock(row.uid, track_stock !== 0), so: 'server' }),
     });
   };
 }
 
 /** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
-function stockReader(db: Book, D: ShellBook): (productId: string) => Pick<StockItem, 's' | 'upto'> {
+function stockReader(db: Book, D: ShellBook) {
   let onHand: Map<string, bigint> | undefined;
+  /** Products of which this device moved some itself. */
+  const own = new Set<string>();
   let upto = 0;
-  return (productId) => {
+  return (productId: string, isCounted: boolean): Pick<StockItem, 's' | 'fed' | 'upto'> => {
     if (!onHand) {
       onHand = new Map();
       upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
-      for (const { product_id, warehouse_id, quantity } of read(db, MOVEMENTS)) {
-        if (!atTill(D, textOf(warehouse_id))) continue;
-        const product = String(product_id);
-        onHand.set(product, (onHand.get(product) ?? 0n) + BigInt(String(quantity)));
+      for (const movement of read(db, MOVEMENTS)) {
+        if (!atTill(D, textOf(movement.warehouse_id))) continue;
+        const product = String(movement.product_id);
+        onHand.set(product, (onHand.get(product) ?? 0n) + BigInt(String(movement.quantity)));
+        if (movement.own) own.add(product);
       }
     }
-    return { s: quantityText(onHand.get(productId) ?? 0n), upto };
+    const s = quantityText(onHand.get(productId) ?? 0n);
+    return { s, upto, ...(isCounted && !own.has(productId) && { fed: s }) };
   };
 }

@@ -11,14 +11,22 @@ import {
   removeFrom,
   text,
 } from './pulled-book.ts';
-import { quantityOf, quantityText } from './stock.ts';
+import { goodsDocumentsIn, quantityOf, quantityText } from './stock.ts';
 
 /** What stands where nobody is named. */
 export const NOBODY = '—';
 
+/** The goods of a sale or an order leave with its own lines. */
+const isPaper = (challan: Payload) => text(challan, 'sale_id', 'customer_order_id') !== undefined;
+
+const comesIn = () => 1n;
+const goesOut = () => -1n;
+const signOfChallan = (challan: Payload) => (isPaper(challan) ? 0n : -1n);
+const signOfReturn = ({ direction }: Payload) => (direction === 'purchase_return' ? -1n : 1n);
+
 /** What was sold, bought, paid, returned and posted. */
 export const DOCUMENTS = {
-  sale: documentsIn('invoices', (sale, book) => ({
+  sale: goodsDocumentsIn('invoices', goesOut, (sale, book) => ({
     no: text(sale, 'invoice_no'),
     ref: receiptNumberIn(sale.notes),
     party: text(sale, 'customer_name') ?? NOBODY,
@@ -45,7 +53,7 @@ export const DOCUMENTS = {
     res: 'invoice' as const,
   })),
 
-  purchase: documentsIn('bills', (purchase) => ({
+  purchase: goodsDocumentsIn('bills', comesIn, (purchase) => ({
     no: text(purchase, 'bill_no'),
     party: text(purchase, 'supplier_name') ?? NOBODY,
     sup: text(purchase, 'supplier_id'),
@@ -84,7 +92,7 @@ export const DOCUMENTS = {
     };
   }),
 
-  return: documentsIn('returns', (goods) => ({
+  return: goodsDocumentsIn('returns', signOfReturn, (goods) => ({
     no: text(goods, 'return_no'),
     party: text(goods, 'party_name') ?? NOBODY,
     saleUid: text(goods, 'sale_id'),
@@ -130,7 +138,7 @@ export const DOCUMENTS = {
   }),
 
   // A row of the register has one item, so it names the first and says how many follow.
-  delivery_challan: documentsIn('gdns', (challan) => {
+  delivery_challan: goodsDocumentsIn('gdns', signOfChallan, (challan) => {
     const [first = {}, ...others] = linesOf(challan);
     return {
       no: text(challan, 'challan_no'),
@@ -141,7 +149,7 @@ export const DOCUMENTS = {
       item: (text(first, 'product_name') ?? NOBODY) + (others.length > 0 ? ` +${others.length} more` : ''),
       val: money(challan, challan.cost_minor),
       valm: exactMinor(challan.cost_minor),
-      paper: text(challan, 'sale_id', 'customer_order_id') !== undefined,
+      paper: isPaper(challan),
     };
   }),
 

@@ -33,7 +33,10 @@ export const MASTER_DATA = {
   // Only a new item starts like this. Afterwards its stock and its tax are known better here.
   product: recordsIn('items', 'c', readProduct, {
     isTwin,
-    seed: ({ qty_on_hand }) => ({ g: 'General', s: quantityText(onHand(qty_on_hand)), t: 1 as const, so: 'server' }),
+    seed({ qty_on_hand, track_stock }) {
+      const s = quantityText(onHand(qty_on_hand));
+      return { g: 'General', s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
+    },
   }),
 
   category: recordsIn('categories', 'c', (category) => ({
@@ -151,8 +154,12 @@ const CLASSES = Object.keys(CLS_TO_SERVER_TYPE) as AccountClass[];
 function retire(account: Payload, book: PulledBook): void {
   const heads = book.rows('accounts');
   const code = text(account, 'code') ?? heads.find('uid', account.id)[0]?.c;
-  for (const head of heads.find('c', code)) if (!head.fresh) heads.update(head, { arch: 1 });
-  if (code && book.accountInUse(code)) book.counts.skipped += 1;
+  const live = heads.find('c', code).filter(({ fresh, arch }) => !fresh && !arch);
+  for (const head of live) heads.update(head, { arch: 1 });
+  if (!code || !book.accountInUse(code)) return;
+  book.counts.skipped += 1;
+  // The server doesn't say it again: the mark has to be saved with the book.
+  book.count('accounts', live.length);
 }
 
 /** Takes retired accounts out as soon as nothing on this device needs them. */

@@ -60,13 +60,12 @@ export interface PulledKind {
   readonly remove: (record: Payload, book: PulledBook) => void;
 }
 
-type Read<Row> = (record: Payload, book: PulledBook) => Incoming<Row>;
+export type Read<Row> = (record: Payload, book: PulledBook) => Incoming<Row>;
+
+export type DocumentList = 'invoices' | 'bills' | 'payments' | 'returns' | 'gdns';
 
 /** Documents are found by their id, and by their number while they have none. */
-export function documentsIn<Name extends 'invoices' | 'bills' | 'payments' | 'returns' | 'gdns'>(
-  name: Name,
-  read: Read<RowOf<Name>>,
-): PulledKind {
+export function documentsIn<Name extends DocumentList>(name: Name, read: Read<RowOf<Name>>): PulledKind {
   return {
     merge(record, book) {
       const row: Incoming<BookDocument> = { ...read(record, book), uid: text(record, 'id'), sy: book.at };

@@ -1,10 +1,20 @@
 import { QTY_DECIMALS, QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import type { AppliedStockChange, ShellBook, StockItem } from '../../shared/shell-records.ts';
+import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { isAbsent, type Payload } from './amounts.ts';
 import { FailClosed } from './fail-closed.ts';
+import type { HeldRows } from './held-rows.ts';
 import { type Incoming, put } from './merge.ts';
-import { linesOf, type PulledBook, type PulledKind, text } from './pulled-book.ts';
+import {
+  type DocumentList,
+  documentsIn,
+  linesOf,
+  type PulledBook,
+  type PulledKind,
+  type Read,
+  type RowOf,
+  text,
+} from './pulled-book.ts';
 
 interface StockChange {
   readonly row: Incoming<AppliedStockChange>;
@@ -76,7 +86,8 @@ function stockChange(
       book.count(list, put(book.rows(list), { ...row, uid: text(record, 'id'), sy: book.at }, 'no'));
       // What was taken back before this device heard of it never counted here.
       if ((isVoid && !held) || !atTill(book.lists, place)) return;
-      for (const [line, qty] of moves) addStock(book, itemOf(book, line), isVoid ? -qty : qty);
+      const sign = isVoid ? -1n : 1n;
+      for (const [item, qty] of byItem(book, moves)) addStock(book, item, sign * qty);
     },
     // What was added stays until the counter reads the server's stock again.
     remove: (_record, { counts }) => {
@@ -88,12 +99,62 @@ function stockChange(
 const itemOf = (book: PulledBook, { product_id, sku }: Payload): StockItem | undefined =>
   book.rows('items').find('uid', product_id).at(-1) ?? book.rows('items').find('c', sku).at(-1);
 
+/**
+ * Documents whose lines move stock; `signOf` tells whether their goods come in (1) or go out (-1). They move the items
+ * that came to this device with the server's changes: so a new one counts right before it has read the server's stock.
+ */
+export function goodsDocumentsIn<Name extends DocumentList>(
+  name: Name,
+  signOf: (document: Payload) => bigint,
+  read: Read<RowOf<Name>>,
+): PulledKind {
+  const documents = documentsIn(name, read);
+  return {
+    ...documents,
+    merge(document, book) {
+      const rows: HeldRows<BookDocument> = book.rows(name);
+      const [held] = rows.find('uid', document.id);
+      const before = held && (held.st ?? 'posted');
+      documents.merge(document, book);
+      const sign = signOf(document);
+      if (document.status !== 'void') {
+        if (!before || book.operation.endsWith(':CREATE')) moveGoods(document, book, sign);
+        // What was taken back before this device heard of it never counted here.
+      } else if (before && before !== 'void') moveGoods(document, book, -sign);
+    },
+  };
+}
+
+function moveGoods(document: Payload, book: PulledBook, sign: bigint): void {
+  if (!sign || !atTill(book.lists, text(document, 'warehouse_id'))) return;
+  const moves = linesOf(document)
+    .filter((line) => itemOf(book, line)?.fed !== undefined)
+    .map((line) => [line, quantityOf(line.qty)] as const);
+  for (const [item, qty] of byItem(book, moves)) {
+    // Where they differ, somebody sold here or read the server's stock: this document may be in it already.
+    addStock(book, item, sign * qty, onHand(item.s) === onHand(item.fed));
+  }
+}
+
 /** Also to an item with an unsent edit: nobody edits how much is there. */
-function addStock(book: PulledBook, item: StockItem | undefined, qty: bigint): void {
-  if (!item || book.seq <= (item.upto ?? 0)) return;
-  const s = quantityText(onHand(item.s) + qty);
-  // Without a `sy` the item waits to be sent, and goes on waiting.
-  book.rows('items').update(item, { s, sy: item.sy && book.at });
+function addStock(book: PulledBook, item: StockItem, qty: bigint, isMissing = true): void {
+  if (book.seq <= (item.upto ?? 0)) return;
+  const add = (held: unknown) => quantityText(onHand(held) + qty);
+  book.rows('items').update(item, {
+    // Without a `sy` the item waits to be sent, and goes on waiting.
+    ...(isMissing && { s: add(item.s), sy: item.sy && book.at }),
+    ...(item.fed !== undefined && { fed: add(item.fed), upto: book.seq }),
+  });
+}
+
+/** An item may stand in several lines of one change, which counts once. */
+function byItem(book: PulledBook, moves: StockChange['moves']): ReadonlyMap<StockItem, bigint> {
+  const sums = new Map<StockItem, bigint>();
+  for (const [line, qty] of moves) {
+    const item = itemOf(book, line);
+    if (item) sums.set(item, (sums.get(item) ?? 0n) + qty);
+  }
+  return sums;
 }
 
 /** True when goods in this place are what this till sells from. A place that nobody knows yet counts as the main one. */

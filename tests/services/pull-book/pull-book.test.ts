@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { pullBook } from '../../../public/services/pull-book.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { change, contentOf, openShellBook } from './shell-book.ts';
@@ -178,6 +179,33 @@ test('opening stock that this device sent itself is not added to what it counted
   expect(book.items.map(({ s }) => s)).toEqual([0.1, '5.1']);
 });
 
+test('a new device counts what others sell and buy, and its own sales once', () => {
+  const book = openShellBook({ warehouses: places });
+  const goods = (qty: string, more = {}) => ({ total_minor: '1', items: [{ product_id: 'i1', qty }], ...more });
+  const sold = (id: string, qty: string, more = {}) =>
+    change('sale:CREATE', goods(qty, { id, invoice_no: id, warehouse_id: 'main', ...more }));
+  const tell = (...changes: SyncChange[]) => {
+    apply(changes, book);
+    return book.items[0]?.s;
+  };
+  const first = [
+    change('product:CREATE', { id: 'i1', sku: 'SALT' }),
+    change('opening_stock:CREATE', goods('10', { id: 'o1' })),
+    sold('s1', '2.5'),
+    sold('elsewhere', '1', { warehouse_id: 'godown' }),
+    sold('taken back before', '1', { status: 'void' }),
+    change('purchase:CREATE', goods('4', { id: 'b1', bill_no: '1' })),
+  ];
+  expect(tell(...first)).toBe('11.5');
+  expect(tell(...first)).toBe('11.5');
+  expect(tell(change('sale:UPDATE', goods('2.5', { id: 's1', invoice_no: 's1', status: 'void' })))).toBe('14');
+
+  // The till sold one.
+  Object.assign(book.items[0] ?? {}, { s: '13' });
+  expect(tell(sold('own', '1'))).toBe('13');
+  expect(tell(sold('s2', '3'))).toBe('10');
+});
+
 test('an item is known by its id, and by its code where two devices made it', () => {
   const book = openShellBook({
     items: [salt(), salt({ c: 'TEA', uid: 'mine' }), salt({ c: 'OIL', uid: 'old', arch: 1 })],
@@ -214,7 +242,8 @@ test('a retired account goes when nothing on this device needs it any more', () 
     change('account:UPDATE', account('6150', { active: false })),
     change('account:DELETE', null, { entity_id: 'id 6160' }),
   ];
-  expect(apply(retired, book, options)).toMatchObject({ accounts: 1, skipped: 1, cursor: retired[1]?.server_seq });
+  expect(apply(retired, book, options)).toMatchObject({ accounts: 2, skipped: 1, cursor: retired[1]?.server_seq });
+  expect(apply(retired, book, options)).toMatchObject({ accounts: 0, skipped: 1 });
   expect(accounts.slice(count)).toMatchObject([{ c: '6150', arch: 1 }]);
   needed.clear();
   expect(apply([], book, options)).toMatchObject({ accounts: 1 });

@@ -37,8 +37,15 @@ async function trade(owner: Client): Promise<void> {
     owner.post('/sales', { customer_id: buyer.id, items: items(qty, { unit_price: '150.50' }) });
   const sale = await sell('2.5');
   await owner.post(`/sales/${(await sell('1')).id}/reverse`, {});
-  await owner.post('/purchases', { supplier_id: mill.id, items: items('4', { unit_cost: '90' }) });
-  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id: rice.id, qty: '0.5' }] });
+  const cost = { unit_cost: '90' };
+  const buy = (qty: string) =>
+    owner.post('/purchases', { supplier_id: mill.id, items: [...items(qty, cost), ...items('1', cost)] });
+  const purchase = await buy('4');
+  await owner.post(`/purchases/${(await buy('3')).id}/reverse`, {});
+  const goods = (qty: string) => ({ items: [{ product_id: rice.id, qty }] });
+  await owner.post('/returns', { sale_id: sale.id, ...goods('0.5') });
+  await owner.post(`/returns/${(await owner.post('/returns', { sale_id: sale.id, ...goods('1') })).id}/reverse`, {});
+  await owner.post('/purchase-returns', { purchase_id: purchase.id, ...goods('0.75') });
 
   await owner.post('/delivery-challans', {
     party_id: buyer.id,
@@ -127,6 +134,10 @@ test('the shell holds what the server holds, however the feed is cut and however
   expect(manifestOf(book, entities)).toEqual(entities);
 
   const products: Answer[] = await owner.get('/products');
+  const stock = Object.fromEntries(products.map(({ id, stock_qty }) => [id, stock_qty]));
+  const stockOf = ({ items }: ShellBook) =>
+    Object.fromEntries(items.flatMap(({ uid, s, arch }) => (arch ? [] : [[uid, s]])));
+  expect(stockOf(book)).toEqual(stock);
   const salt = products.find(({ sku }) => sku === 'SALT');
   expect(book.items.find(({ uid }) => uid === salt.id)).toMatchObject({ s: salt.stock_qty, g: 'Spices', t: 0 });
   const { rows, totD } = await owner.get('/ledger/trial-balance');
@@ -147,13 +158,10 @@ test('the shell holds what the server holds, however the feed is cut and however
   const hydrated = openShellBook();
   hydration.hydrate(till.db, hydrated);
   expect(shownIn(hydrated)).toEqual(shownIn(book));
-  const stock = products.map(({ id, stock_qty }) => [id, stock_qty]);
-  expect(new Map(hydrated.items.map(({ uid, s }) => [uid, s]))).toEqual(new Map(stock as [string, string][]));
+  expect(stockOf(hydrated)).toEqual(stock);
   // What the device book counted already isn't added when the shell's own pull gets there.
   await pull(owner, hydrated);
-  expect(new Map(hydrated.items.flatMap(({ uid, s, arch }) => (arch ? [] : [[uid, s]])))).toEqual(
-    new Map(stock as [string, string][]),
-  );
+  expect(stockOf(hydrated)).toEqual(stock);
   expect(shownIn(hydrated)).toEqual(shownIn(book));
 
   hydration.hydrate(till.db, book);
@@ -161,4 +169,11 @@ test('the shell holds what the server holds, however the feed is cut and however
   expect(hydration.hydrate(till.db, book).changed).toBe(0);
   expect(contentOf(book)).toEqual(complete);
   expect(manifestOf(book, entities)).toEqual(entities);
+
+  const rice = products.find(({ sku }) => sku === 'RICE');
+  await owner.post('/sales', { items: [{ product_id: rice.id, qty: '5', unit_price: '150.50' }] });
+  for (const shell of [book, hydrated]) {
+    await pull(owner, shell);
+    expect(stockOf(shell)).toEqual({ ...stock, [rice.id]: String(Number(rice.stock_qty) - 5) });
+  }
 });
