@@ -202,15 +202,24 @@ function partyContent({ sum, toMinor }: BuildNeeds, { n, p, a = [], obm, clm }: 
   };
 }
 
-function productContent({ toMinor }: BuildNeeds, { c, n, p, k, t, srv }: StockItem, stamp: string): object {
+function productContent({ toMinor }: BuildNeeds, { c, n, g, p, k, t, srv }: StockItem, stamp: string): object {
+  // An item that stands under General may only not have learned its category yet.
+  const category = g && g !== 'General' ? g : null;
   return {
     sku: c,
     name: n,
     selling_price_minor: toMinor(p),
     cost_price_minor: toMinor(k),
     tax_class: t === 0 ? 'zero' : 'standard',
-    // Once the server has the product, its own costing says what it costs.
-    field_hlc: { name: stamp, selling_price_minor: stamp, tax_class: stamp, ...(!srv && { cost_price_minor: stamp }) },
+    ...(category && { category_name: category }),
+    field_hlc: {
+      name: stamp,
+      selling_price_minor: stamp,
+      tax_class: stamp,
+      ...(category && { category_id: stamp }),
+      // Once the server has the product, its own costing says what it costs.
+      ...(!srv && { cost_price_minor: stamp }),
+    },
   };
 }
 

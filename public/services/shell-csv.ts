@@ -25,6 +25,7 @@ export const cellText = (cell = ''): string => cell.replace(GUARD, '').trim();
  * of a cell: the one in `2" pipe` is an inch. Fails when the last one is never closed, for it hides the rest of the rows.
  */
 export function parseCSV(text: string): string[][] {
+  const separator = separatorOf(text);
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
@@ -51,7 +52,7 @@ export function parseCSV(text: string): string[][] {
     } else if (character === '"' && cell.trim() === '') {
       isQuoted = true;
       cell = '';
-    } else if (character === ',') endCell();
+    } else if (character === separator) endCell();
     else if (character === '\n') endRow();
     else if (character !== '\r') cell += character;
   }
@@ -63,6 +64,12 @@ export function parseCSV(text: string): string[][] {
   }
   endRow();
   return rows;
+}
+
+/** Where the comma is the decimal sign, spreadsheets separate cells by semicolons. The headings hold neither, so they tell. */
+function separatorOf(text: string): string {
+  const [headings = ''] = /\S.*/.exec(text) ?? [];
+  return headings.includes(',') ? ',' : (/[;\t]/.exec(headings)?.[0] ?? ',');
 }
 
 /** Gives the cells their names: those of the first row. */

@@ -117,7 +117,7 @@ function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: Ba
   return `<div class="card">
     <b>${inMarkup('Verified backup for').markup} <span data-no-i18n>${esc(S.tenant)}</span></b>
     <p class="hint" data-summary></p>
-    ${warnings.length > 0 ? `<div class="note warn">${esc(warnings.join('; '))}</div>` : ''}
+    ${warnings.length > 0 ? `<div class="note warn" dir="auto">${esc(warnings.join('; '))}</div>` : ''}
     <p>${inMarkup('Restoring replaces this business’s current records. Export the current book first.').markup}</p>
     ${field('backupConfirm', 'Type the business name to confirm', `autocomplete="off" placeholder="${attr(S.tenant)}"`)}
     <label class="check"><input type="checkbox" id="backupReopen">${inMarkup('Reopen closed periods if required').markup}</label>

@@ -1,12 +1,12 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { type Phrase, say } from '../core/phrases.ts';
 import type { Platform } from '../platform/platform.ts';
-import { ApiError } from '../shared/api-error.ts';
+import { ApiError, definiteRefusal } from '../shared/api-error.ts';
 import { publish } from '../shared/publish.ts';
 import { documentLease } from './document-delivery.ts';
 import { type CsvRow, csvTable } from './shell-csv.ts';
 import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
-import { type ImportOutcome, reasonOf } from './shell-import/outcome.ts';
+import { type ImportOutcome, reasonOf, unreached } from './shell-import/outcome.ts';
 import { askUntilAnswered, type RefusedRow } from './shell-import/parts.ts';
 import { problemOf } from './shell-import/read-file.ts';
 import { showImportRefusals } from './shell-import/refusals.ts';
@@ -100,6 +100,7 @@ const openingModule = (platform: Platform) =>
           const business = globalThis.ZarlenTenantSession?.context()?.tenantId;
           // The very same lines are the very same entry, whenever they come again.
           const id = await stableId(business, 'opening', entry_date, lines);
+          const wasOnline = platform.network.online();
           try {
             const body = { id, entry_date, memo: 'Opening balances import', lines };
             const answer = await askUntilAnswered(
@@ -112,6 +113,8 @@ const openingModule = (platform: Platform) =>
             const there = postedBefore(error);
             if (!isCurrent()) return { ok: false, stale: true };
             if (there.size === 0) {
+              const isUncertain = wasOnline && !definiteRefusal(error);
+              if (isUncertain) return refuse(unreached({ answered: 0, error, isUncertain }));
               return refuse(['Opening balances not posted: {reason}', { reason: reasonOf(error) }]);
             }
             for (const { row } of rows.filter((_, at) => there.has(at))) {

@@ -12,6 +12,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
 import { ACCOUNT_TYPES, moveAccount, openAccount, removeAccount } from './accounts.ts';
 import { keepAlias } from './aliases.ts';
+import { categoryNamed } from './categories.ts';
 import { postChallan } from './challans.ts';
 import { type Posted, postExpense, postJournal, postPayment, postPurchase, postSale } from './documents.ts';
 import { addEmployee, employeeNumbers } from './employees.ts';
@@ -98,6 +99,8 @@ const product = record({
   cost_price_minor: optional(minor),
   reorder_level: optional(quantity),
   tax_class: optional(oneOf('standard', 'zero')),
+  /** Devices know categories by their names. */
+  category_name: note,
   active: optional(flag),
 });
 
@@ -213,9 +216,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     apply(call, change) {
       const { id, type, payload } = change;
       if (type === 'DELETE') return { duplicate: !editMaster(call, 'product', id, { active: 0 }) };
-      const { active, reorder_level, ...terms } = readBody(product, payload);
+      const { active, reorder_level, category_name, ...terms } = readBody(product, payload);
       const fields = {
         ...nulls(terms),
+        category_id: category_name ? categoryNamed(call, category_name) : null,
         active: active === undefined ? null : Number(active),
         reorder_level:
           reorder_level === undefined ? null : exactToNumber(qtyToScaled(reorder_level), 'A reorder level'),

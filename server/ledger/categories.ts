@@ -1,6 +1,8 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
+import { createMaster } from './masters.ts';
 
 /** The groups that products stand in, each with the number of its products. */
 export const listCategories = ({ book, tenant }: LedgerCall): SqlRow[] =>
@@ -14,6 +16,18 @@ export function liveCategory({ book, tenant }: LedgerCall, id: string): SqlRow {
 export function checkCategoryName({ book, tenant }: LedgerCall, name: string, id?: string): void {
   const other = book.get(`${SELECT} AND c.name = ? COLLATE NOCASE AND c.id <> ?`, [tenant.id, name, id ?? '']);
   if (other) refuse(409, 'CATEGORY_EXISTS', `There is a category named ${other.name} already.`);
+}
+
+/** The category of that name, which is added when it isn't there. */
+export function categoryNamed(call: LedgerCall, name: string): string {
+  const known = call.book.get(
+    "SELECT id FROM categories WHERE tenant_id = ? AND name = ? COLLATE NOCASE AND sync_state <> 'deleted'",
+    [call.tenant.id, name],
+  );
+  if (known) return String(known.id);
+  const categoryId = uuidv7();
+  createMaster(call, 'category', categoryId, { name });
+  return categoryId;
 }
 
 export function removeCategory(call: LedgerCall, id: string): void {

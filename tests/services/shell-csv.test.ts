@@ -14,6 +14,14 @@ test.each<[why: string, text: string, rows: string[][]]>([
     ],
   ],
   ['blank rows are none, wherever they stand', '\n , \nname\n\n,,\nAli,\n', [['name'], ['Ali', '']]],
+  [
+    'the headings tell what separates the cells',
+    '\uFEFF\n"name";price\n"a;b";"1,250.50"',
+    [
+      ['name', 'price'],
+      ['a;b', '1,250.50'],
+    ],
+  ],
   ['the byte-order mark is no part of the first name', '\uFEFF"name",x', [['name', 'x']]],
 ])('%s', (_, text, rows) => expect(parseCSV(text)).toEqual(rows));
 

@@ -65,6 +65,8 @@ describe('a file with a wrong row is refused whole, with the row', () => {
   const items = 'sku,name,unit_cost,total_value,opening_qty,sale_price,tax_rate';
   test.each<[kind: string, head: string, row: string, problem: string]>([
     ['customers', 'name,code', 'Ali,C-1\nNoor,C-1', 'duplicate code C-1'],
+    ['customers', 'name,phone', 'Ali,0300-1\nALI,03001', 'row 3: ALI is in this file before'],
+    ['customers', 'customer,phone', 'Ali,0300-1', 'this file has no column "name"'],
     ['customers', 'name,opening_balance', 'Ali,"12,50"', 'Ali opening is not a number or valid amount'],
     ['customers', 'name,credit_limit', 'Ali,-5', 'Ali credit limit cannot be negative'],
     ['accounts', accounts, '4000,Sales Revenue,revenue,100', '4000 is revenue; conversion openings belong'],
@@ -134,6 +136,13 @@ describe('records that are there already', () => {
       { ...known, p: '55.00', s: '9', oq: '12' },
       { ...known, c: 'B', n: 'Rice', p: '60.00' },
     ]);
+  });
+
+  test('are found again where two of them bear one name', async () => {
+    shell.S.online = false;
+    const file = 'name,sale_price\nLays,30\nLays,50';
+    expect(await shell.importCSV('items', file)).toMatchObject({ created: 2 });
+    expect(await shell.importCSV('items', file)).toMatchObject({ created: 0, skipped: 2 });
   });
 
   test('get another name only after the person agreed', async () => {

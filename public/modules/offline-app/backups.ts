@@ -58,9 +58,8 @@ export function installBackups(shell: Shell): BackupFunctions {
     }
   }
 
-  async function refreshBackupStatus(): Promise<void> {
-    // Opening the page asks for it too: the line says enough.
-    const work = begin('#cloudBackupStatus', workingOnline(shell));
+  async function checkBackups(context: ReturnType<typeof workingOnline>): Promise<void> {
+    const work = begin('#cloudBackupStatus', context);
     if (!work) return tell($('#cloudBackupStatus'), 'Connect and sign in to check backups');
     const { status, isCurrent } = work;
     tell(status, 'Checking stored backups…');
@@ -86,6 +85,9 @@ export function installBackups(shell: Shell): BackupFunctions {
     }
   }
 
+  /** Opening the page asks for it too: there the line says enough. */
+  const refreshBackupStatus = () => checkBackups(workingOnline(shell));
+
   async function createCloudBackup(): Promise<void> {
     const work = begin('#cloudBackupStatus');
     if (!work) return;
@@ -105,7 +107,7 @@ export function installBackups(shell: Shell): BackupFunctions {
   }
 
   onTap('#expAll', exportAllData);
-  $('#backupRefresh')?.addEventListener('click', refreshBackupStatus);
+  $('#backupRefresh')?.addEventListener('click', () => checkBackups(shell.backupSession()));
   button?.addEventListener('click', createCloudBackup);
   return { exportAllData, refreshBackupStatus };
 }

@@ -45,7 +45,7 @@ const RENDERS = [
 ] as const;
 
 export function installClearLists(shell: Shell): ClearListFunctions {
-  const { $, $$, D, tap, toast } = shell;
+  const { $, $$, D, PULL_STATE, tap, toast } = shell;
   const listsOf = (kind: string) => (Object.hasOwn(CLEARABLE, kind) ? CLEARABLE[kind] : undefined);
 
   function clearPreview(kind: string): ClearPreview | null {
@@ -64,6 +64,12 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     for (const list of listsOf(kind)?.lists ?? []) Object.assign(D, { [list]: [] });
     // Or the next pull takes the book for a lost one and downloads it all again.
     if (shell.bookIsEmpty()) shell.markCleared();
+    else if (before?.synced) {
+      // What the server has comes back only when it is asked for everything again, and items with all that moved them.
+      if (kind === 'stock') Object.assign(D, { adjustments: [], openingStock: [], stockMoves: [] });
+      PULL_STATE.bookCursor = 0;
+      shell.setPullCursor(0);
+    }
     return before;
   }
 
@@ -100,10 +106,10 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     toast(say(['{name} cleared on this device', { name }]));
   }
 
+  /** A limit of zero is none. */
   const limitOf = ({ clm, lim }: Party): string => {
-    if (clm != null) return shell.majorOf(clm);
-    const minor = lim == null ? null : shell.toMinor(lim);
-    return minor === null ? '' : shell.majorOf(minor);
+    const minor = Number(clm ?? shell.toMinor(lim));
+    return minor ? shell.majorOf(minor) : '';
   };
 
   async function downloadCurrent(kind: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { say } from '../../core/phrases.ts';
 import { LEDGER_NAMES } from '../../services/shell-chart-shaped-file.ts';
 import { parseCSV } from '../../services/shell-csv.ts';
@@ -75,10 +76,12 @@ export function installImports(shell: Shell): ImportFunctions {
   }
 
   async function importFile(kind: string, file: File): Promise<void> {
-    const text = await file.text().catch(() => null);
-    if (text === null) return toast(say('Could not read that file'));
+    const bytes = await file.arrayBuffer().catch(() => null);
+    if (!bytes) return toast(say('Could not read that file'));
+    let text: string;
     let rows: string[][];
     try {
+      text = textOf(bytes);
       rows = parseCSV(text);
     } catch (error) {
       return toast(say(reasonOf(error, '')), 8_000);
@@ -115,4 +118,16 @@ export function installImports(shell: Shell): ImportFunctions {
   });
 
   return { importCSV, parseCSV, downloadTemplate };
+}
+
+/** Refuses what an old spreadsheet writes in the letters of one country: names would come in as question marks. */
+function textOf(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw new CodedError(
+      'CSV_NOT_UTF8',
+      'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.',
+    );
+  }
 }

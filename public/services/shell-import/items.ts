@@ -134,7 +134,9 @@ function itemFile(ground: ImportGround): ImportFile {
     async match() {
       const live = D.items.filter(({ arch }) => !arch);
       const byCode = new Map(live.map((item) => [item.c, item]));
-      const byName = new Map(live.map((item) => [normName(item.n), item]));
+      // Two items of one name are two items, also when their list comes again.
+      const byName = new Map<string, StockItem[]>();
+      for (const item of live) byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
       const taken = new Set([...byCode.keys(), ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku)]);
       const found = new Set<StockItem>();
       const find = (row: ItemRow, item: StockItem | undefined) => {
@@ -145,7 +147,10 @@ function itemFile(ground: ImportGround): ImportFile {
       for (const row of rows) if (!row.isCodeless) find(row, byCode.get(row.sku));
       for (const row of rows) {
         if (!row.isCodeless) continue;
-        find(row, byName.get(normName(row.name)));
+        find(
+          row,
+          byName.get(normName(row.name))?.find((item) => !found.has(item)),
+        );
         if (!row.item) row.sku = nextFree(row.sku, taken);
       }
       return rows.flatMap(({ item, name }) =>

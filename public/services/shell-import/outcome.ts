@@ -49,5 +49,8 @@ export function unreached(stopped: ImportStop): Phrase {
   return [`Import could not reach the server: {reason}. ${UNCERTAIN}`, { reason }];
 }
 
-export const reasonOf = (error: unknown): string =>
-  (error instanceof Error && error.message) || say('the server could not be reached');
+export function reasonOf(error: unknown): string {
+  // Browsers have words of their own for it, for programmers.
+  if (error instanceof TypeError) return say('the connection was lost');
+  return (error instanceof Error && error.message) || say('the server could not be reached');
+}

@@ -1,6 +1,7 @@
 import { isOnServer } from '../../shared/on-server.ts';
 import { searchDigits } from '../../shared/search-text.ts';
 import type { Party } from '../../shared/shell-records.ts';
+import type { CsvRow } from '../shell-csv.ts';
 import { findParties, type Wanted } from './find-parties.ts';
 import {
   codeKeeper,
@@ -56,7 +57,18 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const { prefix, taken } = LISTS[list];
   const codes = codeKeeper('code');
   const rows: PartyRow[] = [];
+  const people = new Set<string>();
   let freeCode = () => '';
+
+  /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
+  function refuseTwice(name: string, { number, cell }: CsvRow): void {
+    const phone = searchDigits(cell('phone'));
+    const person = `${normName(name)} ${phone}`;
+    if (phone && people.has(person)) {
+      refuseRow(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
+    }
+    people.add(person);
+  }
 
   function toRequest({ id, party, code, name, phone, reference, opening, limit }: PartyRow): object {
     return {
@@ -108,6 +120,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       const code = row.cell('code');
       const party = { code: code || name };
       if (code) codes.add(code);
+      else refuseTwice(name, row);
       const opening = row.cell('opening_balance');
       const limit = list === 'customers' ? row.cell('credit_limit') : '';
       const read: PartyRow = {

@@ -14,13 +14,18 @@ export type ReadFile =
   | { readonly problems: readonly string[] }
   | { readonly file: ImportFile; readonly rows: readonly ImportRow[]; readonly renames: readonly Rename[] };
 
+const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
+
 /** Reads all rows, also after one that is wrong, and finds the records for which they stand. */
 export async function readFile(
   ground: Omit<ImportGround, 'days' | 'business'>,
   importer: ImportKind,
-  { rows }: CsvTable,
+  { head, rows }: CsvTable,
   dayOrder: DayOrder | undefined,
 ): Promise<ReadFile> {
+  // Every row would be passed over, and the import would end as if all were well.
+  if (!importer.isNameless && !head.includes('name') && !head.includes('narration'))
+    return { problems: [say(NAMELESS)] };
   const column = importer.dates;
   const days = dayReader(column ? rows.map((row) => row.cell(column)) : [], dayOrder);
   if (days.unclear) {

@@ -4,7 +4,8 @@ import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/r
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { amount, priceOf } from '../amounts.ts';
-import { createMaster, editMaster, findMaster, stated } from '../masters.ts';
+import { categoryNamed } from '../categories.ts';
+import { editMaster, findMaster, stated } from '../masters.ts';
 import { postOpeningStock } from '../openings.ts';
 import { createProduct, productBySku } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
@@ -37,7 +38,7 @@ export const importItems = rowImport(item, (call) => (row) => {
     tax_class,
     selling_price_minor: price(selling_price),
     cost_price_minor: price(purchase_price),
-    category_id: category_name ? categoryOf(call, category_name.trim()) : undefined,
+    category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
   });
   const known = (row.id && findMaster(call, 'product', row.id)) || productBySku(call, sku);
   const productId = known ? String(known.id) : uuidv7();
@@ -73,16 +74,4 @@ function openStock(call: Call, productId: string, { name, qty, cost }: Opening):
   }
   postOpeningStock(call, uuidv7(), { date: call.today, items: [{ productId, qty, unitCostMinor: cost }] });
   return true;
-}
-
-/** The category of that name, which is added when it isn't there. */
-function categoryOf(call: Call, name: string): string {
-  const known = call.book.get(
-    "SELECT id FROM categories WHERE tenant_id = ? AND name = ? COLLATE NOCASE AND sync_state <> 'deleted'",
-    [call.tenant.id, name],
-  );
-  if (known) return String(known.id);
-  const categoryId = uuidv7();
-  createMaster(call, 'category', categoryId, { name });
-  return categoryId;
 }

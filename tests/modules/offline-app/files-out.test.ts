@@ -22,6 +22,8 @@ let shell: TestShell;
 let saved: { name: string; text: Promise<string> }[];
 let authorize: ReturnType<typeof vi.fn>;
 const markCleared = vi.fn();
+const bookIsEmpty = () => shell.D.customers.length + shell.D.items.length === 0;
+const setPullCursor = vi.fn();
 const identity: TenantIdentity = karim;
 
 beforeEach(() => {
@@ -38,7 +40,7 @@ beforeEach(() => {
   const policy = {};
   vi.stubGlobal('ZarlenBusinessAccess', { authorize, snapshot: () => policy });
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
-  const others = { persist: vi.fn(), bookIsEmpty: () => true, markCleared, backupSession: () => identity };
+  const others = { persist: vi.fn(), bookIsEmpty, markCleared, setPullCursor, backupSession: () => identity };
   const sections = [installReportFiles, installDailyControls, installBackups, installClearLists, () => others];
   shell = openShell(MARKUP, sections, platform);
   Object.assign(shell.S, { tenant: 'Karim Store', cur: 'PKR' });
@@ -168,6 +170,14 @@ test('emptying a list names what comes back and what would be lost, and asks fir
   await vi.waitFor(() => expect(toast()).toBe('Debtors cleared on this device'));
   expect(markCleared).toHaveBeenCalled();
   expect(shell.$('#clearNote')?.textContent).toBe('Removed 3 debtors · 1 will return on the next sync');
+});
+
+test('what is on the server comes back with the next pull, and items with what moved their stock', () => {
+  Object.assign(shell.D, { customers: [{ c: 'A', n: 'Ali' }], items: [{ c: 'T', n: 'Tea', sy: 'now' }] });
+  shell.D.openingStock = [{ no: 'opening' }];
+  expect(shell.clearCategory('stock')).toMatchObject({ total: 1, synced: 1 });
+  expect(shell.D).toMatchObject({ customers: [{ n: 'Ali' }], items: [], openingStock: [] });
+  expect(setPullCursor).toHaveBeenCalledWith(0);
 });
 
 test('a list goes out in the form in which it can be imported, without balances', async () => {
