@@ -6,8 +6,9 @@ import type { Platform } from '../platform/platform.ts';
 import type { BookLock } from '../shared/book-lock.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { createBookClaims } from './book-claims.ts';
+import { BookFile } from './book-file.ts';
 import type { BookNames, ImageStore } from './image-store.ts';
-import { browserImageStore, IMAGES } from './image-store-browser.ts';
+import { browserImageStore, IMAGES, readAhead } from './image-store-browser.ts';
 import { phoneImageStore } from './image-store-phone.ts';
 import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { keepSchemaTemplate, readSchemaTemplate } from './schema-template.ts';
@@ -38,8 +39,8 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return isRecord(older) && older.tenantId === tenantId ? [own, OLDER_BOOK] : [own];
   }
 
-  function storeFor(tenantId: string, names: BookNames): ImageStore {
-    if (!phone?.files) return browserImageStore(images, bookLock(), tenantId, names);
+  function storeFor(tenantId: string, names: BookNames, ahead: ReturnType<typeof readAhead> | null): ImageStore {
+    if (!phone?.files) return browserImageStore(images, bookLock(), tenantId, names, ahead);
     const encryption = globalThis.DeviceBookEncryption;
     if (!encryption) throw new Error('FATAL: Encryption plugin required on device but not loaded');
     return phoneImageStore(phone.files, encryption, names);
@@ -49,22 +50,23 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     const { tenantId, userId } = identity;
     if (!tenantId || !userId) throw new Error('Authenticated tenant required');
     const SQL = await startSqlEngine();
+    const names = namesFor(tenantId);
+    const ahead = phone?.files ? null : readAhead(images, names);
     await bookLock().whenOpen(tenantId);
 
-    const names = namesFor(tenantId);
     const claimAgain = () => claims.claim(names[0], userId);
     const claim = await claimAgain();
     let tracked: TrackedDatabase | undefined;
     try {
-      const store = storeFor(tenantId, names);
-      const image = claim.unsaved ?? (await store.load());
+      const store = storeFor(tenantId, names, claim.unsaved ? null : ahead);
+      const image = claim.unsaved ? BookFile.of(claim.unsaved) : await store.load();
       const schema = !image && templates ? await readSchemaTemplate(templates) : null;
-      const opened = openTracked(SQL, image ?? schema ?? undefined);
+      const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;
 
       function onMigrated() {
         if (image || schema || !templates) return;
-        const empty = opened.export();
+        const empty = opened.database.export();
         timers.after(0, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
       }
       return openStoredBook(platform, { tracked, identity, store, claim, onMigrated, claimAgain });

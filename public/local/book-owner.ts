@@ -15,7 +15,9 @@ export function claimForTenant(db: SqlStatements, tenantId: string): void {
   // An older sync kept its position under a tenant of that name.
   if (tables.includes('sync_state')) db.exec("DELETE FROM sync_state WHERE tenant_id = 'local'");
   for (const table of tables) {
-    const foreign = db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" WHERE tenant_id <> ? LIMIT 1`, [tenantId]);
+    // Unlike an inequality, this is answered by an index.
+    const isForeign = 'tenant_id < ?1 OR tenant_id > ?1';
+    const foreign = db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" WHERE ${isForeign} LIMIT 1`, [tenantId]);
     if (foreign) throw new Error('Stored accounting rows belong to another tenant');
   }
   db.run('INSERT OR IGNORE INTO device_book_owner (id, tenant_id) VALUES (1, ?)', [tenantId]);

@@ -38,15 +38,16 @@ const CHECKS: readonly Check[] = [
     code: 'UNBALANCED_JOURNAL_ENTRIES',
     needs: ['journal_entries', 'journal_lines'],
     sql: `SELECT COUNT(*) AS n FROM (
-        SELECT 1 FROM journal_lines WHERE journal_entry_id IN (SELECT id FROM journal_entries)
-        GROUP BY journal_entry_id HAVING ROUND(TOTAL(debit_minor)) <> ROUND(TOTAL(credit_minor))
+        SELECT 1 FROM journal_lines GROUP BY journal_entry_id
+        HAVING ROUND(TOTAL(debit_minor)) <> ROUND(TOTAL(credit_minor))
+          AND journal_entry_id IN (SELECT id FROM journal_entries)
       )`,
   },
   {
     code: 'ORPHAN_JOURNAL_LINES',
     needs: ['journal_entries', 'journal_lines'],
-    sql: `SELECT COUNT(*) AS n FROM journal_lines AS line
-      WHERE NOT EXISTS (SELECT 1 FROM journal_entries WHERE id = line.journal_entry_id)`,
+    sql: `SELECT COUNT(*) AS n FROM journal_lines
+      WHERE journal_entry_id IN (SELECT journal_entry_id FROM journal_lines EXCEPT SELECT id FROM journal_entries)`,
   },
   {
     code: 'INVALID_SYNC_CURSOR',

@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
 import type { BookLock, HeldKey, SealedBytes } from '../shared/book-lock.ts';
+import { BookFile } from './book-file.ts';
 import { messageOf } from './device-book-encryption.ts';
 import {
   assertSame,
@@ -10,18 +11,36 @@ import {
   type StoredImage,
   storeBook,
   storedImage,
+  withMore,
 } from './image-store.ts';
-import { withChanges } from './tracked-database.ts';
+import { type Pieces, piecesOf, writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** Images of this size are stored and read several times faster as a blob. */
-type StoredBytes = Omit<SealedBytes, 'bytes'> & { bytes: Bytes | Blob };
+/** The sealed pieces of an image, one behind the other. The first has the seal of the record. */
+export interface SealedImage extends Omit<SealedBytes, 'bytes'> {
+  /** Images of this size are stored and read several times faster as a blob. */
+  bytes: Bytes | Blob;
+  /** Earlier releases sealed an image in one piece. */
+  more?: { iv: string; size: number }[];
+}
 
 export const IMAGES = 'database';
 
 /** Copies from browsers without a PIN. On disk each would be the only readable book there. */
 const copiesInMemory = new Map<string, Uint8Array>();
+
+/** Fetches the sealed image while the person still enters the PIN: that is a third of the opening. */
+export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<SealedImage | null> {
+  try {
+    const read = (transaction: IDBTransaction) => answerOf<unknown>(transaction.objectStore(IMAGES).get(placeOf(own)));
+    const value = await database.transact(IMAGES, 'readonly', read);
+    return isSealed(value) ? { ...value.sealedImage, bytes: await bytesOf(value.sealedImage) } : null;
+  } catch {
+    // The opening itself reads again, and says why it can't.
+    return null;
+  }
+}
 
 /**
  * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. What
@@ -33,6 +52,7 @@ export function browserImageStore(
   lock: BookLock,
   tenantId: string,
   names: BookNames,
+  ahead: Promise<SealedImage | null> | null = null,
 ): ImageStore {
   const [own] = names;
   let key: HeldKey | null = null;
@@ -47,7 +67,7 @@ export function browserImageStore(
   }
   sealingKey();
 
-  async function read(name: string): Promise<{ image: Bytes; stored: StoredImage | null } | null> {
+  async function read(name: string): Promise<{ image: BookFile; stored: StoredImage | null } | null> {
     const place = placeOf(name);
     const [value, changes] = await database
       .transact(IMAGES, 'readonly', async (transaction) => {
@@ -58,40 +78,78 @@ export function browserImageStore(
       })
       .catch(unreadable);
     if (value === undefined) return null;
-    if (!isSealed(value)) return { image: plainImage(value), stored: null };
+    if (!isSealed(value)) return { image: BookFile.of(plainImage(value)), stored: null };
 
-    const { bytes, ...sealed } = value.sealedImage;
-    const whole = bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer().catch(unreadable)) : bytes;
-    const [image, ...later] = await Promise.all([
-      lock.openBytes(place, { ...sealed, bytes: whole }),
-      ...changes.map((change, at) => lock.openBytes(changeName(place, sealed.iv, at + 1), change)),
-    ]);
-    return { image: withChanges(image, later), stored: storedImage(sealed.iv, image, later) };
+    const early = await ahead;
+    // The book may have been open in another tab since.
+    const isCurrent = early?.iv === value.sealedImage.iv;
+    const image = await open(place, isCurrent ? early : value.sealedImage);
+    const { size } = image;
+    const id = value.sealedImage.iv;
+    const later = await Promise.all(changes.map((change, at) => lock.openBytes(changeName(place, id, at + 1), change)));
+    writeChanges(image, later);
+    return { image, stored: storedImage(id, size, later) };
   }
 
-  async function write(name: string, image: Bytes, { sealBytes }: HeldKey): Promise<StoredImage> {
+  async function open(place: string, sealedImage: SealedImage): Promise<BookFile> {
+    const { alg, iv, more = [] } = sealedImage;
+    const sealed = await bytesOf(sealedImage);
+    const image = new BookFile();
+    let end = more.reduce((rest, { size }) => rest - size, sealed.length);
+    image.append(await lock.openBytes(place, { alg, iv, bytes: sealed.subarray(0, end) }));
+    for (const [at, piece] of more.entries()) {
+      const start = end;
+      end += piece.size;
+      const part = { alg, iv: piece.iv, bytes: sealed.subarray(start, end) };
+      image.append(await lock.openBytes(pieceName(place, iv, at + 1), part));
+    }
+    return image;
+  }
+
+  async function write(name: string, image: Pieces, { sealBytes }: HeldKey): Promise<StoredImage> {
     const place = placeOf(name);
-    const { bytes, ...sealed } = await sealBytes(place, image);
-    const put = (stored: StoredBytes['bytes']) =>
+    const seals: { alg: SealedBytes['alg']; iv: string; size: number }[] = [];
+    const parts: Blob[] = [];
+    let length = 0;
+    for (const piece of image) {
+      const [first] = seals;
+      if (first) await nextTurn();
+      const { bytes, ...seal } = await sealBytes(first ? pieceName(place, first.iv, seals.length) : place, piece);
+      seals.push({ ...seal, size: bytes.length });
+      parts.push(new Blob([bytes]));
+      length += piece.length;
+    }
+    const [first, ...more] = seals;
+    if (!first) throw new Error('The database is empty');
+    const { alg, iv } = first;
+    const put = (bytes: SealedImage['bytes']) =>
       database.transact(IMAGES, 'readwrite', (transaction) => {
         const images = transaction.objectStore(IMAGES);
         images.delete(changesOf(place));
-        images.put({ sealedImage: { ...sealed, bytes: stored } satisfies StoredBytes }, place);
+        images.put({ sealedImage: { alg, iv, bytes, more } satisfies SealedImage }, place);
       });
+    const whole = new Blob(parts);
     // Some browsers take no blobs in private windows.
-    await put(new Blob([bytes])).catch(() => put(bytes));
-    return storedImage(sealed.iv, image);
+    await put(whole).catch(async () => put(new Uint8Array(await whole.arrayBuffer())));
+    return storedImage(iv, length);
   }
 
-  async function add(changes: Bytes, number: number, id: string, { sealBytes }: HeldKey): Promise<boolean> {
+  async function add(changes: Pieces, to: StoredImage, { sealBytes }: HeldKey): Promise<StoredImage | null> {
     const place = placeOf(own);
-    const sealed = await sealBytes(changeName(place, id, number), changes);
+    const sealed: SealedBytes[] = [];
+    for (const piece of changes) {
+      if (sealed.length > 0) await nextTurn();
+      sealed.push(await sealBytes(changeName(place, to.id, to.changes + sealed.length + 1), piece));
+    }
     return database.transact(IMAGES, 'readwrite', async (transaction) => {
       const images = transaction.objectStore(IMAGES);
       // The browser or the person may have cleared its storage under the open page.
-      if ((await answerOf(images.getKey(place))) === undefined) return false;
-      images.put(sealed, [place, id, number]);
-      return true;
+      if ((await answerOf(images.getKey(place))) === undefined) return null;
+      for (const [at, change] of sealed.entries()) images.put(change, [place, to.id, to.changes + at + 1]);
+      return withMore(
+        to,
+        sealed.map(({ bytes }) => bytes),
+      );
     });
   }
 
@@ -99,13 +157,17 @@ export function browserImageStore(
     async load() {
       // A browser without this store can never have kept a book.
       if (!globalThis.indexedDB) return null;
-      for (const name of names) {
-        const found = await read(name);
-        if (!found) continue;
-        if (name === own) stored = found.stored;
-        return found.image;
+      try {
+        for (const name of names) {
+          const found = await read(name);
+          if (!found) continue;
+          if (name === own) stored = found.stored;
+          return found.image;
+        }
+        return null;
+      } finally {
+        ahead = null;
       }
-      return null;
     },
     async save(book) {
       const sealing = sealingKey();
@@ -117,7 +179,7 @@ export function browserImageStore(
           stored = null;
           return write(own, image, sealing);
         },
-        add: (changes, number, id) => add(changes, number, id, sealing),
+        add: (changes, to) => add(changes, to, sealing),
       });
       return true;
     },
@@ -125,7 +187,7 @@ export function browserImageStore(
       const name = copyName(names, label);
       const sealing = sealingKey();
       if (sealing) {
-        await write(name, image as Bytes, sealing);
+        await write(name, piecesOf(image as Bytes), sealing);
         assertSame(image, (await read(name))?.image ?? null);
       } else {
         copiesInMemory.set(name, image);
@@ -152,15 +214,33 @@ const changesOf = (...image: [place: string, id?: string]) => IDBKeyRange.bound(
 
 const changeName = (place: string, id: string, number: number) => `${place}.${id}.${number}`;
 
+const bytesOf = async ({ bytes }: SealedImage): Promise<Bytes> =>
+  bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer().catch(unreadable)) : bytes;
+
+/** The first piece is sealed for the place alone, as whole images were. Its seal ties the others to it. */
+const pieceName = (place: string, id: string, at: number) => `${place}.${id}/${at}`;
+
 function unreadable(cause: unknown): never {
   throw new Error(`Could not read the saved database: ${messageOf(cause)}`, { cause });
 }
 
-const isSealed = (value: unknown): value is { sealedImage: StoredBytes } =>
+const isSealed = (value: unknown): value is { sealedImage: SealedImage } =>
   isRecord(value) && isRecord(value.sealedImage);
 
 /** Releases without a book lock stored the image as it is. */
 function plainImage(value: unknown): Bytes {
   const image = value instanceof ArrayBuffer ? new Uint8Array(value) : value;
   return image instanceof Uint8Array && image.length > 0 ? (image as Bytes) : unreadable('it is damaged');
+}
+
+/** Sealing may keep the page busy. Between two pieces it answers whoever taps. */
+function nextTurn(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise<void>((resolve) => {
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
 }

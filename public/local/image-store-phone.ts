@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { isMissing, type PhoneBridge } from '../platform/phone-bridge.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
+import { BookFile } from './book-file.ts';
 import { bookFile, type DeviceBookEncryption, messageOf, replaceFile } from './device-book-encryption.ts';
 import {
   assertSame,
@@ -10,8 +11,9 @@ import {
   type StoredImage,
   storeBook,
   storedImage,
+  withMore,
 } from './image-store.ts';
-import { withChanges } from './tracked-database.ts';
+import { type Pieces, writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -31,16 +33,16 @@ export function phoneImageStore(
   const changeFiles = async () => (await files.list('DATA', '')).filter((name) => name.startsWith(`${bookFile(own)}.`));
   const changeFile = (id: string, number: number | '' = '') => `${bookFile(own)}.${id}.${number}`;
 
-  async function read(): Promise<Uint8Array | null> {
+  async function read(): Promise<BookFile | null> {
     for (const name of names) {
       const key = await encryption.deriveEncryptionKey(name);
       const image = await encryption.loadEncryptedDatabase(key, name);
-      if (image) return name === own ? readChanges(image as Bytes, key) : image;
+      if (image) return name === own ? readChanges(image as Bytes, key) : BookFile.of(image);
     }
     return null;
   }
 
-  async function readChanges(image: Bytes, key: string): Promise<Bytes> {
+  async function readChanges(image: Bytes, key: string): Promise<BookFile> {
     const id = await idOf(image);
     const found = (await changeFiles()).filter((name) => name.startsWith(changeFile(id)) && !name.endsWith('.new'));
     const changes = await Promise.all(
@@ -49,8 +51,11 @@ export function phoneImageStore(
         return fromBase64(await encryption.decryptData(envelope, key));
       }),
     );
-    stored = storedImage(id, image, changes);
-    return withChanges(image, changes);
+    stored = storedImage(id, image.length, changes);
+    const file = new BookFile();
+    file.append(image);
+    writeChanges(file, changes);
+    return file;
   }
 
   async function write(name: string, image: Uint8Array): Promise<string> {
@@ -82,8 +87,9 @@ export function phoneImageStore(
     async save(book) {
       stored = await storeBook(book, {
         stored,
-        async whole(image) {
+        async whole(pieces) {
           stored = null;
+          const image = joined(pieces);
           markImage(image);
           const id = await idOf(image);
           await write(own, image);
@@ -91,12 +97,17 @@ export function phoneImageStore(
           await changeFiles()
             .then(deleteFiles)
             .catch(() => {});
-          return storedImage(id, image);
+          return storedImage(id, image.length);
         },
-        async add(changes, number, id) {
+        async add(pieces, to) {
+          const changes = joined(pieces);
           const key = await encryption.deriveEncryptionKey(own);
-          await replaceFile(files, changeFile(id, number), await encryption.encryptData(toBase64(changes), key));
-          return true;
+          await replaceFile(
+            files,
+            changeFile(to.id, to.changes + 1),
+            await encryption.encryptData(toBase64(changes), key),
+          );
+          return withMore(to, [changes]);
         },
       });
       return true;
@@ -104,13 +115,25 @@ export function phoneImageStore(
     async keepCopy(label, image) {
       const name = copyName(names, label);
       const key = await write(name, image);
-      assertSame(image, await encryption.loadEncryptedDatabase(key, name));
+      const copy = await encryption.loadEncryptedDatabase(key, name);
+      assertSame(image, copy && BookFile.of(copy));
       return name;
     },
     async discard() {
       await deleteFiles([...names.map(bookFile), ...(await changeFiles())]);
     },
   };
+}
+
+function joined(pieces: Pieces): Bytes {
+  const all = [...pieces];
+  const bytes = new Uint8Array(all.reduce((length, piece) => length + piece.length, 0));
+  let at = 0;
+  for (const piece of all) {
+    bytes.set(piece, at);
+    at += piece.length;
+  }
+  return bytes;
 }
 
 /**

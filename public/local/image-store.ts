@@ -1,9 +1,10 @@
-import type { TrackedDatabase } from './tracked-database.ts';
+import type { BookFile } from './book-file.ts';
+import type { Pieces, TrackedDatabase } from './tracked-database.ts';
 
 /** Where the image of one business's book lies while it is closed. */
 export interface ImageStore {
   /** Null only when there is no saved book. One that can't be read is a failure, and stays as it is. */
-  load(): Promise<Uint8Array | null>;
+  load(): Promise<BookFile | null>;
   /** Takes what it stores before its first wait. False when this device may keep nothing of the books. */
   save(book: TrackedDatabase): Promise<boolean>;
   /** Keeps a copy beside the book and gives its name once it was read back. */
@@ -27,12 +28,10 @@ interface Writing {
   /** Null while the open book has no image in its place. */
   stored: StoredImage | null;
   /** Stores the image and drops the changes. */
-  whole(image: Bytes): Promise<StoredImage>;
-  /** Puts the changes beside their image, in the place of any others of that number. False when the image is gone. */
-  add(changes: Bytes, number: number, id: string): Promise<boolean>;
+  whole(image: Pieces): Promise<StoredImage>;
+  /** Puts the changes beside their image, in the place of any others of their numbers. Null when the image is gone. */
+  add(changes: Pieces, to: StoredImage): Promise<StoredImage | null>;
 }
-
-type Bytes = Uint8Array<ArrayBuffer>;
 
 /** Once the changes take up such a part of the image, it is stored whole again. */
 const MOST_CHANGES = 1 / 4;
@@ -40,26 +39,25 @@ const MOST_CHANGES = 1 / 4;
 /** Stores what the stored image lacks, or all when that is little less. Gives what is stored then. */
 export async function storeBook(book: TrackedDatabase, { stored, whole, add }: Writing): Promise<StoredImage> {
   const changes = book.changes(stored ? stored.size * MOST_CHANGES - stored.changesSize : 0);
-  const now =
-    stored && changes && (await add(changes, stored.changes + 1, stored.id))
-      ? { ...stored, changes: stored.changes + 1, changesSize: stored.changesSize + changes.length }
-      : // The engine gives images memory of their own, never a shared one.
-        await whole(book.export() as Bytes);
+  const now = (stored && changes && (await add(changes, stored))) || (await whole(book.image()));
   book.stored();
   return now;
 }
 
-export const storedImage = (id: string, image: Bytes, changes: readonly Bytes[] = []): StoredImage => ({
-  id,
-  size: image.length,
-  changes: changes.length,
-  changesSize: changes.reduce((size, { length }) => size + length, 0),
+export const storedImage = (id: string, size: number, changes: readonly Uint8Array[] = []): StoredImage =>
+  withMore({ id, size, changes: 0, changesSize: 0 }, changes);
+
+export const withMore = (image: StoredImage, changes: readonly Uint8Array[]): StoredImage => ({
+  ...image,
+  changes: image.changes + changes.length,
+  changesSize: changes.reduce((size, { length }) => size + length, image.changesSize),
 });
 
 export const copyName = ([own]: BookNames, label: string) => `${own}.quarantine.${label.replace(/[^\w-]/g, '')}`;
 
 /** The live book is deleted on the strength of this copy. */
-export function assertSame(image: Uint8Array, copy: Uint8Array | null): void {
-  if (copy?.length === image.length && copy.every((byte, at) => byte === image[at])) return;
+export function assertSame(image: Uint8Array, copy: BookFile | null): void {
+  const kept = copy?.subarray(0, copy.size);
+  if (kept?.length === image.length && kept.every((byte, at) => byte === image[at])) return;
   throw new Error('The kept copy of the database could not be verified');
 }

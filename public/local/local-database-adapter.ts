@@ -42,6 +42,8 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
   _txnDepth = 0;
   /** SQLite's count of changes at the last save. */
   private _savedChanges: SqlValue | undefined;
+  /** The last save that began, and the last one that succeeded. */
+  private readonly _saves = { begun: 0, stored: 0 };
   /** Ends with the last save that was asked for: true when nothing is left to store. */
   private _persistChain = Promise.resolve(true);
   /** The last save of the chain has not begun, so it will hold what is written until then. */
@@ -141,13 +143,15 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
 
   async flush(): Promise<boolean> {
     if (!this._persist) return true;
+    const { begun } = this._saves;
     for (let pass = 0; pass < FLUSH_PASSES; pass += 1) {
       await (this._isUnsaved() ? this._schedulePersist() : this._persistChain);
       if (this._persistError !== null) return false;
       if (!this._dirty && !this._persistQueued) return true;
       if (this._hasOpenTransaction()) return false;
     }
-    return !this._dirty;
+    // While a device downloads its book there is always more to store. What was there at the call is stored by now.
+    return this._saves.stored > begun;
   }
 
   async rewriteNow(): Promise<true> {
@@ -210,8 +214,11 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     if (!this._dirty || this._hasOpenTransaction()) return !this._dirty;
     this._dirty = false;
     this._savedChanges = this._countChanges();
+    this._saves.begun += 1;
+    const save = this._saves.begun;
     try {
       await this._persist?.();
+      this._saves.stored = save;
       this._reportHealth(null);
     } catch (error) {
       this._dirty = true;

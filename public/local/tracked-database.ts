@@ -1,5 +1,5 @@
-/// <reference lib="es2024.arraybuffer" />
 import type { Database, SqlJsStatic } from 'sql.js';
+import { BookFile, PART } from './book-file.ts';
 
 /**
  * A database in memory that knows which parts of its image the stored one lacks. A year's book is too large to be stored
@@ -7,33 +7,45 @@ import type { Database, SqlJsStatic } from 'sql.js';
  */
 export interface TrackedDatabase {
   readonly database: Database;
-  export(): Uint8Array;
   /**
-   * What the stored image lacks, for `withChanges`. Null when that is longer than `most` bytes or isn't known: the whole
-   * image must be stored, exported in this very turn. Not within a transaction.
+   * What the stored image lacks, each piece for `writeChanges`. Null when that is longer than `most` bytes or isn't known:
+   * the whole image must be stored, taken in this very turn. Not within a transaction.
    */
-  changes(most: number): Uint8Array<ArrayBuffer> | null;
-  /** Tells that the last of them, or that image, is stored. */
+  changes(most: number): Pieces | null;
+  /** The whole image. */
+  image(): Pieces;
+  /** Tells that the last of them is stored. */
   stored(): void;
 }
+
+/**
+ * Bytes of a book as they stood when they were asked for, whatever has been written since. A piece is copied when its turn
+ * comes, so that nobody waits for all of them at once. Those that were asked for before can't be read any more.
+ */
+export type Pieces = Iterable<Bytes>;
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
 const BLOCK = 4_096;
 /** A block with its number before it. */
 const ENTRY = 4 + BLOCK;
-const MEGABYTE = 1024 * 1024;
-/** What a file has left to grow, whenever it must be made longer. */
-const ROOM = 4 * MEGABYTE;
-/** How far a file can grow in its place. Only what it needs is taken from the device. */
-const LONGEST_FILE = 512 * MEGABYTE;
+const BLOCKS_IN_PIECE = PART / BLOCK;
 
-export function openTracked(SQL: SqlJsStatic, image = emptyImage(SQL)): TrackedDatabase {
+export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDatabase {
   const changed = new Set<number>();
   const leaving = new Set<number>();
-  const file = fileOf(image, (block) => changed.add(block));
+  /** What has been written over since the last pieces were asked for. */
+  let replaced: Map<number, Bytes> | null = null;
+  file.beforeWrite = (start, end) => {
+    for (let block = Math.floor(start / BLOCK); block * BLOCK < end; block += 1) {
+      changed.add(block);
+      if (replaced && !replaced.has(block)) replaced.set(block, blockOf(block).slice());
+    }
+  };
+  const blockOf = (block: number) => file.subarray(block * BLOCK, (block + 1) * BLOCK);
   // The engine takes as its file whatever the image gives it as a copy.
-  const database = new SQL.Database(Object.assign(image.subarray(), { slice: () => file }));
+  const image = { length: { value: file.size }, slice: { value: () => file } };
+  const database = new SQL.Database(Object.defineProperties(new Uint8Array(), image));
   // What is undone never reaches the file: the engine would cut it back into another one.
   // Undoing needs no file: nothing here outlives the page. Written to one, every commit takes twice as long.
   database.run('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY');
@@ -46,80 +58,72 @@ export function openTracked(SQL: SqlJsStatic, image = emptyImage(SQL)): TrackedD
     return changed.has(0);
   }
 
+  /** Reads blocks of the file as they stand now. */
+  function blocksNow(): (block: number) => Bytes {
+    const before = new Map<number, Bytes>();
+    replaced = before;
+    return (block) => before.get(block) ?? blockOf(block);
+  }
+
   return {
     database,
-    export: () => database.export(),
     changes(most) {
       const isKnown = isInUse();
       for (const block of changed) leaving.add(block);
       changed.clear();
-      return isKnown && leaving.size * ENTRY <= most ? entriesOf(file, leaving) : null;
+      return isKnown && leaving.size * ENTRY <= most ? entriesOf([...leaving], blocksNow()) : null;
     },
-    stored: () => leaving.clear(),
+    image() {
+      // The engine gives images memory of their own, never a shared one.
+      return isInUse() ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
+    },
+    stored() {
+      leaving.clear();
+      replaced = null;
+    },
   };
 }
 
-/** The image with the changes that were stored after it, in their order. */
-export function withChanges(image: Bytes, changes: readonly Bytes[]): Bytes {
-  const entries = changes.flatMap((bytes) =>
-    Array.from({ length: bytes.length / ENTRY }, (_, at) => {
-      const entry = bytes.subarray(at * ENTRY, (at + 1) * ENTRY);
-      return { start: new DataView(entry.buffer, entry.byteOffset).getUint32(0) * BLOCK, block: entry.subarray(4) };
-    }),
-  );
-  const length = entries.reduce((longest, { start }) => Math.max(longest, start + BLOCK), image.length);
-  const whole = length > image.length ? new Uint8Array(length) : image;
-  if (whole !== image) whole.set(image);
-  for (const { start, block } of entries) whole.set(block, start);
-  return whole;
+/** Brings a stored image up to date with the changes that were stored after it, in their order. */
+export function writeChanges(image: BookFile, changes: readonly Bytes[]): void {
+  for (const bytes of changes) {
+    const view = new DataView(bytes.buffer, bytes.byteOffset);
+    for (let at = 0; at < bytes.length; at += ENTRY) {
+      image.set(bytes.subarray(at + 4, at + ENTRY), view.getUint32(at) * BLOCK);
+    }
+  }
 }
 
-function emptyImage(SQL: SqlJsStatic): Uint8Array {
+/** An image that nobody writes into any more. */
+export function* piecesOf(image: Bytes): Pieces {
+  for (let at = 0; at < image.length; at += PART) yield image.subarray(at, at + PART);
+}
+
+function emptyFile(SQL: SqlJsStatic): BookFile {
   const database = new SQL.Database();
   database.run('PRAGMA user_version = 0');
   const image = database.export();
   database.close();
-  return image;
+  return BookFile.of(image);
 }
 
-/**
- * A file that grows in its place. The engine would copy the whole book into a longer one, in the middle of the sale that
- * needs the room.
- */
-function fileOf(image: Uint8Array, onWrite: (block: number) => void): Bytes {
-  const buffer = growingBuffer(image.length + ROOM);
-  const file = new Uint8Array(buffer);
-  file.set(image);
-  const write = file.set.bind(file);
-  // To the engine it is never full.
-  if (buffer.resizable) Object.defineProperty(file, 'length', { value: buffer.maxByteLength });
-  return Object.assign(file, {
-    set(bytes: ArrayLike<number>, start = 0) {
-      const end = start + bytes.length;
-      if (end > buffer.byteLength) buffer.resize(Math.min(end + ROOM, buffer.maxByteLength));
-      write(bytes, start);
-      for (let block = Math.floor(start / BLOCK); block * BLOCK < end; block += 1) onWrite(block);
-    },
-  });
-}
-
-/** On devices without so much address space, and in older browsers, it keeps the length that it has. */
-function growingBuffer(length: number): ArrayBuffer {
-  try {
-    return new ArrayBuffer(length, { maxByteLength: Math.max(length, LONGEST_FILE) });
-  } catch {
-    return new ArrayBuffer(length);
+function* imageOf(size: number, read: (block: number) => Bytes): Pieces {
+  for (let start = 0; start < size; start += PART) {
+    const piece = new Uint8Array(Math.min(PART, size - start));
+    for (let at = 0; at < piece.length; at += BLOCK) piece.set(read((start + at) / BLOCK), at);
+    yield piece;
   }
 }
 
-function entriesOf(file: Bytes, blocks: ReadonlySet<number>): Bytes {
-  const entries = new Uint8Array(blocks.size * ENTRY);
-  const view = new DataView(entries.buffer);
-  let at = 0;
-  for (const block of blocks) {
-    view.setUint32(at, block);
-    entries.set(file.subarray(block * BLOCK, (block + 1) * BLOCK), at + 4);
-    at += ENTRY;
+function* entriesOf(blocks: readonly number[], read: (block: number) => Bytes): Pieces {
+  for (let first = 0; first < blocks.length; first += BLOCKS_IN_PIECE) {
+    const part = blocks.slice(first, first + BLOCKS_IN_PIECE);
+    const entries = new Uint8Array(part.length * ENTRY);
+    const view = new DataView(entries.buffer);
+    for (const [at, block] of part.entries()) {
+      view.setUint32(at * ENTRY, block);
+      entries.set(read(block), at * ENTRY + 4);
+    }
+    yield entries;
   }
-  return entries;
 }

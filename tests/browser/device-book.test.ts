@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { TenantIdentity } from '../../public/shared/tenant-identity.ts';
+import { kill, stallSaves } from './dead-page.ts';
 import { type Shop, test } from './harness.ts';
 
 const PIN = '482913';
@@ -46,15 +47,6 @@ const addCustomer = (page: Page, name: string) =>
     return ZarlenDB?.db?.flush();
   }, name);
 
-/** Ends the page as a dead battery would. */
-async function kill(page: Page) {
-  const line = await page.context().newCDPSession(page);
-  const dead = page.waitForEvent('crash');
-  line.send('Page.crash').catch(() => {});
-  await dead;
-  await page.close();
-}
-
 test('a second tab says that the books are open, and opens them when the first has closed', async ({ shop }) => {
   shop.expectError(/The book did not open/);
   const first = await shop.open({ shell: false });
@@ -77,20 +69,8 @@ test.for(['browser', 'phone'] as const)(
     await openBook(shop, page);
     expect(await addCustomer(page, 'Ayesha')).toBe(true);
 
-    await page.evaluate(async () => {
-      const phone = globalThis.ZarlenPhoneTest;
-      if (phone) return phone.fail('crash before rename');
-      // The write never ends: each answer asks the store again.
-      const { put } = IDBObjectStore.prototype;
-      IDBObjectStore.prototype.put = function (value, key) {
-        const goOn = () => {
-          this.count().onsuccess = goOn;
-        };
-        goOn();
-        document.title = 'saving';
-        return put.call(this, value, key);
-      };
-    });
+    if (where === 'phone') await page.evaluate(() => ZarlenPhoneTest?.fail('crash before rename'));
+    else await stallSaves(page);
     const saving = addCustomer(page, 'Bilal').catch(() => 'dead');
     await page.waitForFunction(async () => {
       const files = await globalThis.ZarlenPhone?.files?.list('DATA', '');

@@ -143,6 +143,28 @@ async function reopen() {
   return device().boot();
 }
 
+test('a book that an earlier release sealed in one piece opens, and goes on from there', async () => {
+  const book = await open(karim);
+  await lock().setPin(PIN);
+  addCustomer(book, 'Ayesha');
+  const place = `riridarez-${SHOP}.sqlite`;
+  await book.flush();
+  const sealedImage = await lock().sealBytes(place, device().exportBytes() as Uint8Array<ArrayBuffer>);
+  await openImages().transact('database', 'readwrite', (transaction) => {
+    transaction.objectStore('database').clear();
+    transaction.objectStore('database').put({ sealedImage }, place);
+  });
+  await session().release();
+
+  const again = await reopen();
+  expect(customers(again)).toEqual(['Ayesha']);
+  addCustomer(again, 'Bilal');
+  expect(await again.flush()).toBe(true);
+  expect(Object.keys(await stored())).toHaveLength(2);
+  await session().release();
+  expect(customers(await reopen())).toEqual(['Ayesha', 'Bilal']);
+});
+
 test('a book whose stored image was cleared away under the open page is not taken for saved', async () => {
   const book = await open(karim);
   await lock().setPin(PIN);
@@ -248,6 +270,25 @@ test('a second tab says that the books are open and reads nothing of them until 
   await first.flush();
   first.close();
   expect(customers(await device().boot())).toEqual(['Ayesha']);
+});
+
+test('what another tab stores while the PIN is entered here is in the book that opens', async () => {
+  const first = await open(karim);
+  await lock().setPin(PIN);
+  await first.rewriteNow();
+
+  const tab = platform.otherTab();
+  startPage(tab);
+  await signIn(karim);
+  const opening = device().boot();
+  await tab.settle();
+  addCustomer(first, 'Ayesha');
+  // So much that the whole image is stored anew.
+  first.run("INSERT INTO settings (key, value) VALUES ('notes', hex(zeroblob(2000000)))");
+  expect(await first.flush()).toBe(true);
+  first.close();
+  await lock().unlock(PIN);
+  expect(customers(await opening)).toEqual(['Ayesha']);
 });
 
 test('a saved book that cannot be read is not replaced by an empty one', async () => {

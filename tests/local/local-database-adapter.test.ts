@@ -56,6 +56,10 @@ test('a burst of writes leads to one save, and a write during that save to one m
   expect(saves).toHaveLength(2);
   await db.rewriteNow();
   expect(saves).toHaveLength(3);
+  // A book that is still coming in is stored too.
+  setDisk(async () => void write('more'));
+  await db.rewriteNow();
+  setDisk(async () => {});
 });
 
 test('a transaction is saved after its outermost end, also when its body failed', async () => {

@@ -1,6 +1,7 @@
 import initSqlJs, { type Database } from 'sql.js';
 import { expect, test } from 'vitest';
-import { openTracked, withChanges } from '../../public/local/tracked-database.ts';
+import { BookFile } from '../../public/local/book-file.ts';
+import { openTracked, type Pieces, writeChanges } from '../../public/local/tracked-database.ts';
 
 const SQL = await initSqlJs();
 
@@ -9,6 +10,8 @@ function imageOf(sql: string): Uint8Array<ArrayBuffer> {
   database.run(sql);
   return database.export() as Uint8Array<ArrayBuffer>;
 }
+
+const fileOf = (sql: string) => BookFile.of(imageOf(sql));
 
 const sumOf = (database: Database) => database.exec('SELECT COUNT(*), SUM(n), SUM(length(t)) FROM note')[0]?.values;
 
@@ -19,12 +22,14 @@ function contentOf(image: Uint8Array) {
   return sumOf(database);
 }
 
+const sizeOf = (pieces: Pieces | null) => [...(pieces ?? [])].reduce((size, { length }) => size + length, 0);
+
 const FILL = `WITH RECURSIVE row (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM row WHERE n < 200)
   INSERT INTO note (n, t) SELECT n, hex(randomblob(150)) FROM row`;
 
 test('an image and its later changes make up the book, whatever was written, undone and not stored at once', () => {
   const image = imageOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); CREATE INDEX by_text ON note (t); ${FILL}`);
-  const tracked = openTracked(SQL, image);
+  const tracked = openTracked(SQL, BookFile.of(image));
   const { database } = tracked;
   const changes = [];
   for (let round = 1; round <= 12; round += 1) {
@@ -32,30 +37,48 @@ test('an image and its later changes make up the book, whatever was written, und
     database.run(`BEGIN; UPDATE note SET n = 0; ${FILL}; ROLLBACK`);
     database.run(`UPDATE note SET n = n + 1, t = t || 'x' WHERE id % 7 = ${round % 7}`);
     const change = tracked.changes(Infinity);
+    const then = sumOf(database);
+    // They are read while the shop goes on selling.
+    database.run(FILL);
+    const pieces = [...(change ?? [])];
     // What could not be stored comes again with the next change.
     if (round % 4 === 0) continue;
     tracked.stored();
-    if (change) changes.push(change);
-    expect(contentOf(withChanges(image.slice(), changes))).toEqual(sumOf(database));
+    changes.push(...pieces);
+    const stored = BookFile.of(image);
+    writeChanges(stored, changes);
+    expect(contentOf(stored.subarray(0, stored.size))).toEqual(then);
   }
-  expect(changes).toHaveLength(9);
+});
+
+test('the whole image is that of the moment when it was asked for, also in its later pieces', () => {
+  const { database, image } = openTracked(SQL);
+  database.run(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${Array(20).fill(FILL).join(';')}`);
+  const then = sumOf(database);
+  const pieces = [];
+  for (const piece of image()) {
+    pieces.push(piece);
+    database.run(`UPDATE note SET n = 0, t = 'sold'; ${FILL}`);
+  }
+  expect(pieces.length).toBeGreaterThan(2);
+  expect(contentOf(Buffer.concat(pieces))).toEqual(then);
 });
 
 test('a small change of a large book is a small change', () => {
-  const tracked = openTracked(SQL, imageOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}; ${FILL}`));
+  const tracked = openTracked(SQL, fileOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}; ${FILL}`));
   tracked.database.run('UPDATE note SET n = 5 WHERE id = 300');
-  expect(tracked.changes(Infinity)?.length).toBeLessThan(10_000);
+  expect(sizeOf(tracked.changes(Infinity))).toBeLessThan(10_000);
 });
 
 test('a book grows in its place, and is asked for whole once the engine has packed it into another file', () => {
   const { database, changes, stored } = openTracked(SQL);
   database.run('CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); INSERT INTO note VALUES (1, 1, zeroblob(20000000))');
-  expect(changes(Infinity)?.length).toBeGreaterThan(20_000_000);
+  expect(sizeOf(changes(Infinity))).toBeGreaterThan(20_000_000);
   stored();
   expect(changes(4_000)).toBeNull();
   stored();
   database.run('INSERT INTO note VALUES (2, 2, 2)');
-  expect(changes(Infinity)?.length).toBeLessThan(20_000);
+  expect(sizeOf(changes(Infinity))).toBeLessThan(20_000);
   database.run('DELETE FROM note; VACUUM');
   expect(changes(Infinity)).toBeNull();
 });

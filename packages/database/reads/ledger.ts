@@ -1,7 +1,7 @@
 import { exactToNumber } from '../offline/frame-amounts.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';
-import { type Account, accountTotals, chart } from './ledger-totals.ts';
+import { type Account, accountTotals, chart, ENTRIES_WITH_LINES } from './ledger-totals.ts';
 
 /**
  * What the book answers about its accounts and parties. Entries that the server replaced count nowhere. A balance is
@@ -40,8 +40,8 @@ const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_
 
 export function localTrialBalance(db: SqliteLike): TrialBalance {
   const row = db.get(
-    `SELECT CAST(SUM(debit_minor) AS TEXT) AS debits, CAST(SUM(credit_minor) AS TEXT) AS credits FROM journal_lines
-     WHERE journal_entry_id NOT IN (SELECT id FROM journal_entries WHERE state = 'superseded')`,
+    `SELECT CAST(SUM(l.debit_minor) AS TEXT) AS debits, CAST(SUM(l.credit_minor) AS TEXT) AS credits
+     FROM ${ENTRIES_WITH_LINES}`,
   );
   const [debits, credits] = [minorColumn(row?.debits), minorColumn(row?.credits)];
   return {

@@ -11,17 +11,8 @@ import { localAccountBalances, localPartyBalance, localTrialBalance } from '../.
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { ENTITY_KINDS, type EntityKind } from '../../../packages/sync/entity-kinds.ts';
 import { manifestText, stockLine } from '../../../packages/sync/manifest.ts';
+import { type Dice, dice } from '../../fakes/dice.ts';
 import { type Device, openBusiness } from './devices.ts';
-
-/** The same numbers in every run; the seed stands in the name of the test. */
-function dice(seed: number) {
-  let state = seed;
-  const below = (limit: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  };
-  return { below, pick: <T>(choices: readonly T[]) => choices[below(choices.length)] as T };
-}
 
 const DAY = '2026-03-10';
 
@@ -98,7 +89,7 @@ const wholeBook = ({ db }: Device) =>
     .map(({ name }) => [name, db.all(`SELECT * FROM ${name}`)]);
 
 /** What a shop does in an hour, on one device. */
-function trade(device: Device, { below, pick }: ReturnType<typeof dice>): void {
+function trade(device: Device, { below, pick }: Dice): void {
   const { db } = device;
   const ids = (sql: string) => db.all(sql).map(({ id }) => String(id));
   const customers = ids("SELECT id FROM parties WHERE party_type = 'customer' ORDER BY id");

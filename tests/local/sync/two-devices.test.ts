@@ -11,25 +11,14 @@ import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { randomUuidv7 } from '../../../packages/shared/uuid.ts';
 import { ENTITY_KINDS, type EntityKind } from '../../../packages/sync/entity-kinds.ts';
 import { manifestText, stockLine } from '../../../packages/sync/manifest.ts';
+import { type Dice, dice } from '../../fakes/dice.ts';
 import { connectionLost } from '../../fakes/network.ts';
-import { test as withServer } from '../../server/harness.ts';
+import { type TestServer, test as withServer } from '../../server/harness.ts';
 import { type Device, openDevice, type Way } from './devices.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
 const DAY = '2026-03-10';
-
-/** The same numbers for the same seed, which stands in the name of the test. */
-function dice(seed: number) {
-  let state = seed;
-  const below = (limit: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  };
-  return { below, pick: <T>(choices: readonly T[]) => choices[below(choices.length)] as T };
-}
-
-type Dice = ReturnType<typeof dice>;
 
 /** A road on which every second request meets with something. */
 const badRoad =
@@ -64,6 +53,20 @@ function buy(device: Device, qty: string): void {
     taxRatePpm: 0,
     items: [{ productId: idIn(device, 'products'), qty, unitCostMinor: 7_000 }],
   });
+}
+
+/** A shop with so much rice, which both of its devices know. */
+async function openShop(server: TestServer, qty: string) {
+  const owner = await server.signUp();
+  const [till, office] = [await openDevice(owner, 'till-1'), await openDevice(owner, 'office-1')];
+  await till.sync();
+  offlineUpsertParty(till.book, { partyType: 'customer', name: 'Ayesha Traders' });
+  offlineUpsertParty(till.book, { partyType: 'supplier', name: 'Ravi Mills' });
+  offlineUpsertProduct(till.book, { sku: 'RICE', name: 'Rice', costPriceMinor: 7_000 });
+  buy(till, qty);
+  await till.sync();
+  await office.sync();
+  return { owner, till, office };
 }
 
 /** What a shop does in an hour, on one device. */
@@ -126,15 +129,7 @@ withServer.for([3, 58, 1_947])(
   async (seed, { server }) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const random = dice(seed);
-    const owner = await server.signUp();
-    const [till, office] = [await openDevice(owner, 'till-1'), await openDevice(owner, 'office-1')];
-    await till.sync();
-    offlineUpsertParty(till.book, { partyType: 'customer', name: 'Ayesha Traders' });
-    offlineUpsertParty(till.book, { partyType: 'supplier', name: 'Ravi Mills' });
-    offlineUpsertProduct(till.book, { sku: 'RICE', name: 'Rice', costPriceMinor: 7_000 });
-    buy(till, '5000');
-    await till.sync();
-    await office.sync();
+    const { owner, till, office } = await openShop(server, '5000');
 
     for (const device of [till, office]) device.way = badRoad(random);
     for (let hour = 0; hour < 12; hour += 1) {
@@ -158,15 +153,7 @@ withServer.for([3, 58, 1_947])(
 );
 
 withServer('a sale that the server refuses counts on its device until a person drops it', async ({ server }) => {
-  const owner = await server.signUp();
-  const [till, office] = [await openDevice(owner, 'till-1'), await openDevice(owner, 'office-1')];
-  await till.sync();
-  offlineUpsertParty(till.book, { partyType: 'customer', name: 'Ayesha Traders' });
-  offlineUpsertParty(till.book, { partyType: 'supplier', name: 'Ravi Mills' });
-  offlineUpsertProduct(till.book, { sku: 'RICE', name: 'Rice', costPriceMinor: 7_000 });
-  buy(till, '5');
-  await till.sync();
-  await office.sync();
+  const { owner, till, office } = await openShop(server, '5');
 
   // Both sell all that there is.
   for (const device of [till, office]) {
