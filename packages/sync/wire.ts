@@ -20,6 +20,8 @@ export interface SyncOperation {
 export interface PushRequest {
   device_id: string;
   data_epoch: number;
+  /** The latest change that the device has, as `number:op_id`: a server that was put back to an earlier day lacks it. */
+  last_change?: string;
   operations: SyncOperation[];
 }
 

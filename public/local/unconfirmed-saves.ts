@@ -5,7 +5,7 @@ import type { LocalBook } from '../../packages/database/open-book.ts';
  * of that book is uploaded: after a reload the device might not know any more what it sold or bought, and the person
  * would enter it again.
  */
-type Unconfirmed = 'sale' | 'purchase';
+type Unconfirmed = 'sale' | 'purchase' | 'other';
 
 declare global {
   /** True while a counter sale is unconfirmed. To be read only. */

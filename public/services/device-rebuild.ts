@@ -220,9 +220,8 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     await openIfClosed();
     verify();
     const { state, onlyWhileOpen } = await quarantine.keep(epoch, verify);
-    const { canonical_outbox, canonical_conflicts, shell_unsynced } = state.counts;
-    // A browser without a PIN forgets them with this page, and then nobody has them.
-    if (onlyWhileOpen && canonical_outbox + canonical_conflicts + shell_unsynced > 0) {
+    // A browser without a PIN forgets them with this page. What the server had taken over may be gone there, too.
+    if (onlyWhileOpen) {
       await saveKeptRecords(await quarantine.list(), platform);
       verify();
     }

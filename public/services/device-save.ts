@@ -1,4 +1,6 @@
+import { holdUploads, releaseUploads } from '../local/unconfirmed-saves.ts';
 import { ApiError } from '../shared/api-error.ts';
+import type { OfflineCreate, OfflineCreateAnswer } from './document-identity.ts';
 
 /** Why a save on this device can't be called one. */
 export const LOCAL_SAVE_NOT_RECORDED_MESSAGE =
@@ -26,4 +28,13 @@ export async function confirmFlush(failure: SaveFailure = {}): Promise<void> {
     throw localSaleSaveError({ ...failure, cause });
   }
   if (saved !== true) throw localSaleSaveError(failure);
+}
+
+/** Posts a document into the open book, and ends when this device has stored it. Until then it isn't uploaded. */
+export async function createStored(create: OfflineCreate, path: string, body: unknown): Promise<OfflineCreateAnswer> {
+  const answer = create(path, body);
+  holdUploads('other', answer.id);
+  await confirmFlush();
+  releaseUploads(answer.id);
+  return answer;
 }

@@ -1,6 +1,6 @@
 import type { LocalRouter, RouterAnswer } from '../shared/local-router.ts';
 import { publish } from '../shared/publish.ts';
-import { confirmFlush } from './device-save.ts';
+import { createStored } from './device-save.ts';
 import { getV6OfflineCreate, OFFLINE_IDENTITY_BLOCKED } from './document-identity.ts';
 
 /** Answers requests inside the page. Financial documents never reach its handlers: they have one writer. */
@@ -159,9 +159,7 @@ async function create(path: string, body: unknown): Promise<RouterAnswer> {
   const post = getV6OfflineCreate();
   if (!post) return noAuthority();
   try {
-    const json = post(path, body);
-    await confirmFlush();
-    return { status: 200, json };
+    return { status: 200, json: await createStored(post, path, body) };
   } catch (error) {
     const { status, code, message } = (error instanceof Error ? error : {}) as Partial<
       Record<'status' | 'code' | 'message', unknown>

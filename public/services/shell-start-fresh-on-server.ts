@@ -16,7 +16,7 @@ interface QueueNeeds {
 interface FreshNeeds extends QueueNeeds {
   readonly S: Pick<ShellSettings, 'online'>;
   assertCanonicalRestoreQueueClear(): void;
-  toast(message: string): void;
+  toast(message: string, ms?: number): void;
 }
 
 /** Clears the business's books on the server, so that the owner can begin again. Nothing on this device is cleared. */
@@ -26,11 +26,14 @@ declare global {
   var DodevaVhellStartFreshOnServer: ShellFunctionModule<FreshNeeds, StartFreshOnServer> | undefined;
 }
 
+/** Two sentences are read no faster. */
+export const OUTCOME_MS = 10_000;
+
 const CHANGED = 'Device accounting book or business changed before reset.';
 const UNCERTAIN =
   'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
 
-const freshModule = ({ storage: { local } }: Pick<Platform, 'storage'>) =>
+const freshModule = (platform: Pick<Platform, 'storage'>) =>
   shellFunctionModule(
     { S: true, assertCanonicalRestoreQueueClear: true, pendingCount: true, syncBuckets: true, toast: true },
     (needs: FreshNeeds) =>
@@ -42,14 +45,8 @@ const freshModule = ({ storage: { local } }: Pick<Platform, 'storage'>) =>
         if (refusal || !uploader || !session) return toast(say(refusal ?? SIGN_IN));
 
         const generation = session.generation();
-        // The business that is cleared, whichever is open when the answer comes.
-        const marker = session.key(businessKeys.recoveryRequired);
-        const isOpen = () => session.context()?.tenantId === business;
-        const isSame = () => isOpen() && session.generation() === generation;
-        const block = () => {
-          local.write(marker, '1');
-          if (isOpen()) uploader.markEpochChanged();
-        };
+        const isSame = () => session.context()?.tenantId === business && session.generation() === generation;
+        const block = oldBooksBlocker(platform);
 
         let wasSent = false;
         try {
@@ -69,12 +66,12 @@ const freshModule = ({ storage: { local } }: Pick<Platform, 'storage'>) =>
               'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.',
               { rows },
             ]),
+            OUTCOME_MS,
           );
         } catch (error) {
-          const hasAnswer = isRecord(error) && Boolean(error.status);
-          if (wasSent && !hasAnswer) {
+          if (wasSent && !isServerRefusal(error)) {
             block();
-            if (isSame()) toast(say(UNCERTAIN));
+            if (isSame()) toast(say(UNCERTAIN), OUTCOME_MS);
           } else {
             toast(
               (error instanceof Error && error.message) || say('Could not clear the books. Local records were kept.'),
@@ -86,6 +83,23 @@ const freshModule = ({ storage: { local } }: Pick<Platform, 'storage'>) =>
 
 export const installStartFreshOnServer = (platform: Pick<Platform, 'storage'>) =>
   publish('DodevaVhellStartFreshOnServer', freshModule(platform));
+
+/**
+ * What stops the use of this device's books once the server's were replaced, or may have been. It concerns the business
+ * that is open now, whichever is open by then.
+ */
+export function oldBooksBlocker({ storage: { local } }: Pick<Platform, 'storage'>): () => void {
+  const session = globalThis.ZarlenTenantSession;
+  const business = session?.context()?.tenantId;
+  const marker = session?.key(businessKeys.recoveryRequired);
+  return () => {
+    if (marker) local.write(marker, '1');
+    if (session?.context()?.tenantId === business) globalThis.ZarlenUploader?.markEpochChanged();
+  };
+}
+
+/** The server said that it left its books alone. No answer says that, and neither does one that can't be read. */
+export const isServerRefusal = (error: unknown): boolean => isRecord(error) && Number(error.status) >= 400;
 
 /** Nothing waits in the shell's book, and that is known. */
 export function isShellQueueEmpty({ pendingCount, syncBuckets }: QueueNeeds): boolean {

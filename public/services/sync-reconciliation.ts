@@ -126,10 +126,12 @@ export function createReconciliation({ clock }: Pick<Platform, 'clock'>): Reconc
     }
     throw new Error('Recovery download did not finish');
 
-    function note({ op_type, payload }: SyncChange): void {
+    function note({ op_type, payload, entity_id }: SyncChange): void {
       const [type = '', operation] = op_type.split(':');
       if (!supported(type)) return;
-      const record: unknown = typeof payload === 'string' ? JSON.parse(payload) : payload;
+      const told: unknown = typeof payload === 'string' ? JSON.parse(payload) : payload;
+      // Of a deleted record the change may say nothing but this.
+      const record = operation === 'DELETE' ? (told ?? { id: entity_id }) : told;
       if (!isRecord(record) || !isText(record.id)) throw new Error('Recovery record has no identity');
       if (operation === 'DELETE') latest.delete(identity(type, record.id));
       else latest.set(identity(type, record.id), { ...record, id: record.id, type });

@@ -60,6 +60,10 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
 export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> & Partial<Pick<Call, 'session' | 'headers'>>;
 
+/** The number of the latest change. */
+export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>
+  Number(book.get('SELECT COALESCE(MAX(seq), 0) AS head FROM server_feed')?.head);
+
 /** The next clock stamp of the server in this book. */
 export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
   let clock = clocks.get(book);

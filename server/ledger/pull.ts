@@ -2,11 +2,7 @@ import { createHash } from 'node:crypto';
 import { manifestText, type SyncManifest, stockLine } from '../../packages/sync/manifest.ts';
 import type { SyncChange, SyncPullPage } from '../../packages/sync/wire.ts';
 import { dataEpoch } from './epoch.ts';
-import type { LedgerCall } from './feed.ts';
-
-/** The number of the latest change. */
-export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>
-  Number(book.get('SELECT COALESCE(MAX(seq), 0) AS head FROM server_feed')?.head);
+import { headOf, type LedgerCall } from './feed.ts';
 
 /** The changes after a cursor, a page at a time. */
 export function readChanges({ book, tenant }: LedgerCall, since: number, limit: number): SyncPullPage {

@@ -8,9 +8,10 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
 import { conflictStats, listConflicts, readConflict, refusedOperation, settleConflicts } from '../ledger/conflicts.ts';
 import { claimUploader, listDevices, registerDevice } from '../ledger/devices.ts';
-import { checkEpoch, dataEpoch } from '../ledger/epoch.ts';
+import { checkEpoch, checkPast, dataEpoch } from '../ledger/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/events.ts';
-import { headOf, readChanges, readManifest } from '../ledger/pull.ts';
+import { headOf } from '../ledger/feed.ts';
+import { readChanges, readManifest } from '../ledger/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/push.ts';
 
 /**
@@ -53,10 +54,14 @@ const operation: Reader<Operation> = record({
   payload: ifReadable(content),
 });
 
+/** The latest change that the device has: its number, a colon and its operation. */
+const lastChange = text(120);
+
 const push = record({
   device_id: optional(deviceId),
   deviceId: optional(deviceId),
   data_epoch: optional(whole()),
+  last_change: optional(lastChange),
   operations: (value) => {
     if (!Array.isArray(value)) throw new Misfit('must be a list');
     if (value.length > MAX_PUSH_OPERATIONS) refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
@@ -80,34 +85,43 @@ export default defineRoutes(
     serverSequenceNumber: headOf(call),
   })),
 
-  post('/sync/push', { who: 'session', body: push }, (call) => {
-    const { operations, data_epoch = 0, device_id, deviceId } = call.body;
+  post('/sync/push', { who: 'session', ownWrites: true, body: push }, (call) => {
+    const { operations, data_epoch = 0, device_id, deviceId, last_change } = call.body;
     needFullBook(call);
     const device = device_id ?? deviceId;
-    if (!device) refuse(400, 'DEVICE_MISSING', 'The upload does not say from which device it comes.');
-    claimUploader(call, device);
+    if (!device) return refuse(400, 'DEVICE_MISSING', 'The upload does not say from which device it comes.');
     checkEpoch(call, data_epoch);
-    const results = applyOperations(call, operations);
-    if (device_id) return { results, server_seq: headOf(call) };
-    const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
-    return {
-      accepted: results.length - refused.length,
-      rejected: refused.length,
-      conflicts: refused,
-      sessionId: device,
-    };
+    checkPast(call, last_change);
+    return call.write(() => {
+      claimUploader(call, device);
+      const results = applyOperations(call, operations);
+      if (device_id) return { results, server_seq: headOf(call) };
+      const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
+      return {
+        accepted: results.length - refused.length,
+        rejected: refused.length,
+        conflicts: refused,
+        sessionId: device,
+      };
+    });
   }),
 
   get(
     '/sync/pull',
     {
       who: 'session',
-      query: record({ since: optional(sequence), limit: optional(digits({ min: 1 })), data_epoch: optional(sequence) }),
+      query: record({
+        since: optional(sequence),
+        limit: optional(digits({ min: 1 })),
+        data_epoch: optional(sequence),
+        last_change: optional(lastChange),
+      }),
     },
     (call) => {
-      const { since = 0, limit = MAX_PULL_CHANGES, data_epoch = 0 } = call.query;
+      const { since = 0, limit = MAX_PULL_CHANGES, data_epoch = 0, last_change } = call.query;
       needFullBook(call);
       checkEpoch(call, data_epoch);
+      checkPast(call, last_change, since);
       return readChanges(call, since, Math.min(limit, MAX_PULL_CHANGES));
     },
   ),

@@ -1,32 +1,19 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { openShop } from '../server/ledger/device.ts';
-import { test } from './harness.ts';
+import { type Shop, test } from './harness.ts';
 
 /** What pages report when the books of their server were replaced. */
 const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|previous session/;
 
 test('the owner restores a backup, and starts fresh', async ({ shop }) => {
-  shop.expectError(REPLACED);
-  const { till, sale } = await openShop(shop.owner);
-  const backup = await shop.owner.get('/backup');
-  await till.do(['sale', sale('1')]);
-  const page = await shop.open({ width: 360 });
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  const choose = (content: object) =>
-    page.setInputFiles('#impFile', {
-      name: 'backup.json',
-      mimeType: 'application/json',
-      buffer: Buffer.from(JSON.stringify(content)),
-    });
-  const review = page.locator('#backupReview');
+  const { page, review, backup } = await openSync(shop);
 
-  await choose({ ...backup, tenant_id: 'another' });
+  await choose(page, { ...backup, tenant_id: 'another' });
   await review.getByText('Backup belongs to another business').waitFor();
-  await choose({ ...backup, row_count: 1 });
+  await choose(page, { ...backup, row_count: 1 });
   await review.getByText('changed or damaged').waitFor();
-  await choose(backup);
+  await choose(page, backup);
   await review.getByText('posted journal entries of now will be gone').waitFor();
   await review.scrollIntoViewIfNeeded();
   const restore = review.getByRole('button', { name: 'Restore verified backup' });
@@ -51,3 +38,38 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   await recovery.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => [globalThis.D?.items.length, globalThis.D?.customers.length])).toEqual([0, 0]);
 });
+
+test('a restore whose answer is lost stops the old books of the device', async ({ shop }) => {
+  const { page, review, backup } = await openSync(shop);
+  await choose(page, backup);
+  await review.getByLabel('Type the business name to confirm').fill('Corner shop');
+  await page.route('**/api/backup/restore', async (route) => {
+    await route.fetch();
+    await page.context().setOffline(true);
+    await route.abort('internetdisconnected');
+  });
+  await review.getByRole('button', { name: 'Restore verified backup' }).click();
+  await page.getByRole('alertdialog', { name: 'Device recovery required' }).waitFor();
+  await page.locator('#toast').getByText('The server restore outcome is uncertain.').waitFor();
+  expect(await shop.owner.get('/sales')).toEqual([]);
+});
+
+/** Where backups are, on a small screen of the owner, with a backup that is a sale older than the books. */
+async function openSync(shop: Shop) {
+  shop.expectError(REPLACED);
+  const { till, sale } = await openShop(shop.owner);
+  const backup = await shop.owner.get('/backup');
+  await till.do(['sale', sale('1')]);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  return { page, review: page.locator('#backupReview'), backup };
+}
+
+const choose = (page: Page, content: object) =>
+  page.setInputFiles('#impFile', {
+    name: 'backup.json',
+    mimeType: 'application/json',
+    buffer: Buffer.from(JSON.stringify(content)),
+  });

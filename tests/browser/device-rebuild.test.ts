@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { cp, rm } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import type { Download, Page } from 'playwright-core';
 import { expect } from 'vitest';
@@ -134,4 +135,38 @@ test('a browser that keeps no books hands over what was never sent before it let
   await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   expect(JSON.stringify(await contentOf(await download))).toContain('Only on this device');
   await recovery(page).waitFor({ state: 'hidden' });
+});
+
+test('a device notices that the server’s folder was put back, also when others have written there since', async ({
+  shop,
+}) => {
+  shop.expectError(/sync failed/i);
+  shop.expectError(STALE);
+  const { owner, server } = shop;
+  const { sale } = await openShop(owner);
+  const page = await shop.open();
+  await opened(page);
+  const noon = `${server.dataDir}-noon`;
+  await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
+  const { id } = await owner.post('/customers', { name: 'Came after noon' });
+  await page.waitForFunction((wanted) => ZarlenDB?.db?.get('SELECT 1 FROM parties WHERE id = ?', [wanted]), id);
+  await page.context().setOffline(true);
+  const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
+  await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
+
+  await server.restart(async () => {
+    await rm(server.dataDir, { recursive: true });
+    await cp(noon, server.dataDir, { recursive: true });
+    await rm(noon, { recursive: true });
+  });
+  for (const name of ['Asma', 'Bilal', 'Careem']) await owner.post('/customers', { name });
+  await page.context().setOffline(false);
+
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await recovery(page).waitFor({ state: 'hidden' });
+  expect(await owner.get('/sales')).toEqual([]);
+  const names = await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n).sort());
+  expect(names).toEqual(['Asma', 'Ayesha Traders', 'Bilal', 'Careem']);
+  const kept = await page.evaluate(async () => JSON.stringify(await ZarlenDeviceRebuild?.keptRecords()));
+  for (const lost of [String(unsent.id), 'Came after noon']) expect(kept).toContain(lost);
 });

@@ -38,7 +38,7 @@ export interface TestServer {
   pass(time: { days?: number; hours?: number; minutes?: number; seconds?: number }): void;
   now(): Date;
   /** Stops the server and starts it again on the same folder and port. */
-  restart(): Promise<void>;
+  restart(whileStopped?: () => Promise<void>): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -121,8 +121,9 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
       moment += (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1000;
     },
     now: () => new Date(moment),
-    async restart() {
+    async restart(whileStopped = async () => {}) {
       await running.close();
+      await whileStopped();
       running = await start(Number(new URL(running.url).port));
     },
     async close() {

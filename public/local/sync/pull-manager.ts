@@ -7,6 +7,7 @@ import { send } from '../../shared/events.ts';
 import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
 import type { SyncAppliers } from '../sync-appliers/change.ts';
 import { applyHeldChanges } from '../sync-appliers/sync-appliers.ts';
+import { noteLastChange } from './last-change.ts';
 import { validatePage } from './pull-page.ts';
 import { readSetting, writeSetting } from './settings.ts';
 import { Transfer } from './transfer.ts';
@@ -136,6 +137,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       const apply = this.#appliers[change.op_type] ?? this.#appliers[kind] ?? this.#appliers.default;
       apply(db, change);
     });
+    noteLastChange(this.#db, changes);
   }
 
   #applyHeld(): void {

@@ -4,6 +4,7 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveKeptRecords } from '../../services/device-rebuild/kept-records-file.ts';
 import { RebuildError } from '../../services/device-rebuild/rebuild-error.ts';
 import type { RebuildSummary } from '../../services/device-rebuild.ts';
+import { gotNoAnswer } from '../../services/uploader/transport.ts';
 import { listen } from '../../shared/events.ts';
 import { businessKey, businessKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
@@ -84,16 +85,17 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   onTap('#recoveryKept', () => downloadKeptRecords(writeTo('#recoveryStatus')));
   onTap('#recoverySignOut', () => $('#signOut')?.click());
   onTap('#keptDl', () => downloadKeptRecords(writeTo('#keptStat')));
+  // What it says of an earlier rebuild is over.
+  listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
   listen(platform.page, 'zarlen:tenant-active', keptRecordsUI);
   return { downloadKeptRecords, keptRecordsUI };
 }
 
 function told({ accounts, kept }: RebuildSummary): Phrase[] {
-  const count = kept.shell_unsynced + kept.canonical_outbox;
   return [
     ['Rebuilt and verified: {accounts} account balances agree with the server.', { accounts }],
-    ['{count} record(s) that never uploaded are kept for download.', { count }],
+    ['{count} record(s) that never uploaded are kept for download.', { count: kept.records }],
     'Sync has resumed.',
   ];
 }
@@ -102,7 +104,7 @@ function reasonsOf(error: unknown): Phrase[] {
   const [first] = error instanceof RebuildError ? error.mismatches : [];
   const difference = first && 'account' in first && first.account;
   return [
-    reasonOf(error, 'The rebuild stopped.'),
+    gotNoAnswer(error) ? 'The server could not be reached.' : reasonOf(error, 'The rebuild stopped.'),
     ...(difference ? [['First difference: account {account}.', { account: difference }] satisfies Phrase] : []),
   ];
 }

@@ -1,5 +1,5 @@
 import type { OfflineSales } from '../../shared/offline-sales.ts';
-import { confirmFlush } from '../device-save.ts';
+import { createStored } from '../device-save.ts';
 import { getV6OfflineCreate, offlineIdentityBlockedError } from '../document-identity.ts';
 import { isObject, routeOf } from './call.ts';
 
@@ -42,9 +42,7 @@ export function createDeviceDocuments(): DeviceDocuments {
   async function createPlain(path: string, body: unknown) {
     const create = getV6OfflineCreate();
     if (!create) throw offlineIdentityBlockedError();
-    const answer = create(path, body);
-    await confirmFlush();
-    return answer;
+    return createStored(create, path, body);
   }
 
   return {

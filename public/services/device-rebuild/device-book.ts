@@ -2,6 +2,7 @@ import { SyncPullManager } from '../../local/sync/pull-manager.ts';
 import { Transfer } from '../../local/sync/transfer.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import { detachBook } from '../tenant-session.ts';
+import { gotNoAnswer } from '../uploader/transport.ts';
 import { RebuildError, stop } from './rebuild-error.ts';
 
 /** Taking the device book away, and downloading it anew. */
@@ -78,8 +79,9 @@ async function pullOnce(onProgress: (cursor: number, head: number) => void): Pro
     await pull.startPull();
   } catch (error) {
     const { message = String(error), code } = (error ?? {}) as { message?: string; code?: string };
+    const reason = gotNoAnswer(error) ? 'the connection was lost' : message;
     throw new RebuildError(
-      `The accounting book could not download: ${message}. Nothing was uploaded; tap Rebuild again.`,
+      `The accounting book could not download: ${reason}. Nothing was uploaded; tap Rebuild again.`,
       code || 'REBUILD_DOWNLOAD_FAILED',
     );
   } finally {

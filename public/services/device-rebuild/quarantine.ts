@@ -12,6 +12,8 @@ export interface KeptCounts {
   readonly canonical_outbox: number;
   readonly canonical_conflicts: number;
   readonly shell_unsynced: number;
+  /** How many records that makes for the person: a sale at the till waits in both books. */
+  readonly records: number;
 }
 
 /** What ties the attempts toward one epoch of the server together. */
@@ -118,6 +120,7 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
         canonical_outbox: record.canonical_outbox.length,
         canonical_conflicts: record.canonical_conflicts.length,
         shell_unsynced: record.shell_unsynced,
+        records: unsentRecords(record),
       };
       // First where the person finds it: a state without an entry would hide the record for good.
       write(businessKeys.quarantineIndex, [...index(), { key, kept_at, to_epoch: epoch, counts, image }]);
@@ -177,6 +180,11 @@ function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] 
   return Object.entries(data).flatMap(([list, rows]) =>
     (rows as SyncMarks[]).filter(({ fresh, sy }) => fresh || !sy).map((row): [string, SyncMarks] => [list, row]),
   );
+}
+
+function unsentRecords({ canonical_outbox, shell_book }: QuarantineRecord): number {
+  const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
+  return canonical_outbox.length + unsyncedRows(shell_book).filter(([, { uid = null }]) => !waiting.has(uid)).length;
 }
 
 /** What is unsent, as texts that are the same for the same content. */

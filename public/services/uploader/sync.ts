@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { MAX_PUSH_OPERATIONS, type SyncPullPage } from '../../../packages/sync/wire.ts';
+import { lastChange } from '../../local/sync/last-change.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { QueuedOperation, Uploader } from '../../shared/uploader.ts';
@@ -41,7 +42,12 @@ export function createSync(
   const upload = (device: string, operations: readonly QueuedOperation[]) =>
     request('/api/sync/push', {
       method: 'POST',
-      body: { device_id: device, data_epoch: epoch.stored(), operations },
+      body: {
+        device_id: device,
+        data_epoch: epoch.stored(),
+        last_change: lastChange(live.session?.tenantId),
+        operations,
+      },
       timeoutMs: SYNC_DEADLINE_MS,
     });
 
@@ -105,10 +111,12 @@ export function createSync(
         data_epoch: String(epoch.stored(true)),
       });
       const path = `/api/sync/pull?${query}`;
+      const last = lastChange(live.session?.tenantId);
+      const proof = last ? `&last_change=${encodeURIComponent(last)}` : '';
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;
       // Two books of this device read the same feed, on a new phone the same page at the same moment.
-      const page = await reads.share(path, () => request(path, { timeoutMs }));
+      const page = await reads.share(path, () => request(path + proof, { timeoutMs }));
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }
