@@ -1,10 +1,13 @@
 import { say } from '../core/phrases.ts';
 import { ui } from '../core.ts';
+import { syncsByItself } from '../local/sync/own-accord.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen, type SyncStatus } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import { showBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
+import { keeping } from './offline-records.ts';
+import { getPendingSyncOperations, pullServerUpdates, syncPendingOperations } from './offline-store.ts';
 
 /** What the frame says of the connection and of the device book's sync, and the button that starts one. */
 
@@ -19,10 +22,18 @@ const MOVES = [
 ] as const;
 const EVERY_MS = 30_000;
 
+/** Requests that an earlier release left in its own queue. */
+let leftOver = 0;
+
 export function setupSync(platform: Platform): void {
   const { page, timers } = platform;
   for (const move of MOVES) listen(page, move, () => paintSync(platform));
-  timers.every(EVERY_MS, () => paintSync(platform));
+  listen(page, 'zarlen:tenant-active', () => void countLeftOver(platform));
+  timers.every(EVERY_MS, () => void countLeftOver(platform));
+  void countLeftOver(platform);
+  globalThis.networkManager?.onStatusChange(({ status }) => {
+    if (status === 'auto_sync_triggered') void syncAgain(platform);
+  });
   hosted('syncBtn')?.addEventListener('click', ({ currentTarget }) => {
     if (currentTarget instanceof HTMLButtonElement) void syncNow(platform, currentTarget);
   });
@@ -41,7 +52,7 @@ export function paintSync({ network }: Pick<Platform, 'network'>): void {
     return;
   }
   const status = globalThis.ZarlenDB?.sync?.getStatus();
-  const waiting = globalThis.__ZARLEN_V6_LOCAL__?.pendingCount() ?? 0;
+  const waiting = (globalThis.__ZARLEN_V6_LOCAL__?.pendingCount() ?? 0) + leftOver;
   const [kind, text] = standing(network.online(), status, waiting);
   dot.className = `dot dot--${kind}`;
   label.textContent = text;
@@ -68,7 +79,11 @@ async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<v
     const running = sync.triggerManualSync();
     paintSync(platform);
     await running;
-    const { operationsPushed: sent, operationsFailed: refused, rowsApplied: received } = sync.getStatus();
+    const { operationsPushed, operationsFailed, rowsApplied } = sync.getStatus();
+    const older = await syncOlderStore();
+    const sent = operationsPushed + older.synced;
+    const refused = operationsFailed + older.failed;
+    const received = rowsApplied + older.updated;
     if (sent > 0) ui.toast(say(['Synced {count} operations', { count: sent }]));
     if (refused > 0) {
       const message = '{count} operations were not accepted. They stay on this device.';
@@ -76,9 +91,39 @@ async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<v
     } else if (received > 0) ui.toast(say(['Downloaded {count} updates', { count: received }]));
     else if (sent === 0) ui.toast(say('Already up to date'));
   } catch (error) {
-    ui.toast(`${say('Sync failed:')} ${error instanceof Error ? error.message : error}`, 'warn');
+    ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
   } finally {
     button.disabled = false;
-    paintSync(platform);
+    await countLeftOver(platform);
   }
+}
+
+/** After an outage the person hears whether the books agree again. */
+async function syncAgain(platform: Platform): Promise<void> {
+  if (isHostedAccess() || !globalThis.ZarlenDB?.sync || !syncsByItself(platform)) return;
+  // The book's sync hears of the connection after the monitor, and would still take itself for offline.
+  await platform.timers.wait(0);
+  try {
+    await globalThis.triggerSync?.();
+    ui.toast(say('Sync complete'));
+  } catch (error) {
+    ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
+  }
+}
+
+async function syncOlderStore(): Promise<{ synced: number; failed: number; updated: number }> {
+  const { synced, failed } = await syncPendingOperations();
+  // It keeps its records readable, which the book lock may not allow.
+  const { updated } = keeping() === 'plain' ? await pullServerUpdates() : { updated: 0 };
+  return { synced, failed, updated };
+}
+
+async function countLeftOver(platform: Platform): Promise<void> {
+  const isOwn = !isHostedAccess() && globalThis.ZarlenTenantSession?.context();
+  try {
+    leftOver = isOwn ? (await getPendingSyncOperations()).length : 0;
+  } catch {
+    leftOver = 0;
+  }
+  paintSync(platform);
 }

@@ -4,17 +4,19 @@ import type { Network } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
 import type { OfflineAdapter as Adapter, AdapterAnswer } from '../shared/offline-adapter.ts';
 import { publish } from '../shared/publish.ts';
-import { isOfflineAnswer } from './api/attempts.ts';
 import { getV6OfflineCreate, isDocumentCreatePath, offlineIdentityBlockedError } from './document-identity.ts';
 import type { Outbox } from './local-database-outbox.ts';
 import type { LegacyLocalDatabase } from './local-database-store.ts';
 import { readOfflineSales } from './offline-sales-reads.ts';
+import { callServer } from './sync-server-call.ts';
 
 export interface AdapterOptions {
   token?: string | null;
   signal?: AbortSignal | null;
   /** The operation of the adapter's queue that this request sends. */
   outboxId?: string;
+  /** For a request that may go twice: the server does it once. Then its success counts, whether or not it can be read. */
+  key?: string;
 }
 
 const SALES = /^(?:\/api)?\/sales\/?$/;
@@ -62,17 +64,19 @@ export class OfflineAdapter implements Adapter {
     method: string,
     path: string,
     body?: unknown,
-    { token, signal }: AdapterOptions = {},
+    { token, signal, key }: AdapterOptions = {},
   ): Promise<AdapterAnswer> {
-    const answer = await this.#network.fetch(`/api${path}`, {
+    const answer = await callServer(this.#network, path, {
       method,
-      headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
+      headers: { ...(token && { Authorization: `Bearer ${token}` }), ...(key && { 'Idempotency-Key': key }) },
       ...(body !== undefined && { body: JSON.stringify(body) }),
       ...(signal && { signal }),
     });
-    if (answer.ok) return { data: await answer.json(), status: answer.status };
-    const reason: unknown = await answer.json().catch(() => null);
-    if (isOfflineAnswer(answer, reason)) throw new TypeError('The server could not be reached');
+    const data: unknown = await answer.json().catch((error) => {
+      if (answer.ok && !key) throw error;
+      return null;
+    });
+    if (answer.ok) return { data, status: answer.status };
     throw new ApiError('Request failed', { status: answer.status });
   }
 }

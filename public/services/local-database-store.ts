@@ -1,7 +1,10 @@
 import { answerOf } from '../platform/indexed-store.ts';
 
-export type LegacyStoreName =
-  'invoices' | 'bills' | 'transactions' | 'accounts' | 'contacts' | 'payments' | 'outbox' | 'conflicts';
+/** The stores that hold records of the business; the others are the database's own. */
+export const RECORD_STORES = ['invoices', 'bills', 'transactions', 'accounts', 'contacts', 'payments'] as const;
+const STORES = [...RECORD_STORES, 'outbox', 'conflicts'] as const;
+
+export type LegacyStoreName = (typeof STORES)[number];
 
 export interface LegacyRecord {
   readonly id: string;
@@ -14,16 +17,6 @@ export interface LegacyRecord {
   readonly [field: string]: unknown;
 }
 
-const STORES: readonly LegacyStoreName[] = [
-  'invoices',
-  'bills',
-  'transactions',
-  'accounts',
-  'contacts',
-  'payments',
-  'outbox',
-  'conflicts',
-];
 const INDEXES = { tenantId: 'tenant_id', createdAt: 'created_at' } as const;
 
 /**

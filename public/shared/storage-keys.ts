@@ -64,7 +64,6 @@ export const localKeys = {
   // Till, documents, sync
   /** JSON: paths of shared files that are still to be deleted from the phone's cache. */
   stagedFiles: 'dodevav_staged_pdfs_v1',
-  olderSyncCursor: 'sync_cursor',
   olderPendingOperations: 'sync_pending_operations',
 
   // Left by earlier releases: read once or removed, never written
@@ -111,6 +110,8 @@ export const businessKeys = {
   letterhead: 'dodevav.letterhead',
   /** JSON: what cashiers may do to a price. */
   counterPolicy: 'dodevav.counterPolicy',
+  /** How far the older store has read the server's changes. */
+  olderSyncCursor: 'sync_cursor',
   /** JSON: the `DeviceIdentity` that writes this business's book. */
   deviceIdentity: '__zarlen_device_id',
 } as const;
@@ -134,6 +135,4 @@ export const ownedKeys = {
   /** JSON: the rights of the role, as the server confirmed them. */
   featurePolicy: ({ tenantId, userId, role }: Person & { role: string }) =>
     `zarlen_feature_policy_v1:${tenantId}:${userId}:${role}`,
-  /** JSON: a record of the older offline storage. */
-  olderRecord: (kind: 'transaction' | 'product' | 'customer', id: string) => `${kind}_${id}`,
 } as const;

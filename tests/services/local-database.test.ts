@@ -45,6 +45,9 @@ describe('the adapter', () => {
     const sent = adapter(true).handle('PUT', '/sales', { a: 1 }, { token: 'secret' });
     expect(await sent).toEqual({ data: { ok: true }, status: 202 });
     expect(platform.network.requests).toMatchObject([{ method: 'PUT', path: '/api/sales' }]);
+    const { headers } = platform.network.requests[0] ?? {};
+    expect(headers?.get('Authorization')).toBe('Bearer secret');
+    expect(headers?.get('X-Expected-Tenant')).toBe('shop/1');
     await expect(adapter(true).handle('PUT', '/sales')).rejects.toMatchObject({
       message: 'Request failed',
       status: 409,
