@@ -15,6 +15,8 @@ type LoadPage = () => Promise<PageFunction>;
 const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/login': async () => (await import('./auth.ts')).loginPage,
   '/signup': async () => (await import('./auth.ts')).signupPage,
+  '/pos': async () => (await import('./pos.ts')).posPage,
+  '/users': async () => (await import('./users.ts')).usersPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

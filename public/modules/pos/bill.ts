@@ -1,0 +1,239 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { tell } from '../../core/phrases.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { decimalString } from '../../services/exact-input.ts';
+import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { createLines, type Lines } from './lines.ts';
+import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
+import { type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+
+/** The current sale: its lines, its terms, and what it comes to. */
+export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
+  /** False while a sale is being sent or its outcome is open: then nothing may change. */
+  isOpen(): boolean;
+  ticket(): OpenTicket;
+  /** What the bill comes to, or an error that says why nobody can say. */
+  preview(): SaleBreakdown;
+  setTax(tax: TaxReads): void;
+  /** Shows the kept ticket, if there is one. */
+  restore(): void;
+  /** An empty bill for the next customer. */
+  clear(): void;
+  /** Says why the sale wasn't completed, until something is changed. */
+  fail(message: string): void;
+  renderCart(): void;
+}
+
+const KEPT =
+  'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.';
+/** What the owner can settle where the tax rules are reviewed. */
+const TAX_REVIEWS: ReadonlySet<string> = new Set([
+  'TAX_RULE_REVIEW_REQUIRED',
+  'TAX_LOCATION_UNCONFIGURED',
+  'TAX_RULE_RATE_CHANGED',
+]);
+
+export function createBill(page: TillPage): Bill {
+  const { root, owner, review } = page;
+  const customer = field(page, 'customer');
+  const date = field(page, 'date');
+  const due = field(page, 'due');
+  const discount = field(page, 'discount');
+  const tender = field(page, 'tender');
+  const problem = part(page, '#till-problem');
+  const complete = part<HTMLButtonElement>(page, '[data-complete]');
+
+  let method: TenderMethod = 'Cash';
+  let tax: TaxReads = null;
+  let failure = '';
+  let today = date.value;
+
+  const isOpen = () => owner.active() && !review.busy && !review.intent;
+  const lines = createLines(page, {
+    day: () => date.value,
+    isOpen,
+    changed() {
+      forgetFailure();
+      renderCart();
+    },
+  });
+
+  const ticket = (): OpenTicket => ({
+    cart: lines.all(),
+    date: date.value,
+    dueDate: due.value,
+    customerId: customer.value,
+    discount: discount.value,
+    method,
+    tender: method === 'Credit' ? '0' : tender.value.trim() || '0',
+    tax,
+  });
+  const preview = () => ticketFigures(ticket());
+
+  function renderCart(): void {
+    if (!owner.active()) return;
+    lines.draw();
+    recalc();
+  }
+
+  function recalc(): void {
+    if (!owner.active()) return;
+    lockReviewedTicket();
+    const kept = review.intent;
+    const day = kept?.body.sale_date ?? date.value;
+    try {
+      const figures = kept?.preview ?? preview();
+      const { currency, total } = figures;
+      const given = kept?.tender ?? ticket().tender;
+      const applied = kept?.body.amount_received ?? cartPaymentAmount(total, given, method, currency, day);
+      const change = cartChange(total, given, currency, day);
+      const money = (amount: string) => fmt.money(amount, currency, day);
+      paint({
+        subtotal: money(figures.subtotal),
+        discount: `−${money(figures.discount)}`,
+        tax: money(figures.tax),
+        total: money(total),
+        applied: money(applied),
+        change: money(change.amount),
+      });
+      part(page, '[data-figure="change"]').classList.toggle('is-covered', change.covered && change.hasTender);
+      showProblem(failure);
+      complete.disabled = review.busy || lines.all().length === 0;
+    } catch (error) {
+      paint({});
+      showProblem(messageOf(error), error instanceof CodedError ? error.code : '');
+      complete.disabled = true;
+    }
+  }
+
+  function paint(figures: Readonly<Record<string, string>>): void {
+    for (const place of root.querySelectorAll<HTMLElement>('[data-figure]')) {
+      place.textContent = figures[place.dataset.figure ?? ''] ?? UNKNOWN;
+    }
+  }
+
+  function showProblem(message: string, code = ''): void {
+    if (!write(problem, message)) return;
+    const isReview = TAX_REVIEWS.has(code);
+    if (isReview) problem.dataset.code = code;
+    else delete problem.dataset.code;
+    const link = isReview ? screenLink('/settings', 'Open tax reviews') : '';
+    problem.insertAdjacentHTML('beforeend', link && html` ${safeHtml(link)}`);
+  }
+
+  function lockReviewedTicket(): void {
+    const { busy, intent } = review;
+    for (const fields of root.querySelectorAll('fieldset')) fields.disabled = busy || intent !== null;
+    // While a sale is sent for the first time, nothing is uncertain yet.
+    const isKept = intent !== null && (intent.uncertain || !busy);
+    const notice = part(page, '[data-retry]');
+    notice.hidden = !isKept;
+    write(notice, isKept ? KEPT : '');
+    write(complete, isKept ? 'Retry same sale' : 'Complete Sale');
+    complete.setAttribute('aria-busy', String(busy));
+    write(part(page, '[data-tender-label]'), method === 'Cash' ? 'Cash tender' : 'Amount paid');
+    root.toggleAttribute('data-submission-retained', isKept);
+  }
+
+  function choose(chosen: TenderMethod): void {
+    method = chosen;
+    for (const button of root.querySelectorAll<HTMLElement>('[data-method]')) {
+      button.setAttribute('aria-pressed', String(button.dataset.method === chosen));
+    }
+    const isCredit = chosen === 'Credit';
+    for (const only of root.querySelectorAll<HTMLElement>('[data-credit]')) only.hidden = !isCredit;
+    part(page, '[data-paid]').hidden = isCredit;
+  }
+
+  function payExactly(): void {
+    try {
+      const { percent, taxContext, cart: taxed } = posTax(ticket());
+      const amount = decimalString(discount.value);
+      tender.value = exactSaleTotal(taxed, amount, percent, summaryCurrency(), date.value, taxContext);
+      forgetFailure();
+      recalc();
+    } catch (error) {
+      ui.toast(messageOf(error), 'error');
+    }
+  }
+
+  function forgetFailure(): void {
+    failure = '';
+    for (const wrong of [tender, customer]) {
+      wrong.removeAttribute('aria-invalid');
+      wrong.removeAttribute('aria-describedby');
+    }
+  }
+
+  root.addEventListener('input', ({ target }) => {
+    if (!isOpen()) return;
+    forgetFailure();
+    if (target === date) renderCart();
+    else recalc();
+  });
+
+  root.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-exact]') : null;
+    if (!button || !isOpen()) return;
+    if (button.dataset.exact !== undefined) return payExactly();
+    forgetFailure();
+    choose(button.dataset.method as TenderMethod);
+    if (method === 'Credit') tender.value = '0';
+    recalc();
+  });
+
+  review.refresh = recalc;
+
+  return {
+    add: lines.add,
+    stepLast: lines.stepLast,
+    isOpen,
+    ticket,
+    preview,
+    setTax(read) {
+      tax = read;
+      renderCart();
+    },
+    restore() {
+      const kept = review.intent;
+      if (!kept || !owner.active()) return;
+      const { body } = kept;
+      lines.replace(kept.cart);
+      customer.value = body.customer_id ?? '';
+      date.value = body.sale_date;
+      due.value = body.due_date ?? addCalendarDays(body.sale_date, CREDIT_DAYS);
+      discount.value = body.discount;
+      tender.value = kept.tender;
+      choose(kept.payment);
+    },
+    clear() {
+      // After midnight the date moves on, unless somebody chose another one.
+      if (date.value === today) {
+        today = fiscalToday();
+        date.value = today;
+      }
+      lines.replace([]);
+      tender.value = '0';
+      discount.value = '0';
+      forgetFailure();
+      renderCart();
+    },
+    fail(message) {
+      failure = message;
+      recalc();
+    },
+    renderCart,
+  };
+}
+
+/** Only what is new: a screen reader says it again whenever it is written. */
+function write(place: HTMLElement, text: string): boolean {
+  if ((place.dataset.said ?? '') === text) return false;
+  place.dataset.said = text;
+  if (text) tell(place, text);
+  else place.replaceChildren();
+  return true;
+}

@@ -1,0 +1,73 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { ui } from '../../core.ts';
+import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
+import { sendThrough, submitHeld } from '../../services/held-submission.ts';
+import { validateCartReceipt } from '../../services/pos-cart-values.ts';
+import type { Bill } from './bill.ts';
+import type { Goods } from './goods.ts';
+import { field, messageOf, part, type TillPage } from './page.ts';
+import { showSaleComplete } from './receipt.ts';
+import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
+
+const OFFLINE = 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.';
+
+/** Makes one sale of the bill, however often its button is pressed. Gives back what presses it. */
+export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => void {
+  const { owner, review } = page;
+  const complete = part<HTMLButtonElement>(page, '[data-complete]');
+
+  function build(): PosSale {
+    const ticket = bill.ticket();
+    const preview = bill.preview();
+    const problem = tenderProblem(ticket, preview);
+    if (problem) {
+      const wrong = field(page, ticket.method === 'Credit' ? 'customer' : 'tender');
+      wrong.setAttribute('aria-invalid', 'true');
+      wrong.setAttribute('aria-describedby', 'till-problem');
+      throw new Error(problem);
+    }
+    return saleOf(ticket, preview, stickyDocumentId(complete));
+  }
+
+  async function checkout(): Promise<void> {
+    if (complete.disabled) return;
+    let sent: PosSale | undefined;
+    const result = await submitHeld<PosSale>({
+      review,
+      active: owner.active,
+      offline: getV6OfflineCreate() ? undefined : OFFLINE,
+      build,
+      send(ticket) {
+        sent = ticket;
+        return sendThrough(owner, ticket);
+      },
+      accepts(answer, { body, preview }) {
+        validateCartReceipt(answer, body.id, preview.currency, body.sale_date, preview.total);
+        return true;
+      },
+      unconfirmed: '',
+    });
+    const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
+    if (isSettled) clearStickyDocumentId(complete);
+    if (!owner.active() || result.end === 'nothing') return;
+    if (result.end === 'saved') return startNext(result.answer, sent);
+    ui.toast(result.message, result.end === 'approval' ? 'info' : 'error');
+    bill.fail(result.message);
+    const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
+    (wrong ?? complete).focus();
+  }
+
+  function startNext(answer: unknown, sale: PosSale | undefined): void {
+    goods.search.value = '';
+    bill.clear();
+    // The dialog gives the focus back to it.
+    goods.search.focus();
+    if (isRecord(answer) && sale) showSaleComplete({ owner, answer, ticket: sale, scanned: goods.addTyped });
+    goods.loadProducts().catch((error: unknown) => {
+      if (owner.active()) ui.toast(messageOf(error), 'error');
+    });
+  }
+
+  complete.addEventListener('click', () => void checkout());
+  return () => complete.click();
+}

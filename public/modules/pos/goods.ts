@@ -1,0 +1,133 @@
+import { say } from '../../core/phrases.ts';
+import { debounce, ui } from '../../core.ts';
+import type { Bill } from './bill.ts';
+import { noProducts, productTile } from './markup.ts';
+import { field, messageOf, part, type TillPage } from './page.ts';
+import { productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
+
+/** The catalogue, and the ways from it to the bill. */
+export interface Goods {
+  readonly search: HTMLInputElement;
+  loadProducts(): Promise<void>;
+  /** Puts on the bill what a person typed. */
+  addTyped(text: string): Promise<void>;
+  /** The product with exactly this barcode or code, in stock or not. */
+  find(code: string): Promise<TillProduct | undefined>;
+  focusFirstTile(): void;
+}
+
+const MOST_TILES = 24;
+const AFTER_TYPING_MS = 250;
+
+export function createGoods(page: TillPage, bill: Bill): Goods {
+  const { root, owner } = page;
+  const search = field(page, 'search');
+  const tiles = part(page, '[data-tiles]');
+  let shown: readonly TillProduct[] = [];
+  let shownFor: string | undefined;
+  let revision = 0;
+
+  const ask = async (text: string, more = '') =>
+    readProducts(await owner.get(`/products?q=${encodeURIComponent(text)}${more}`));
+
+  async function loadProducts(): Promise<void> {
+    revision += 1;
+    const own = revision;
+    const text = search.value.trim();
+    // A shop may have thousands of goods; only so many are drawn.
+    const found = await ask(text, `&pageSize=${MOST_TILES}`);
+    if (own === revision) show(text, found);
+  }
+
+  function show(text: string, found: readonly TillProduct[]): void {
+    shown = found.slice(0, MOST_TILES);
+    shownFor = text;
+    tiles.removeAttribute('aria-busy');
+    tiles.innerHTML = shown.length === 0 ? noProducts(text) : shown.map(productTile).join('');
+  }
+
+  async function reload(): Promise<void> {
+    if (!owner.active()) return;
+    try {
+      await loadProducts();
+    } catch (error) {
+      if (owner.active()) ui.toast(messageOf(error), 'error');
+    }
+  }
+
+  function addFound(product: TillProduct): boolean {
+    if (product.isInStock) return bill.add(product);
+    ui.toast(say(['"{name}" is out of stock', { name: product.name }]), 'warn');
+    return false;
+  }
+
+  const notFound = (code: string) => ui.toast(say(['No active product matching "{code}"', { code }]), 'warn');
+
+  /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
+  async function look(text: string, add: (found: readonly TillProduct[]) => void): Promise<void> {
+    try {
+      const found = await ask(text);
+      if (bill.isOpen()) add(found);
+    } catch (error) {
+      if (owner.active()) ui.toast(say(['Search error: {reason}', { reason: messageOf(error) }]), 'error');
+    }
+  }
+
+  const addScanned = (code: string) =>
+    look(code, (found) => {
+      const product = productWithCode(code, found);
+      if (!product) notFound(code);
+      else if (addFound(product)) ui.toast(say(['Added 1x "{name}"', { name: product.name }]));
+    });
+
+  const addTyped = (text: string) => {
+    // What is scanned next takes its place.
+    search.select();
+    return look(text, (found) => {
+      const product = productNamed(text, found);
+      const isOwnText = search.value.trim() === text;
+      if (product) {
+        if (!addFound(product) || !isOwnText) return;
+        search.value = '';
+        if (shownFor !== '') void reload();
+      } else if (found.length > 0 && isOwnText) {
+        revision += 1;
+        show(text, found);
+        focusFirstTile();
+      } else {
+        notFound(text);
+      }
+    });
+  };
+
+  const focusFirstTile = () => tiles.querySelector<HTMLElement>('.tile:enabled')?.focus();
+
+  tiles.addEventListener('click', ({ target }) => {
+    const tile = target instanceof Element ? target.closest<HTMLElement>('[data-product]') : null;
+    if (!tile || !bill.isOpen()) return;
+    const product = shown.find(({ id }) => id === tile.dataset.product);
+    if (product?.isInStock) bill.add(product);
+    else ui.toast('Item unavailable; search again', 'warn');
+  });
+  search.addEventListener(
+    'input',
+    debounce(() => {
+      if (search.value.trim() !== shownFor) void reload();
+    }, AFTER_TYPING_MS),
+  );
+  root.querySelector('[data-scan]')?.addEventListener('click', () => {
+    if (!bill.isOpen()) return;
+    globalThis.openCameraBarcodeScanner?.({
+      title: 'Scan Barcode for POS Cart',
+      onScan: (code) => void addScanned(code),
+    });
+  });
+
+  return {
+    search,
+    loadProducts,
+    addTyped,
+    find: async (code) => productWithCode(code, await ask(code)),
+    focusFirstTile,
+  };
+}

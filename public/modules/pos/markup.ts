@@ -1,0 +1,115 @@
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import type { TenderMethod } from '../../services/pos-cart-values.ts';
+import type { TillProduct } from './products.ts';
+import type { PosCartLine } from './ticket.ts';
+
+/** What the till is drawn with. Names and units are the business's own words. */
+
+/** In the khata these words mean something else, so at the till they have translations of their own. */
+const atTill = (word: string) => inMarkup([`${word}{till}`, { till: '' }]);
+
+const figures = (name: string, label: string | TrustedMarkup) =>
+  html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}"></b></div>`;
+
+const method = (name: TenderMethod, label: string | TrustedMarkup) =>
+  html`<button type="button" class="seg__btn" data-method="${name}" aria-pressed="${name === 'Cash'}">${label}</button>`;
+
+const day = (name: string, value: string) => html`<input name="${name}" type="date" required value="${value}" />`;
+
+const amount = (name: string) =>
+  html`<input name="${name}" type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
+
+/** `links` are the ways to other screens. */
+export const tillMarkup = ({
+  today,
+  due,
+  links,
+  scans,
+}: Record<'today' | 'due' | 'links', string> & { scans: boolean }) =>
+  html`<div class="till">
+    <header class="page-head">
+      <div>
+        <h1 class="page-title">Point of Sale</h1>
+        <p class="page-sub">Tap to add · scan a barcode to jump straight to a product</p>
+      </div>
+      ${safeHtml(links && html`<div class="page-head__actions">${safeHtml(links)}</div>`)}
+    </header>
+    <div class="sale-grid">
+      <fieldset class="panel" data-goods>
+        <div class="field-row">
+          <div class="search">${safeHtml(icons.search)}<input name="search" type="text" autocomplete="off"
+            aria-label="Search products" placeholder="Scan barcode or search…" data-no-voice /></div>
+          ${safeHtml(scans ? html`<button type="button" class="btn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>` : '')}
+        </div>
+        <label class="f"><span>Customer</span><select name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></label>
+        <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
+      </fieldset>
+      <section class="panel">
+        <h2>Current Sale</h2>
+        <fieldset class="till__sale" data-sale>
+          <div data-cart></div>
+          <div>
+            <label class="totals__row"><span>Discount</span>${safeHtml(amount('discount'))}</label>
+            ${safeHtml(figures('subtotal', 'Subtotal') + figures('discount', 'Discount') + figures('tax', 'Tax'))}
+            <div class="totals__row totals__row--total"><span>Total</span><b class="num" data-figure="total"></b></div>
+            <label class="totals__row"><span>Sale date</span>${safeHtml(day('date', today))}</label>
+            <label class="totals__row" data-credit hidden><span>Due date</span>${safeHtml(day('due', due))}</label>
+          </div>
+          <div class="seg seg--wide" role="group" aria-label="Payment method">
+            ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', atTill('Credit')))}
+          </div>
+          <div class="field-row" data-paid>
+            <label class="f"><span data-tender-label></span>${safeHtml(amount('tender'))}</label>
+            <button type="button" class="btn" data-exact>EXACT</button>
+          </div>
+          <div>
+            ${safeHtml(figures('applied', 'Payment applied') + figures('change', atTill('Change')))}
+          </div>
+          <p class="note" data-credit hidden><b>⚠ <span>Credit Sale:</span></b> <span>Payment due from customer. No cash received now.</span></p>
+        </fieldset>
+        <p class="note" role="status" data-retry hidden></p>
+        <p class="till__problem" id="till-problem" role="alert"></p>
+        <div class="till__done">
+          <b class="num" data-figure="total" aria-hidden="true"></b>
+          <button type="button" class="btn btn--primary btn--wide" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
+        </div>
+      </section>
+    </div>
+  </div>`;
+
+export function productTile({ id, name, sku, image, price, stock, unit, isInStock }: TillProduct): string {
+  const face = image
+    ? html`<img src="${image}" alt="" loading="lazy" />`
+    : html`<span aria-hidden="true">${[...name][0]?.toUpperCase() ?? '?'}</span>`;
+  const left = isInStock
+    ? html`<span class="chip" data-no-i18n>${fmt.qty(stock)} <bdi>${unit}</bdi></span>`
+    : html`<span class="chip chip--out">Out</span>`;
+  return html`<button type="button" class="tile" data-product="${id}"${safeHtml(isInStock ? '' : ' disabled')}>
+    <b data-no-i18n><bdi>${name}</bdi></b>
+    <small data-no-i18n><bdi>${sku}</bdi></small>
+    <span class="num">${fmt.money(price)}</span>
+    <span class="till__left">${safeHtml(left)}<span class="till__face" data-no-i18n>${safeHtml(face)}</span></span>
+  </button>`;
+}
+
+export const noProducts = (search: string) =>
+  ui.empty({ title: 'No products', hint: search ? 'Try another search' : 'Add products in Inventory' });
+
+export const emptyCart = () => html`<p class="till__empty">Tap a product to add it</p>`;
+
+export function cartRow(line: PosCartLine, day: string, total: string): string {
+  const { product_id, name, unit, unit_price, qty } = line;
+  return html`<div class="cart-row" data-line="${product_id}">
+    <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>
+      <small data-no-i18n><span class="num">${fmt.money(unit_price, undefined, day)}</span> / <bdi>${unit}</bdi></small></span>
+    <b class="cart-row__total num">${total}</b>
+    <span class="stepper">
+      <button type="button" data-step="-1" aria-label="Decrease quantity">−</button>
+      <input type="text" inputmode="decimal" autocomplete="off" aria-label="Quantity" value="${qty}" data-no-voice />
+      <button type="button" data-step="1" aria-label="Increase quantity">+</button>
+    </span>
+    <button type="button" class="icon-btn rm" data-remove aria-label="Remove product">${safeHtml(icons.x)}</button>
+  </div>`;
+}

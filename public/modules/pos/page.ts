@@ -1,0 +1,37 @@
+import { html } from '../../core.ts';
+import { isClosedToCounter } from '../../services/hosted-menu.ts';
+import type { ReviewRecord } from '../../services/live-sale-review.ts';
+import type { OwnedWorkflow } from '../../services/view-workflow.ts';
+import type { PagePath } from '../../shared/page.ts';
+import type { PosSaleIntent } from './ticket.ts';
+
+/** Stands for a figure that can't be computed. */
+export const UNKNOWN = '—';
+
+/** Until a sale on credit is due. */
+export const CREDIT_DAYS = 30;
+
+/** One opening of the till. */
+export interface TillPage {
+  readonly root: HTMLElement;
+  readonly owner: OwnedWorkflow;
+  /** Outlives the page: a sale whose outcome is open is found again. */
+  readonly review: ReviewRecord<PosSaleIntent>;
+}
+
+/** A part of the till's own markup. */
+export function part<Found extends HTMLElement = HTMLElement>({ root }: TillPage, selector: string): Found {
+  const found = root.querySelector<Found>(selector);
+  if (!found) throw new Error(`The till lacks ${selector}`);
+  return found;
+}
+
+export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
+
+/** A way to another screen, for whom it is open. */
+export function screenLink(path: PagePath, label: string): string {
+  const isThere = globalThis.ZarlenModules?.routes[path] !== undefined && !isClosedToCounter(path);
+  return isThere ? html`<a class="btn" href="#${path}">${label}</a>` : '';
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

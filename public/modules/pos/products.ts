@@ -1,0 +1,53 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { validators } from '../../services/response-validators.ts';
+
+/** A product as it is sold at the till. Amounts and quantities are the server's exact texts. */
+export interface TillProduct {
+  readonly id: string;
+  readonly name: string;
+  readonly sku: string;
+  readonly barcode: string;
+  readonly image: string;
+  readonly unit: string;
+  readonly price: string;
+  readonly stock: string;
+  readonly isInStock: boolean;
+  readonly isZeroRated: boolean;
+}
+
+/** The products that can be sold, in the server's order. */
+export function readProducts(answer: unknown): TillProduct[] {
+  return validators
+    .array(answer, 'GET /products')
+    .filter(isRecord)
+    .filter(({ active }) => active !== 0 && active !== false)
+    .map((row) => {
+      const text = (...names: string[]) => String(names.map((name) => row[name]).find((value) => value != null) ?? '');
+      // What lies in the godown can't be sold at the counter; a server without places only knows the whole stock.
+      const stock = text('sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
+      return {
+        id: text('id'),
+        name: text('name'),
+        sku: text('sku'),
+        barcode: text('barcode'),
+        image: text('image'),
+        unit: text('unit'),
+        price: text('selling_price_exact', 'selling_price'),
+        stock,
+        isInStock: Number(stock) > 0,
+        isZeroRated: row.tax_class === 'zero',
+      };
+    });
+}
+
+export const productWithCode = (code: string, found: readonly TillProduct[]): TillProduct | undefined =>
+  found.find(({ barcode, sku }) => barcode === code || sku === code);
+
+/** What a typed text means: a code, whose capitals nobody types, or a name that only one product has. */
+export function productNamed(text: string, found: readonly TillProduct[]): TillProduct | undefined {
+  const code = text.toLowerCase();
+  const [only, another] = found;
+  return (
+    productWithCode(text, found) ?? found.find(({ sku }) => sku.toLowerCase() === code) ?? (another ? undefined : only)
+  );
+}

@@ -1,0 +1,243 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { createModal } from '../../services/modal.ts';
+import { cartChange } from '../../services/pos-cart-values.ts';
+import { buildReceiptShareText } from '../../services/receipt-share.ts';
+import { validators } from '../../services/response-validators.ts';
+import { reviewedDocumentIdentity } from '../../services/reviewed-letterhead.ts';
+import { savedSaleCustomer } from '../../services/sale-customer.ts';
+import { exportSavedSalePdf, supportsPdfShare } from '../../services/sale-document.ts';
+import { fillPrintArea } from '../../services/sale-print.ts';
+import { type OwnedWorkflow, ownedViewModal } from '../../services/view-workflow.ts';
+import type { ManualDelivery } from '../../shared/manual-message.ts';
+import { isTextEntry } from '../../shared/text-entry.ts';
+import type { PosSale } from './ticket.ts';
+
+type SavedSale = Record<string, unknown> & { customer_id?: string | null };
+
+const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
+
+export interface CompletedSale {
+  readonly owner: OwnedWorkflow;
+  /** The server's proof. */
+  readonly answer: Record<string, unknown>;
+  readonly ticket: PosSale;
+  /** The next customer's first item was scanned while the dialog was open. */
+  scanned(code: string): void;
+}
+
+/** Says that the sale is saved, and offers its receipt. Every receipt is made from the sale as the server has it now. */
+export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSale): void {
+  const platform = browserPlatform();
+  const { id, invoice_no: number } = answer;
+  let isOpen = true;
+  let delivery: ManualDelivery | undefined;
+
+  const modal = ownedViewModal(
+    owner.active,
+    window,
+    (markup, { onClose }) =>
+      createModal(markup, {
+        small: true,
+        onClose() {
+          isOpen = false;
+          if (summary) summary.value = '';
+          onClose();
+        },
+      }),
+    markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) }),
+  );
+  const { el } = modal;
+  const summary = el.querySelector('textarea');
+  const status = el.querySelector<HTMLElement>('[role="status"]');
+  const buttons = (...names: string[]) =>
+    names.flatMap((name) => [...el.querySelectorAll<HTMLButtonElement>(`[data-do="${name}"]`)]);
+
+  const isActive = () => isOpen && owner.active();
+  function assertActive(): void {
+    if (!isOpen) throw new Error('Receipt closed during export');
+    owner.assertActive();
+  }
+
+  /** Runs with these controls switched off. What goes wrong is told as long as the receipt is there. */
+  async function run(controls: readonly (HTMLButtonElement | HTMLTextAreaElement | null)[], work: () => Promise<void>) {
+    if (!isActive() || controls.some((control) => control?.disabled)) return;
+    const pressed = document.activeElement;
+    const switchOff = (isOff: boolean) => {
+      for (const control of controls) if (control) control.disabled = isOff;
+    };
+    switchOff(true);
+    try {
+      await work();
+    } catch (error) {
+      if (isActive()) ui.toast((error instanceof Error && error.message) || 'Could not prepare receipt PDF', 'warn');
+    }
+    if (!isActive()) return;
+    switchOff(false);
+    // A control that is switched off loses the focus.
+    if (document.activeElement === document.body && pressed instanceof HTMLElement) pressed.focus();
+  }
+
+  async function readReceipt(action: '' | '/print' | '/export'): Promise<SavedSale> {
+    const path = `/sales/${encodeURIComponent(String(id))}${action}`;
+    const sale: SavedSale = validators.itemWithChildren(await owner.get(path), `GET ${path}`);
+    if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
+    if (sale.id !== id || sale.invoice_no !== number) throw new Error('Selected receipt identity has changed');
+    return savedSaleCustomer(sale, owner);
+  }
+
+  /** The settings, with the letterhead that they confirm. */
+  async function readBusiness() {
+    let settings: Record<string, unknown> = {};
+    const reviewed = await reviewedDocumentIdentity({
+      isCurrent: isActive,
+      async getSettings() {
+        const answered = await owner.get('/settings');
+        if (isRecord(answered)) settings = answered;
+        return answered;
+      },
+      platform,
+    });
+    return { settings, ...reviewed };
+  }
+
+  async function print(): Promise<void> {
+    const sale = await readReceipt('/print');
+    const { settings, identity, note } = await readBusiness();
+    assertActive();
+    if (platform.phone) {
+      await exportSavedSalePdf(async () => sale, settings, 'receipt', 'share', platform, undefined, assertActive);
+      return;
+    }
+    fillPrintArea(sale, settings, { identity, identityNote: note });
+    const area = document.getElementById('print-area');
+    if (area) globalThis.ZarlenI18n?.applyTo(area);
+    globalThis.print();
+  }
+
+  async function deliverPdf(action: 'download' | 'share'): Promise<void> {
+    const { settings } = await readBusiness();
+    const read = () => readReceipt('/export');
+    const { status } = await exportSavedSalePdf(read, settings, 'receipt', action, platform, undefined, assertActive);
+    if (status === 'download_started') ui.toast('Receipt PDF download started');
+    if (status === 'opened_share_sheet') ui.toast('Receipt PDF share sheet opened');
+  }
+
+  async function prepareSummary(): Promise<void> {
+    const section = el.querySelector<HTMLElement>('[data-summary]');
+    if (!section || !summary) return;
+    if (section.hidden) {
+      const messages = globalThis.ZarlenManualMessage;
+      if (!messages) throw new Error('Manual sharing is unavailable.');
+      const [sale, settings] = await Promise.all([readReceipt(''), owner.get('/settings')]);
+      assertActive();
+      checkPosted(sale);
+      summary.value = buildReceiptShareText(sale, isRecord(settings) ? settings : {});
+      delivery = messages.create(window, isActive);
+      section.hidden = false;
+      tellStatus(UNCONFIRMED);
+    }
+    summary.focus();
+  }
+
+  async function sendSummary(channel: 'share' | 'copy'): Promise<void> {
+    if (!delivery || delivery.isBusy() || !summary) return;
+    tellStatus('');
+    try {
+      const { status: end } = await delivery.deliver(channel, summary.value, { title: say('Receipt summary') });
+      if (!isActive()) return;
+      tellStatus(ENDS[end]);
+      if (end !== 'cancelled') globalThis.ZarlenDismissal?.markClean(el);
+    } catch (error) {
+      if (isActive()) tellStatus(error instanceof Error ? error.message : String(error), true);
+    }
+  }
+
+  function tellStatus(text: string, isFailure = false): void {
+    if (!status) return;
+    status.textContent = text;
+    status.setAttribute('role', isFailure ? 'alert' : 'status');
+    status.toggleAttribute('data-no-i18n', isFailure);
+  }
+
+  const pdfButtons = buttons('download', 'pdf');
+  const ACTIONS: Readonly<Record<string, () => Promise<void>>> = {
+    print: () => run(buttons('print'), print),
+    summary: () => run(buttons('summary'), prepareSummary),
+    download: () => run(pdfButtons, () => deliverPdf('download')),
+    pdf: () => run(pdfButtons, () => deliverPdf('share')),
+    share: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('share')),
+    copy: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('copy')),
+  };
+  el.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[data-do]') : null;
+    void ACTIONS[button?.dataset.do ?? '']?.();
+  });
+
+  let typed = '';
+  el.addEventListener('keydown', (event) => {
+    const { key, ctrlKey, metaKey, altKey, target } = event;
+    if (ctrlKey || metaKey || altKey || isTextEntry(target)) return;
+    if (key.length === 1 && key !== ' ') typed += key;
+    if (key !== 'Enter' || !typed) return;
+    event.preventDefault();
+    modal.close();
+    scanned(typed);
+  });
+  el.querySelector<HTMLElement>('[data-close]')?.focus();
+}
+
+const ENDS = {
+  copied: 'Draft copied. Delivery is unconfirmed.',
+  cancelled: 'Share cancelled. Delivery is unconfirmed.',
+  share_sheet_closed: 'Share sheet closed. Delivery is unconfirmed.',
+} as const;
+
+/** Only what is posted goes to a customer. */
+function checkPosted({ status, sale_date, currency, total_exact: total, paid_exact: paid }: SavedSale): void {
+  if (status !== 'posted') throw new Error('Select a posted sale before preparing a receipt summary');
+  const day = financialDate(sale_date);
+  if (!day) throw new Error('Receipt date is unavailable');
+  if (amountMinor(total, currency, day) <= 0n || amountMinor(paid, currency, day) < 0n) {
+    throw new Error('Receipt amounts are unavailable');
+  }
+}
+
+function markupOf(
+  { invoice_no: number, total }: Record<string, unknown>,
+  { body, preview, payment, tender }: PosSale,
+  { phone, shares }: { phone: boolean; shares: boolean },
+): string {
+  const { currency } = preview;
+  const money = (amount: unknown) => fmt.money(String(amount), currency, body.sale_date);
+  const line = (label: string, amount: unknown) =>
+    html`<p class="till-done__line"><span>${label}</span>: <b class="num">${money(amount)}</b></p>`;
+  const action = (name: string, label: string) =>
+    html`<button type="button" class="btn" data-do="${name}">${label}</button>`;
+  const settled = {
+    Cash: () => line('Change to return', cartChange(preview.total, tender, currency, body.sale_date).amount),
+    Bank: () => '',
+    Credit: () => line('⚠ Outstanding balance', total),
+  }[payment]();
+  return html`<div class="dialog till-done">
+    <h2>${safeHtml(icons.check)}<span>Sale complete</span></h2>
+    <p><bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
+    ${safeHtml(settled)}
+    <div class="till-done__ways">
+      ${safeHtml(action('print', 'Print'))}
+      ${safeHtml(globalThis.ZarlenManualMessage ? action('summary', 'Share summary') : '')}
+      ${safeHtml(phone ? '' : action('download', 'Download PDF'))}
+      ${safeHtml(shares ? action('pdf', 'Share PDF') : '')}
+    </div>
+    <section data-summary hidden>
+      <label class="f"><span>Review receipt summary</span><textarea rows="5" dir="auto" data-no-voice></textarea></label>
+      <p>Edit the draft before sharing. Delivery is manual and unconfirmed.</p>
+      <div class="till-done__ways">${safeHtml(action('share', 'Share') + action('copy', 'Copy'))}</div>
+      <p role="status" aria-live="polite"></p>
+    </section>
+    <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close>Next sale</button></div>
+  </div>`;
+}

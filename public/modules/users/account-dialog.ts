@@ -1,0 +1,130 @@
+import { busy } from '../../core/busy-button.ts';
+import { say } from '../../core/phrases.ts';
+import { html, icons, safeHtml, ui } from '../../core.ts';
+import type { Transport } from '../../services/api.ts';
+import { type Identity, type OwnedView, ownedDialogWorkflow } from '../../services/view-workflow.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
+import { reasonOf } from '../offline-app/form-controls.ts';
+import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
+
+export interface AccountDialog {
+  readonly page: OwnedView;
+  readonly identity: Identity;
+  readonly transport: Transport;
+  /** Without one, somebody new is taken on. */
+  readonly account: StaffAccount | undefined;
+  /** The server's list may have changed. */
+  changed(): void;
+}
+
+/** Asks for what an account needs and saves it. Which role may be granted, and to whom, the server decides. */
+export function openAccountDialog({ page, identity, transport, account, changed }: AccountDialog): void {
+  const { flow, open } = ownedDialogWorkflow(() => [...identity(), page.active()], transport);
+  let isOpen = true;
+  let isSending = false;
+  let mayDiffer = false;
+
+  const modal = open(
+    window,
+    (markup, { onClose }) =>
+      ui.modal(markup, {
+        busy: () => isSending,
+        onClose() {
+          isOpen = false;
+          onClose();
+          if (mayDiffer) changed();
+        },
+      }),
+    dialogMarkup(account),
+  );
+  const form = modal.el.querySelector('form');
+  const button = form?.querySelector<HTMLButtonElement>('[type="submit"]');
+  const problem = form?.querySelector<HTMLElement>('.report-error');
+  if (!form || !button || !problem) throw new Error('The dialog lacks its parts');
+
+  const save = (body: object) =>
+    account ? flow.put(`/users/${encodeURIComponent(account.id)}`, body) : flow.post('/users', body);
+
+  /** The toast goes by itself, often before a long refusal is read. */
+  const fail = (reason: string) => {
+    const text = globalThis.ZarlenI18n?.translate(reason) ?? reason;
+    ui.toast(say(['Error: {reason}', { reason: text }]), 'error');
+    problem.textContent = text;
+    problem.hidden = false;
+  };
+
+  const submit = async () => {
+    if (isSending) return;
+    isSending = true;
+    problem.hidden = true;
+    const release = busy(button);
+    try {
+      await save(bodyOf(new FormData(form), account));
+      ui.toast(account ? 'User updated successfully' : 'Staff account created successfully');
+      mayDiffer = true;
+      modal.close();
+    } catch (error) {
+      // Without a clear no the account may have been saved.
+      mayDiffer ||= !definiteRefusal(error);
+      if (isOpen) fail(reasonOf(error, 'The server did not answer.'));
+    } finally {
+      isSending = false;
+      release();
+    }
+    if (isOpen && document.activeElement === document.body) button.focus({ preventScroll: true });
+  };
+
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void submit();
+  });
+  form.querySelector<HTMLElement>('input:not([readonly])')?.focus();
+}
+
+function bodyOf(fields: FormData, account: StaffAccount | undefined): object {
+  const password = String(fields.get('password') ?? '');
+  return {
+    username: String(fields.get('username') ?? '').trim(),
+    role: fields.get('role'),
+    ...(password && { password }),
+    ...(account && { active: fields.has('active') ? 1 : 0 }),
+  };
+}
+
+function dialogMarkup(account: StaffAccount | undefined): string {
+  return html`<form class="dialog" autocomplete="off">
+    <h2>${safeHtml(account ? icons.edit : icons.plus)} <span>${account ? 'Edit Staff Account' : 'Create Staff Account'}</span></h2>
+    ${safeHtml(account ? knownPerson(account) : newPerson)}
+    <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select></label>
+    ${safeHtml(account ? activeSwitch(account) : '')}
+    <p class="report-error" hidden></p>
+    <div class="dialog__actions">
+      <button type="button" class="btn btn--ghost" data-close>Cancel</button>
+      <button type="submit" class="btn btn--primary">${safeHtml(account ? icons.check : icons.plus)}<span>${account ? 'Update User' : 'Create Account'}</span></button>
+    </div>
+  </form>`;
+}
+
+/** People sign in with an email address. */
+const usernameField = (attributes: string) =>
+  html`<label class="f"><span>Username *</span><input name="username" inputmode="email" autocapitalize="none" spellcheck="false" autocomplete="off" dir="ltr" data-no-voice ${safeHtml(attributes)}></label>`;
+
+const passwordField = (label: string, attributes: string) =>
+  html`<label class="f"><span>${label}</span><input type="password" name="password" autocomplete="new-password" placeholder="••••••••" ${safeHtml(attributes)}></label>`;
+
+const newPerson =
+  usernameField('required placeholder="e.g. cashier1@example.com"') + passwordField('Password *', 'required');
+
+const knownPerson = ({ username }: StaffAccount) =>
+  usernameField(html`readonly value="${username}"`) + passwordField('New Password (leave blank to keep existing)', '');
+
+const choicesFor = (account: StaffAccount | undefined) =>
+  [...STAFF_ROLES]
+    .map(([value, { choice }]) => {
+      const chosen = safeHtml(value === account?.role ? 'selected' : '');
+      return html`<option value="${value}" data-i18n="${choice}" ${chosen}>${choice}</option>`;
+    })
+    .join('');
+
+const activeSwitch = ({ isActive }: StaffAccount) =>
+  html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(isActive ? 'checked' : '')}><span>Account Status (Active)</span></label>`;

@@ -1,0 +1,71 @@
+import type { IconName } from '../../core/icons.ts';
+import { validators } from '../../services/response-validators.ts';
+
+/** Somebody who may sign in to this business, as the server tells it. */
+export interface StaffAccount {
+  readonly id: string;
+  readonly username: string;
+  readonly role: string;
+  readonly isActive: boolean;
+  /** The end of a lock after wrong passwords, as UTC text that is compared as it stands. Empty without one. */
+  readonly lockedUntil: string;
+  readonly failedAttempts: number;
+  readonly createdAt: unknown;
+}
+
+export interface StaffRole {
+  readonly label: string;
+  readonly badge: string;
+  readonly icon: IconName;
+}
+
+const plain = { badge: 'badge', icon: 'users' } as const;
+
+/** What can be granted, in the order in which it is offered. */
+export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: string }> = new Map([
+  ['cashier', { ...plain, label: 'Cashier', choice: 'Cashier (sells and takes payment only)' }],
+  ['employee', { ...plain, label: 'Employee', choice: 'Employee (jobs and time; sees little money)' }],
+  ['viewer', { ...plain, label: 'Viewer', choice: 'Viewer (reads only; changes nothing)' }],
+  [
+    'manager',
+    {
+      label: 'Manager',
+      choice: 'Manager (day-to-day trading and reports; not users or settings)',
+      badge: 'badge badge--warn',
+      icon: 'key',
+    },
+  ],
+  [
+    'accountant',
+    { ...plain, label: 'Accountant', choice: 'Accountant (the books and reports; not stock or POS; owner grants)' },
+  ],
+  ['admin', { ...plain, label: 'Admin', choice: 'Admin (everything except ownership)' }],
+  ['owner', { label: 'Owner', choice: 'Owner (everything; owner grants)', badge: 'badge badge--ok', icon: 'shield' }],
+]);
+
+/** A role that this version doesn't know keeps the server's own word. */
+export const roleOf = ({ role }: StaffAccount): StaffRole => STAFF_ROLES.get(role) ?? { ...plain, label: role };
+
+/** A lock that the server doesn't count was set after this many wrong passwords. */
+const USUAL_FAILURES = 5;
+const LIST = 'GET /users';
+
+export function readAccounts(answer: unknown): StaffAccount[] {
+  return validators.requiredArray(answer, LIST).map((row) => {
+    const account = validators.requiredObject(row, LIST, ['id', 'username', 'role']);
+    const { id, username, role, active, locked_until, failed_attempts, created_at } = account;
+    return {
+      id: String(id),
+      username: String(username),
+      // The older name of the same work.
+      role: role === 'clerk' ? 'cashier' : String(role),
+      isActive: active === true || active === 1,
+      lockedUntil: String(locked_until ?? ''),
+      failedAttempts: Number(failed_attempts) || USUAL_FAILURES,
+      createdAt: created_at,
+    };
+  });
+}
+
+export const isLocked = ({ lockedUntil }: StaffAccount, now: number): boolean =>
+  lockedUntil > new Date(now).toISOString().slice(0, 19).replace('T', ' ');

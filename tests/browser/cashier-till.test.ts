@@ -1,0 +1,115 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const BARCODE = '8961006010010';
+
+/** A cashier at the till of a shop that sells tea at 120 and soap at 85.50. */
+async function openTill({ owner, server, open, expectError }: Shop): Promise<Page> {
+  // Nobody is signed in at first; refusals and cut lines are part of the day.
+  expectError(/status of (401|409)|ERR_FAILED|ERR_CONNECTION/);
+  const place = {
+    country_code: 'PK',
+    subdivision: '',
+    effective_from: '2026-01-01',
+    reason: 'A small shop',
+    revision: 0,
+  };
+  await owner.post('/tax/location', { ...place, registration_status: 'not_registered' });
+  const goods = { opening_qty: '20', purchase_price: '50' };
+  await owner.post('/products', { name: 'Tea', sku: 'TEA', barcode: BARCODE, selling_price: '120', ...goods });
+  await owner.post('/products', { name: 'Soap', sku: 'SOAP', selling_price: '85.5', ...goods });
+  const { email, password } = await server.hire(owner, 'cashier');
+  const page = await open({ signedIn: false });
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('.till [data-product]').first().waitFor();
+  return page;
+}
+
+const type = async ({ keyboard }: Page, text: string, ...keys: string[]) => {
+  await keyboard.type(text);
+  for (const key of keys) await keyboard.press(key);
+};
+
+/** The server saves the sale, and its answer is lost. */
+async function loseAnswer(till: Page): Promise<void> {
+  await till.route('**/api/sales', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await till.locator('[data-complete]').click();
+  await till.getByRole('button', { name: 'Retry same sale' }).waitFor();
+  await till.unroute('**/api/sales');
+}
+
+test('a cashier sells without a mouse, and a lost answer never makes a second sale', async ({ shop }) => {
+  const till = await openTill(shop);
+  const lines = till.locator('.till .cart-row');
+  const complete = till.locator('[data-complete]');
+  await till.evaluate(() => {
+    globalThis.print = () => document.body.setAttribute('data-printed', '');
+  });
+
+  await type(till, BARCODE, 'Enter');
+  await expect.poll(() => lines.count()).toBe(1);
+  await type(till, 'soap', 'Enter');
+  await expect.poll(() => lines.count()).toBe(2);
+  await type(till, '', 'ArrowUp');
+  await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 291.00');
+
+  // More discount than a cashier may give: the bill stays open.
+  await till.fill('.till [name="discount"]', '100');
+  await type(till, '', 'Control+Enter');
+  await type(till, '500', 'Control+Enter');
+  await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
+  await till.fill('.till [name="discount"]', '1');
+
+  await loseAnswer(till);
+  expect(await till.locator('.till [name="search"]').isDisabled()).toBe(true);
+
+  // Also after a look at another screen only this very sale can be sent.
+  const go = (hash: string) => till.evaluate((to) => location.assign(to), hash);
+  await go('#/customers');
+  await till.locator('.till').waitFor({ state: 'detached' });
+  await go('#/pos');
+  await till.getByRole('button', { name: 'Retry same sale' }).click();
+  await till.getByText('Change to return: PKR 210.00').waitFor();
+  const sales = await shop.owner.get('/sales');
+  expect(sales).toMatchObject([{ total: '290.00', paid: '290.00', notes: 'POS' }]);
+
+  await till.getByRole('button', { name: 'Print' }).click();
+  await till.locator('[data-printed]').waitFor();
+  const receipt = await till.locator('#print-area').textContent();
+  expect(receipt?.replace(/\s+/g, ' ')).toMatch(new RegExp(`No. ${sales[0].invoice_no} .*Soap.*TOTAL: PKR 290.00`));
+
+  // The next customer's first item is scanned before anybody has closed the dialog.
+  await type(till, BARCODE, 'Enter');
+  await expect.poll(() => lines.count()).toBe(1);
+  expect(await complete.innerText()).toBe('Complete Sale');
+});
+
+test('after a lost answer and a reload, the till sells again once the sale is cleared up', async ({ shop }) => {
+  const till = await openTill(shop);
+  const ring = async () => {
+    await till.locator('.till [data-product]').first().click();
+    await till.getByRole('button', { name: 'EXACT' }).click();
+  };
+  await ring();
+  await loseAnswer(till);
+  await till.reload();
+  await ring();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.locator('#till-problem').getByText('Open Pending submissions').waitFor();
+
+  await till.getByRole('button', { name: 'Pending (1)' }).click();
+  await till.getByRole('button', { name: 'Check status and recover original' }).click();
+  await till.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
+  await till.keyboard.press('Escape');
+  await till.getByRole('button', { name: 'Retry same sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(2);
+});

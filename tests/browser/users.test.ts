@@ -1,0 +1,64 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const email = 'sana@shop.example';
+const password = 'rainy days in Lahore';
+
+async function signIn(page: Page): Promise<void> {
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+}
+
+test('an owner takes on a cashier, who sells on another device until the owner shuts the account', async ({ shop }) => {
+  shop.expectError(/status of (401|403|409|422)/);
+  const office = await shop.open({ width: 360 });
+  await office.locator('#dodevaVhell:not(.locked)').waitFor();
+  await office.click('#menuBtn');
+  await office.locator('#side').getByText('Users & Roles').click();
+  const add = office.getByRole('button', { name: 'Add Staff Account' });
+  await add.click();
+  const dialog = office.getByRole('dialog', { name: 'Create Staff Account' });
+  const type = async (text: string) => {
+    await office.keyboard.press('ControlOrMeta+a');
+    await office.keyboard.type(text);
+  };
+  await type(email);
+  await office.keyboard.press('Tab');
+  await type('short');
+  await office.keyboard.press('Enter');
+  await dialog.locator('.report-error').getByText('at least 15 characters').waitFor();
+  expect(await dialog.getByLabel('Username').inputValue()).toBe(email);
+  await type(password);
+  await office.keyboard.press('Enter');
+  const row = office.getByRole('row', { name: email });
+  await row.getByText('Cashier').waitFor();
+  await expect.poll(() => add.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  const till = await shop.open({ signedIn: false, width: 360 });
+  await signIn(till);
+  await till.locator('#meChip').waitFor();
+  expect(new URL(till.url()).hash).toBe('#/pos');
+
+  const change = async (edit: () => Promise<unknown>) => {
+    await row.getByRole('button', { name: 'Edit' }).click();
+    await edit();
+    await office.getByRole('button', { name: 'Update User' }).click();
+  };
+  await change(() => office.getByLabel('Role & Permissions').selectOption('manager'));
+  await row.getByText('Manager').waitFor();
+  await till.reload();
+  await till.locator('#meChip').waitFor();
+  await till.click('#menuBtn');
+  await till.getByRole('link', { name: 'Reports' }).waitFor();
+  expect(await till.getByRole('link', { name: 'Users & Roles' }).count()).toBe(0);
+
+  await change(() => office.getByLabel('Account Status (Active)').uncheck());
+  await row.getByText('Disabled').waitFor();
+  await till.getByRole('link', { name: 'Customers' }).click();
+  await till.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await signIn(till);
+  await till.locator('#inErr').getByText(/\w/).waitFor();
+});
