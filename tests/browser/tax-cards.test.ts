@@ -1,0 +1,138 @@
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const ACCOUNT = { email: 'ayesha@shop.example', password: 'a long password for the test' };
+
+/** Signs up and has a bag of rice on the bill, which can't be sold before the taxes are settled. */
+async function openNewShop(shop: Shop, registration?: string) {
+  const page = await shop.open({ signedIn: false, width: 360 });
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true }).first().click();
+  await press('Create account');
+  await page.fill('#uName', 'Ayesha Khan');
+  await page.fill('#uEmail', ACCOUNT.email);
+  await page.fill('#uPhone', '+92 300 1234567');
+  await page.fill('#uPass', ACCOUNT.password);
+  await page.fill('#uPass2', ACCOUNT.password);
+  await press('Continue');
+  await page.fill('#uBiz', 'Ayesha Traders');
+  await page.selectOption('#uCountry', 'PK');
+  if (registration) await page.selectOption('#uTaxStatus', registration);
+  await press('Continue');
+  await page.locator('#terms').click();
+  await page.click('#btnCreate');
+  await page.getByRole('checkbox', { name: 'I have saved these codes' }).click();
+  await press('Continue');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+
+  const owner = shop.server.visitor();
+  await owner.post('/auth/login', ACCOUNT);
+  const rice = { sku: 'RICE5', name: 'Basmati rice 5 kg', selling_price: '1500', purchase_price: '1200' };
+  await owner.post('/products', { ...rice, opening_qty: '40', opening_date: '2026-01-01' });
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(1);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add]').click();
+  await press('Open tax reviews');
+  return {
+    ...{ page, press, owner },
+    isInSight: (id: string) => expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe(id),
+    async sell() {
+      await page.getByText('Complete Sale · 1,770.00').waitFor();
+      await page.fill('#posTender', '2000');
+      await press(/^Complete Sale/);
+      await page.getByText('Sale complete').waitFor();
+      await expect.poll(() => owner.get('/sales')).toMatchObject([{ total_exact: '1770.00' }]);
+    },
+  };
+}
+
+test('a new shop that is registered sells after one form, though an answer was lost on the way', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const { page, press, owner, isInSight, sell } = await openNewShop(shop, 'registered');
+  // No rule says how the rice is taxed, so neither does the till.
+  expect(await page.locator('#posGrid small').textContent()).toBe('RICE5');
+  await isInSight('taxCountryHost');
+  await press('Set up Sales tax');
+  const province = page.getByLabel('Province for sales tax on services');
+  expect(await province.evaluate((field) => field === document.activeElement)).toBe(true);
+  await province.selectOption('Punjab');
+  await page.getByLabel('I checked these rates').check();
+
+  let posts = 0;
+  await page.route('**/api/tax/rates', async (route) => {
+    const isLost = route.request().method() === 'POST' && ++posts === 2;
+    if (!isLost) return route.continue();
+    await route.fetch();
+    await route.abort();
+  });
+  await press('Set up Sales tax');
+  await page.getByText('Nothing already saved is undone; save again to finish.').waitFor();
+  await press('Set up Sales tax');
+  await sell();
+  const rates: { tax_code: string; rate_ppm: string; review_state: string }[] = await owner.get('/tax/rates');
+  expect(rates.map(({ tax_code, rate_ppm, review_state }) => `${tax_code} ${rate_ppm} ${review_state}`)).toEqual([
+    'EXEMPT 0 recorded',
+    'STD 180000 recorded',
+    'STDP 180000 recorded',
+    'SVC 160000 recorded',
+    'ZERO 0 recorded',
+  ]);
+});
+
+test('a new shopkeeper whose sale is refused is led to the tax cards, and back to the bill', async ({ shop }) => {
+  // What is chosen already at sign-up stays: "Not confirmed".
+  const { page, press, isInSight, sell } = await openNewShop(shop);
+  await isInSight('taxLocationHost');
+  await page.getByLabel('Tax registration', { exact: true }).filter({ visible: true }).selectOption('Registered');
+  await page.getByLabel('Reason for change').fill('Registered with the FBR');
+  await page.getByLabel('I reviewed the location').check();
+  await press('Save tax location');
+
+  await isInSight('taxCountryHost');
+  // A slip of the finger is no rate for the whole day.
+  await press('16%');
+  await page.getByText('STD · 16%').first().waitFor();
+  await press('18%');
+  await page.getByText('STD · 18%').first().waitFor();
+  await page.getByLabel('Source document / section').fill('Sales Tax Act 1990, section 3');
+  await page.getByLabel('Tax treatment and review explanation').fill('Standard rate for groceries');
+  await page.getByLabel('I checked the rate').check();
+  await press('Record rule review');
+
+  await sell();
+});
+
+test('a change of the tax location is recorded once though its answer was lost, and can be corrected when refused', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|status of 422/);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await page.locator('#p-settings summary', { hasText: 'Accounting & Taxes' }).click();
+  const card = page.locator('#taxLocationHost');
+  const press = (name: string) => card.getByRole('button', { name }).click();
+  const fillIn = async (status: string, from?: string) => {
+    await card.getByLabel('Tax country').selectOption('Pakistan');
+    await card.getByLabel('Tax registration').selectOption(status);
+    if (from) await card.getByLabel('Effective from').fill(from);
+    await card.getByLabel('Reason for change').fill('Opened the shop');
+    await card.getByLabel('I reviewed').check();
+  };
+  await card.getByText('No country has been selected for this business.').waitFor();
+  await fillIn('Not registered');
+  await page.route('**/api/tax/location', (route) => route.fetch().then(() => route.abort()));
+  await press('Save tax location');
+  await card.getByRole('button', { name: 'Retry same change' }).waitFor();
+  expect(await card.getByLabel('Reason for change').isDisabled()).toBe(true);
+  await page.unroute('**/api/tax/location');
+  await press('Retry same change');
+  await card.getByText('revision 1').waitFor();
+
+  await fillIn('Registered', '2020-01-01');
+  await press('Save tax location');
+  await card.getByText('Choose that day or a later one.').waitFor();
+  await card.getByLabel('Effective from').fill('2030-01-01');
+  await press('Save corrected change');
+  await card.getByText('revision 2').waitFor();
+  expect((await shop.owner.get('/tax/location')).history).toHaveLength(2);
+});
