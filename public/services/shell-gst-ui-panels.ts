@@ -40,17 +40,20 @@ const PANELS: readonly Panel[] = [
     offline:
       'Reconnect and sign in to change tax location. Saved reviewed rules remain available to supported offline sales.',
     failed: 'Tax location could not load. Reopen Settings while online.',
+    load: async () => (await import('./tax-location-settings.ts')).mountTaxLocation,
   },
   {
     id: 'taxCountryHost',
     after: 'taxLocationHost',
     isOnline: true,
     failed: 'Country taxes could not load. Reopen Settings while online.',
+    load: async () => (await import('./tax-country-pack.ts')).mountTaxCountryPack,
   },
   {
     id: 'taxRuleReviewHost',
     isOnline: true,
     failed: 'Tax rule reviews could not load. Reopen Settings while online.',
+    load: async () => (await import('./tax-rule-review.ts')).mountTaxRuleReviews,
   },
   {
     id: 'taxWithholdingReviewHost',

@@ -37,7 +37,7 @@ export interface CounterState extends HeldBill {
 export interface BlockedSale {
   /** What the bill was: see `posCartKey`. */
   cart: string;
-  problem: { code: string; message: string };
+  problem: { code: string; message: string; taxCode?: string | null; date?: string };
 }
 
 /** The bill of whoever comes next. He must not buy on the account of the last customer. */

@@ -5,7 +5,7 @@ import type { Call } from '../http/route.ts';
 import type { LedgerCall } from './feed.ts';
 import { shift } from './periods.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
-import { addTaxRate, endTaxRates, taxRates } from './tax-rates.ts';
+import { addTaxRate, dropTaxRate, endTaxRates, isUntried, taxRates } from './tax-rates.ts';
 
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
@@ -34,14 +34,18 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
       `The last change applies from ${latest.effective_from}. Choose that day or a later one.`,
     );
   }
-  const later = taxRates(call).find(({ valid_from }) => valid_from >= effective_from);
-  if (later) {
+  const later = taxRates(call).filter(({ valid_from }) => valid_from >= effective_from);
+  const tried = later.find((rate) => !isUntried(rate));
+  if (tried) {
     refuse(
       422,
       'TAX_LOCATION_PERIOD',
-      `The ${later.tax_code} rule of the present location starts on ${later.valid_from}. Choose a later day for the change.`,
+      `The ${tried.tax_code} rule of the present location starts on ${tried.valid_from}. Choose a later day for the change.`,
     );
   }
+  // Who sets the rate first and the registration after it needn't set the rate again.
+  const isSameTax = location.country_code === latest?.country_code && location.registration_status !== 'not_registered';
+  if (!isSameTax) for (const rate of later) dropTaxRate(call, rate);
   endTaxRates(call, shift(effective_from, { days: -1 }));
   keepLocation(call, location, reason);
   recordChange(call, {

@@ -86,10 +86,12 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
   checkLocation(call, from, to);
 
-  const others = taxRates(call).filter(({ tax_code }) => tax_code === code);
-  if (others.some(({ valid_from }) => valid_from === from)) {
+  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
+  if (sameDay && !isUntried(sameDay)) {
     refuse(409, 'TAX_RATE_EXISTS', `${code} has a rate that starts on ${from} already. Choose another day.`);
   }
+  const others = ofCode.filter((other) => other !== sameDay);
   const open = others.find(({ valid_from, valid_to }) => valid_from < from && valid_to === null);
   const overlapping = others.find(
     (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
@@ -97,6 +99,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   if (overlapping) {
     refuse(422, 'TAX_RATE_OVERLAP', `This would overlap the ${code} rate that starts on ${overlapping.valid_from}.`);
   }
+  if (sameDay) dropTaxRate(call, sameDay);
   if (open) book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [shift(from, { days: -1 }), open.id]);
   const id = uuidv7();
   insert(book, 'tax_rates', {
@@ -115,14 +118,20 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
 
 const FOREVER = '9999-12-31';
 
-/** Ends every rate that would go on after this day. */
+/** Ends every rate that has begun by this day and would go on after it. */
 export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void {
-  book.run('UPDATE tax_rates SET valid_to = ?2 WHERE tenant_id = ?1 AND COALESCE(valid_to, ?3) > ?2', [
-    tenant.id,
-    lastDay,
-    FOREVER,
-  ]);
+  book.run(
+    'UPDATE tax_rates SET valid_to = ?2 WHERE tenant_id = ?1 AND valid_from <= ?2 AND COALESCE(valid_to, ?3) > ?2',
+    [tenant.id, lastDay, FOREVER],
+  );
 }
+
+/** It waits for its first review, so no till has sold by it, not even one without a connection. */
+export const isUntried = ({ review_required, review_state }: TaxRate): boolean =>
+  review_required && review_state === 'unreviewed';
+
+export const dropTaxRate = ({ book }: LedgerCall, { id }: TaxRate): void =>
+  void book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
 
 /** A dated rate, with what became of its review. */
 export interface TaxRate extends TaxRateRow {

@@ -49,7 +49,7 @@ test('a new shop that is registered sells after one form, though an answer was l
   shop.expectError(/ERR_FAILED/);
   const { page, press, owner, isInSight, sell } = await openNewShop(shop, 'registered');
   // No rule says how the rice is taxed, so neither does the till.
-  expect(await page.locator('#posGrid small').textContent()).toBe('RICE5');
+  expect(await page.locator('#posGrid small').first().textContent()).toBe('RICE5');
   await isInSight('taxCountryHost');
   await press('Set up Sales tax');
   const province = page.getByLabel('Province for sales tax on services');

@@ -4,10 +4,10 @@ import {
   isProductTaxClass,
   isServiceRow,
   isTaxLocation,
-  isTaxRule,
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
 import { readConfiguration } from '../../public/services/business-features/selections.ts';
@@ -22,6 +22,14 @@ import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts'
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { saleDocument } from '../../public/services/sale-document.ts';
+import {
+  readTaxAccounts,
+  readTaxCodes,
+  readTaxCountries,
+  readTaxLocations,
+  readTaxRates,
+  readTaxRuleReviews,
+} from '../../public/services/tax-settings-contract.ts';
 import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
@@ -46,7 +54,9 @@ const statement: Reader = (answer, id) => readPartyStatement(answer, id, 'PKR').
 /** A family whose answers a page reads by a reader of its own adds its line. */
 const READERS: Readonly<Record<string, Reader>> = {
   '/accounts': (answer) =>
-    each(answer, ({ currency }) => isAccountCurrency(currency)) && linkableLedgerAccounts(answer, []),
+    each(answer, ({ currency }) => isAccountCurrency(currency)) &&
+    readTaxAccounts(answer).length &&
+    linkableLedgerAccounts(answer, []),
   '/bank-accounts': readBanks,
   '/bank-accounts/:id/register': async (answer, id, _shop, owner) => {
     const bank = readBanks(await owner.get('/bank-accounts')).find((one) => one.id === id);
@@ -78,12 +88,16 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/services': (answer) => each(answer, isServiceRow),
   '/suppliers': partyRows,
   '/suppliers/:id/history': statement,
-  '/tax/location': ({ history }) => each(history, isTaxLocation),
+  '/tax/codes': readTaxCodes,
+  '/tax/countries': readTaxCountries,
+  '/tax/location': (answer) => each(answer.history, isTaxLocation) && readTaxLocations(answer),
+  '/tax/rate-reviews': (answer) => readTaxRuleReviews(answer, '2026-03-10').rules,
   '/tax/rates': async (rates, _id, _shop, owner) => {
     const book = openBook();
     cachePurchaseTaxRules(book, await owner.get('/tax/codes'), rates);
-    return each(rates, isTaxRule) && cachedPurchaseTaxRule(book, 'STDP', '2026-03-10');
+    return readTaxRates(rates).length && cachedPurchaseTaxRule(book, 'STDP', '2026-03-10');
   },
+  '/users': readAccounts,
 };
 
 /** What these want to be asked. */

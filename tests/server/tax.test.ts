@@ -2,41 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-
-const inPunjab = { country_code: 'PK', subdivision: 'Lahore, Punjab', reason: 'Registered with the FBR' };
-
-/** Registers the business from today on, with one reviewed rule of each code. */
-async function register(owner: Client, rates: Readonly<Record<string, string>>) {
-  const { history } = await owner.get('/tax/location');
-  await owner.post('/tax/location', {
-    ...inPunjab,
-    registration_status: 'registered',
-    effective_from: '2026-03-10',
-    revision: history[0]?.revision ?? 0,
-  });
-  for (const [tax_code, rate_percent] of Object.entries(rates)) {
-    if (!tax_code.startsWith('STD')) await owner.post('/tax/codes', { code: tax_code, name: '', tax_type: 'sales' });
-    await owner.post('/tax/rates', { tax_code, rate_percent, valid_from: '2026-03-10' });
-  }
-  await reviewAll(owner);
-}
-
-async function reviewAll(owner: Client, date = '2026-03-10') {
-  const { rows } = await owner.get(`/tax/rate-reviews?date=${date}&limit=100`);
-  for (const row of rows) {
-    await owner.post('/tax/rate-reviews', {
-      rate_id: row.rate_id,
-      tax_date: date,
-      snapshot_digest: row.snapshot_digest,
-      expected_review_id: row.review?.id ?? null,
-      source_type: 'authority',
-      source_reference: 'Sales Tax Act 1990, section 3',
-      source_url: null,
-      review_note: 'Checked',
-      confirmed: true,
-    });
-  }
-}
+import { inPunjab, register, reviewAll } from './register.ts';
 
 const ratesOf = async (owner: Client, code = 'STD') =>
   (await owner.get('/tax/rates'))
@@ -113,6 +79,7 @@ test('rates of one code never overlap, and none outlives its location', async ({
   ]);
   const rate = { tax_code: 'STD', rate_percent: '17', valid_from: '2026-04-01', valid_to: '2026-04-30' };
   await owner.post('/tax/rates', rate);
+  await reviewAll(owner, '2026-04-01');
   const cases: [status: number, code: string, change: object][] = [
     [409, 'TAX_RATE_EXISTS', {}],
     [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15' }],
@@ -140,6 +107,28 @@ test('rates of one code never overlap, and none outlives its location', async ({
     { revision: 2 },
     { revision: 1 },
   ]);
+});
+
+test('a rate that nobody has reviewed gives way to another, and to a change of the registration', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const today = '2026-03-10';
+  const setRate = (rate_percent: string) =>
+    owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from: today });
+  const move = async (registration_status: string, effective_from = today) => {
+    const [{ revision }] = (await owner.get('/tax/location')).history;
+    await owner.post('/tax/location', { ...inPunjab, registration_status, effective_from, revision });
+  };
+  await setRate('17');
+  await setRate('18');
+  await move('registered');
+  expect(await ratesOf(owner)).toEqual([['180000', today, null, 'unreviewed']]);
+  await move('not_registered');
+  expect(await ratesOf(owner)).toEqual([['0', today, null, 'unreviewed']]);
+  // By this one a till may have sold already.
+  await expect(move('registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
+  await expect(setRate('0')).rejects.toMatchObject({ code: 'TAX_RATE_EXISTS' });
 });
 
 test('a review holds for the terms that were checked', async ({ server }) => {

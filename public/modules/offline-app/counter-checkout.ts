@@ -11,6 +11,7 @@ import { ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { DocumentLine, Party } from '../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../shared/write-through.ts';
 import type { Shell } from './context.ts';
+import { problemPhrase } from './counter-refusals.ts';
 import { codeOf, reasonOf } from './form-controls.ts';
 
 declare module '../../shared/document-posting.ts' {
@@ -104,7 +105,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (!problem) return true;
     shell.posPayWarnOnly();
     $('#posPayWarn')?.scrollIntoView({ block: 'nearest' });
-    return refuse(problem.message);
+    return refuse(problemPhrase(problem));
   }
 
   function periodProblem() {
@@ -155,6 +156,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const review: PostedSale = { ...prepared, id, amounts };
     bill.saleReview = review;
     holdUploads('sale', id);
+    await shell.keepBillOfSale(id);
     await shell.confirmCounterSaleStorage(review);
   }
 

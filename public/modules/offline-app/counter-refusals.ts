@@ -1,8 +1,9 @@
 import { taxReviewProblem } from '../../../packages/accounting-core/tax-review.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { attempt } from '../../services/shell-pos/values.ts';
 import type { BlockedSale } from '../../shared/counter-state.ts';
+import { listen } from '../../shared/events.ts';
 import type { Shell } from './context.ts';
 
 /** Why a bill can't be sold, and the warnings beside Complete Sale that say so before it is pressed. */
@@ -20,6 +21,8 @@ export interface CounterRefusalFunctions {
   /** Markup of the way to the tax reviews, if they settle the problem. */
   counterTaxAction(problem: Problem): string;
   openTaxReviews(): void;
+  /** Belongs after the tax rules were learned: shows what is still to settle, then the bill that waited for it. */
+  goOnWithBill(): void;
   /** Writes only the warnings beside Complete Sale. */
   posPayWarnOnly(): void;
   /** What the bill is: a kept refusal belongs to it alone. */
@@ -40,9 +43,22 @@ const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURE
 
 /** The settings page draws its cards first. */
 const CARDS_AFTER_MS = 300;
+const CARD_TRIES = 10;
+
+/** The sentence with its tax code and day in slots: only so it has a translation. */
+export function problemPhrase({ message, taxCode, date }: Problem): Phrase {
+  if (!taxCode || !date) return message;
+  const template = message.replace(` ${taxCode} `, ' {code} ').replace(` ${date} `, ' {date} ');
+  return [template, { code: taxCode, date }];
+}
 
 export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
-  const { $, root, COUNTER_STATE: bill, platform } = shell;
+  const { $, S, root, COUNTER_STATE: bill, platform } = shell;
+
+  /** The visit to the settings on which the refused bill is being settled. */
+  let settlingOn: number | undefined;
+  /** Something was recorded there. */
+  let hasSettled = false;
 
   const posCartKey = () =>
     JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
@@ -94,7 +110,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     const problem = shownProblem();
     if (!problem) return '';
     return html`<b>${inMarkup('Sale cannot be posted yet.')}</b>
-      <span data-problem="${problem.code}">${inMarkup(problem.message)}</span> ${safeHtml(counterTaxAction(problem))}`;
+      <span data-problem="${problem.code}">${inMarkup(problemPhrase(problem))}</span> ${safeHtml(counterTaxAction(problem))}`;
   }
 
   function isShortOfCash(): boolean {
@@ -104,16 +120,52 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   }
 
   function openTaxReviews(): void {
+    // The bill waits here, as the refusal says: there is nothing to ask.
+    const counter = $('#p-pos');
+    if (counter) globalThis.ZarlenDismissal?.markClean(counter);
+    const problem = counterTaxProblem();
     shell.go('settings');
     platform.timers.after(CARDS_AFTER_MS, () => {
-      const cards = ['#taxRuleReviewHost', '#taxLocationHost'].map((id) => $(id));
-      const card = cards.find((host) => host?.hasChildNodes()) ?? cards[1];
-      card?.scrollIntoView({ block: 'start' });
-      card?.setAttribute('tabindex', '-1');
-      card?.focus({ preventScroll: true });
+      settlingOn = shell.routeRevision();
+      hasSettled = false;
+      showCards(problem);
     });
   }
 
+  /** Which rules there are to review follows from the registration. */
+  function showCards(problem: Problem | null): void {
+    const cards = ['#taxCountryHost', '#taxLocationHost'];
+    showCard(problem?.code === 'TAX_LOCATION_UNCONFIGURED' ? cards.reverse() : cards);
+  }
+
+  function goOnWithBill(): void {
+    if (!hasSettled || settlingOn !== shell.routeRevision()) return;
+    hasSettled = false;
+    const problem = counterTaxProblem();
+    if (problem) showCards(problem);
+    else if (bill.cart.length > 0) shell.go('pos');
+  }
+
+  /** The first card that has something to show. A slow connection is given time to bring it. */
+  function showCard(cards: readonly string[], tries = CARD_TRIES): void {
+    const [wanted, other] = cards.map((id) => $(id));
+    if (!wanted?.hasChildNodes() && S.online && tries > 0) {
+      platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
+      return;
+    }
+    const card = wanted?.hasChildNodes() ? wanted : other;
+    const section = card?.closest('details');
+    if (section) section.open = true;
+    card?.scrollIntoView({ block: 'start' });
+    card?.setAttribute('tabindex', '-1');
+    card?.focus({ preventScroll: true });
+  }
+
+  for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
+    listen(platform.page, event, () => {
+      hasSettled = true;
+    });
+  }
   root.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest('[data-open-tax-reviews]')) openTaxReviews();
   });
@@ -126,6 +178,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     counterTaxWarnHtml,
     counterTaxAction,
     openTaxReviews,
+    goOnWithBill,
     posCartKey,
 
     posPayWarnOnly() {

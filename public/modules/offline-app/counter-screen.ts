@@ -47,6 +47,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     liveItems: shell.liveItems,
     partyLabel: shell.partyLabel,
     rateFor: shell.rateFor,
+    taxOf: shell.taxOf,
     calc: () => shell.calc(),
     posMoney: shell.posMoney,
     posPrice: shell.posPrice,

@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { keptTaxRates } from '../../services/shell-tax-state.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
+import { send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
 import { reasonOf } from './form-controls.ts';
@@ -58,7 +59,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     S.gstUnsent = false;
     S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
     shell.setServerStd(S.taxReviewBlocked ? null : percent);
-    shell.learnTaxAfresh();
+    shell.callIfThere('gstUI');
   }
 
   async function settle(sales: Promise<void>, purchases: Promise<object>, today: string, owner: OwnerSnapshot) {
@@ -69,7 +70,11 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
       return;
     }
     if (forPurchases) warn('STDP', forPurchases);
-    if (!forSales) return;
+    if (!forSales) {
+      // The till learns of the new rules, and the settings page offers them for review.
+      send(shell.platform.page, 'zarlen:tax-rule-reviewed');
+      return;
+    }
     const reason = warn('STD', forSales);
     if (!definiteRefusal(forSales)) {
       shell.toast(say(SENT_LATER));
@@ -94,6 +99,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     const rate = await readRateInForce(today);
     if (!owner.holds()) return;
     if (rate === null) {
+      shell.callIfThere('gstUI');
       shell.toast(say(NOT_SAVED));
       return;
     }

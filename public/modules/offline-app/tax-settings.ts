@@ -1,5 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
+import { listen } from '../../shared/events.ts';
 import type { Shell } from './context.ts';
 
 /** The tax section of the settings page. */
@@ -63,6 +64,15 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     const rate = typedRate();
     if (typeof rate === 'number') choose(rate);
   });
+
+  // The cards need a connection, and end with every change of the lock: also when somebody only sets a PIN.
+  for (const event of ['online', 'zarlen:book-lock'] as const) {
+    listen(platform.page, event, () => {
+      platform.timers.after(0, () => {
+        if ($('#p-settings.on') && !callIfThere('bookLocked')) gstUI();
+      });
+    });
+  }
 
   return { gstUI };
 }

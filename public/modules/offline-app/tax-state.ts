@@ -105,7 +105,10 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   function learnServerTaxRate(): Promise<unknown> | undefined {
     return learn()?.then((hasZeroCode) => {
       const hasLearned = hasZeroCode !== undefined;
-      if (hasLearned) shell.sendWaitingRate();
+      if (hasLearned) {
+        shell.sendWaitingRate();
+        callIfThere('goOnWithBill');
+      }
       return hasZeroCode;
     });
   }

@@ -99,9 +99,9 @@ const appearance = [
 const tax = block(
   'Tax & GST',
   'The default rate applies to every standard-rated item in POS, invoices and bills.',
-  `<div class="lbl">Default GST rate</div>
-  <div class="card" id="taxLocationHost"></div>
+  `<div class="card" id="taxLocationHost"></div>
   <div class="card" id="taxRuleReviewHost"></div>
+  <div class="lbl">Default GST rate</div>
   <div class="chips" id="gstChips"></div>
   <div class="hide" id="gstCustomWrap">
     ${field('gstCustom', 'Custom rate (%)', 'type="number" inputmode="decimal" step="0.1" placeholder="e.g. 17.5"')}

@@ -1,9 +1,9 @@
-import { html } from '../../core/markup.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { CounterLine } from '../../shared/counter-state.ts';
 import { groupThousands } from '../../shared/pay-block.ts';
 import type { QuoteLine } from '../shell-calc.ts';
-import { attempt, type CounterValues, NO_FIGURE, ratesNow, write, writeList } from './values.ts';
+import { attempt, type CounterValues, NO_FIGURE, taxNotes, write, writeList } from './values.ts';
 
 export function posCart(values: CounterValues): void {
   const { $, COUNTER_STATE, calc } = values;
@@ -16,10 +16,10 @@ export function posCart(values: CounterValues): void {
     return;
   }
   const lines = attempt(calc)?.lines ?? [];
-  const rateFor = ratesNow(values);
+  const noteOf = taxNotes(values);
   writeList(
     host,
-    cart.map((line, at) => billLine({ ...values, rateFor }, line, lines[at])),
+    cart.map((line, at) => billLine(values, line, noteOf, lines[at])),
   );
 }
 
@@ -28,14 +28,18 @@ function countOf({ length }: readonly CounterLine[]): Phrase[] {
   return [length === 1 ? '· 1 line' : ['· {count} lines', { count: length }]];
 }
 
-function billLine({ item, posPrice, rateFor }: CounterValues, { c, q }: CounterLine, priced?: QuoteLine): string {
+function billLine(
+  { item, posPrice }: CounterValues,
+  { c, q }: CounterLine,
+  noteOf: ReturnType<typeof taxNotes>,
+  priced?: QuoteLine,
+): string {
   const sold = item(c);
   const name = sold?.n ?? c;
   const price = attempt(() => posPrice(sold?.p)) ?? NO_FIGURE;
-  const rate = sold && rateFor(sold);
-  const tax = inMarkup(rate ? ['{rate}% GST', { rate: String(rate) }] : 'zero-rated');
+  const tax = sold ? noteOf(sold) : null;
   return html`<div class="cart-row">
-    <span class="cart-row__name"><b><bdi data-no-i18n>${name}</bdi></b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi> · ${tax}</small></span>
+    <span class="cart-row__name"><b><bdi data-no-i18n>${name}</bdi></b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small></span>
     <b class="num cart-row__total">${priced ? groupThousands(priced.subtotal) : NO_FIGURE}</b>
     <span class="stepper">
       <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">−</button>

@@ -2,7 +2,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
 import { documentMoney } from '../shell-document-money.ts';
-import { attempt, type CounterValues, ratesNow, write, writeList } from './values.ts';
+import { attempt, type CounterValues, taxNotes, write, writeList } from './values.ts';
 
 /** Five units. */
 const LOW = 50_000n;
@@ -42,24 +42,21 @@ export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY):
   if (goods.length === 0) {
     const isEmptyShop = !COUNTER_STATE.q && COUNTER_STATE.cat === 'All';
     const nothing = isEmptyShop ? 'No stock items yet.' : 'No item matches that search.';
-    write(grid, html`<p class="mt">${inMarkup(nothing)}</p>`);
+    const add =
+      isEmptyShop && html`<button type="button" class="btn" data-sheet="item">${inMarkup('Add item')}</button>`;
+    write(grid, html`<p class="mt">${inMarkup(nothing)}</p>${safeHtml(add || '')}`);
     return false;
   }
-  const rateOf = ratesNow(values);
+  const noteOf = taxNotes(values);
   const shown = goods.slice(0, most);
   writeList(
     grid,
-    shown.map((item) => tile(values, item, rateOf(item))),
+    shown.map((item) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item))),
   );
   return shown.length < goods.length;
 }
 
-function taxPhrase({ t }: StockItem, rate: number): Phrase {
-  if (t === 0) return 'Zero-rated';
-  return rate > 0 ? ['{rate}% GST', { rate: String(rate) }] : 'No GST charged';
-}
-
-function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number): string {
+function tile({ inCart, posPrice }: CounterValues, item: StockItem, tax: Phrase | null): string {
   const { c: code, n: name } = item;
   const price = attempt(() => posPrice(item.p));
   const line = inCart(code);
@@ -77,7 +74,7 @@ function tile({ inCart, posPrice }: CounterValues, item: StockItem, rate: number
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
     <b><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
-    <small><bdi>${code}</bdi> · ${inMarkup(taxPhrase(item, rate))}</small>
+    <small><bdi>${code}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small>
     ${safeHtml(line ? onBill(line.q, free) : '')}
   </button>`;
 }

@@ -1,3 +1,5 @@
+import type { ItemTax } from '../../../packages/accounting-core/item-tax.ts';
+import type { Phrase } from '../../core/phrases.ts';
 import type { CounterLine, CounterState } from '../../shared/counter-state.ts';
 import type { Party, ShellBook, ShellSettings, StockItem, StoredDecimal } from '../../shared/shell-records.ts';
 import type { Quote } from '../shell-calc.ts';
@@ -15,6 +17,7 @@ export interface CounterValues {
   liveItems(): StockItem[];
   partyLabel(list: readonly Party[], party: Party): string;
   rateFor(item: Pick<StockItem, 't'>): number;
+  taxOf(item: Pick<StockItem, 't'>): ItemTax;
   calc(): Quote;
   posMoney(minor: bigint): string;
   posPrice(price: StoredDecimal | undefined): string;
@@ -23,14 +26,24 @@ export interface CounterValues {
   isCounterRole(): boolean;
 }
 
-/** The rates of one drawing, each asked for once: items differ only in whether they are zero-rated. */
-export function ratesNow({ rateFor }: CounterValues): (item: StockItem) => number {
-  const known = new Map<boolean, number>();
+/**
+ * What one drawing says of the tax of an item, asked for once: items differ only in whether they are zero-rated. Null while
+ * no rule says how the item is taxed: that is neither a zero rating nor free of tax.
+ */
+export function taxNotes({ rateFor, taxOf }: CounterValues): (item: StockItem) => Phrase | null {
+  const known = new Map<boolean, Phrase | null>();
+  const noteOf = (item: StockItem): Phrase | null => {
+    const rate = rateFor(item);
+    if (rate > 0) return ['{rate}% GST', { rate: String(rate) }];
+    const { code, ppm } = taxOf(item);
+    if (code === 'ZERO') return 'zero-rated';
+    return ppm === null ? null : 'No GST charged';
+  };
   return (item) => {
     const isZero = item.t === 0;
-    const rate = known.get(isZero) ?? rateFor(item);
-    known.set(isZero, rate);
-    return rate;
+    const note = known.get(isZero) ?? noteOf(item);
+    known.set(isZero, note);
+    return note;
   };
 }
 
