@@ -17,6 +17,7 @@ import { browserPlatform } from './platform/browser-platform.ts';
 import { installAccountingPdf } from './services/accounting-pdf-writer.ts';
 import { installHttpClient } from './services/api/http-client.ts';
 import { installApiBase } from './services/api-base.ts';
+import { installAuditLogger } from './services/audit-logger.ts';
 import { installBoardPack } from './services/board-pack.ts';
 import { installBookLock } from './services/book-lock.ts';
 import { installBusinessCapabilities } from './services/business-capabilities-screen.ts';
@@ -112,6 +113,7 @@ installInOrder(browserPlatform(), [
   installMoney,
   installPayBlock,
   installAccountingIntegrity,
+  installAuditLogger,
 
   // The device book, its sync, its lock and vault; the tenant session, the uploader, refresh and rebuild.
   installLocalDatabase,

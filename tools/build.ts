@@ -1,9 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises';
-import { join, relative, resolve, sep } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import * as esbuild from 'esbuild';
 import { version } from '../package.json';
 import { digest, type Files, list, writeTree } from './build/files.ts';
-import { type Pages, readPages, scriptsOf, stamp } from './build/pages.ts';
+import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 
 export interface BuildOptions {
   /** Gets `public/` (the web root), `server/` and `release.json`. */
@@ -21,7 +21,9 @@ const vendored = {
 };
 
 /** Modules that belong to every release although no page loads them. */
-const unloaded = ['services/app-bootstrap.ts'];
+const unloaded = ['app-bootstrap', 'conflict-resolver', 'offline-storage', 'sync-manager', 'sync-service'].map(
+  (name) => `services/${name}.ts`,
+);
 
 /** A language pack is loaded when somebody chooses its language. */
 const languagePack = /^services\/i18n\/[a-z]{2}\.ts$/;
@@ -44,8 +46,15 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'] };
   const plugins = [sheetsAsText(look)];
-  const [modules, classics, styles, server] = await Promise.all([
-    bundle('public', [...scripts.modules, ...unloaded], { ...readable, format: 'esm', splitting: true, plugins }),
+  const [modules, alone, classics, styles, server] = await Promise.all([
+    bundle('public', scripts.modules, {
+      ...readable,
+      format: 'esm',
+      splitting: true,
+      plugins: [...plugins, startInOnePiece(scripts.modules)],
+    }),
+    // Whole, so that the pages' own modules don't fall into more chunks for their sake.
+    bundle('public', unloaded, { ...readable, format: 'esm', plugins }),
     bundle('public', [...scripts.classics, ...packs], { ...readable, format: 'iife', plugins }),
     bundle('public', sheets, look),
     bundle('server', ['main.ts', ...routes], {
@@ -57,11 +66,12 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   ]);
   refuseSecondAddress(modules.outputs);
 
-  const files: Files = new Map([...modules.files, ...classics.files, ...styles.files]);
+  const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files]);
   for (const path of await list('public', /(?<!\.ts|\.css|\.html)$/)) {
     if (!modules.inputs[`public/${path}`]) files.set(path, await readFile(`public/${path}`));
   }
   for (const [path, source] of Object.entries(vendored)) files.set(path, await readFile(source));
+  for (const [path, html] of pages) pages.set(path, withoutEmpty(html, files));
   release ??= `${version}-${digest([...files, ...pages])}`;
   const kept = [...files.keys(), ...pages.keys(), ...(dev ? ['dev/reload.js'] : [])];
   for (const [path, content] of await buildWorker(kept)) files.set(path, content);
@@ -110,6 +120,30 @@ function sheetsAsText(options: esbuild.BuildOptions): esbuild.Plugin {
         const { files } = await bundle('public', [relative('public', path)], options);
         const [contents = ''] = files.values();
         return { contents, loader: 'text' };
+      });
+    },
+  };
+}
+
+/**
+ * Keeps what every start needs in a few chunks. esbuild makes a chunk of each set of modules that the same entries reach,
+ * so the start would fall into dozens, for the sake of screens that share some of it. But these load when the start has
+ * long run: let each of them reach all units that the pages' scripts import. To import a unit does nothing.
+ */
+function startInOnePiece(scripts: readonly string[]): esbuild.Plugin {
+  return {
+    name: 'start-in-one-piece',
+    setup(build) {
+      build.onResolve({ filter: /^\./ }, async ({ path, resolveDir, kind, pluginData }) => {
+        if (kind !== 'dynamic-import' || pluginData === 'late') return undefined;
+        const found = await build.resolve(path, { resolveDir, kind, pluginData: 'late' });
+        return /\bnode_modules\b/.test(found.path) ? found : { path: found.path, namespace: 'late' };
+      });
+      const sources = Promise.all(scripts.map((path) => readFile(`public/${path}`, 'utf8')));
+      build.onLoad({ filter: /./, namespace: 'late' }, async ({ path }) => {
+        const units = (await sources).join('').matchAll(/^import .* from '(\..+)';$/gm);
+        const start = Array.from(units, ([, unit = '']) => `import ${JSON.stringify(resolve('public', unit))};`);
+        return { contents: `${start.join('')}export * from ${JSON.stringify(path)};`, resolveDir: dirname(path) };
       });
     },
   };

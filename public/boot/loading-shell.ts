@@ -9,9 +9,10 @@ const PATIENT_CHECK_MS = 1_000;
 
 const started = performance.now();
 
+/** The shell first: to ask for a style makes the browser work out those of the whole page. */
 function somethingToSee(): boolean {
   const shell = document.getElementById('zarlenRoot');
-  return isShown('app') || isShown('loginContainer') || (shell !== null && shell.childElementCount > 0);
+  return (shell !== null && shell.childElementCount > 0) || isShown('app') || isShown('loginContainer');
 }
 
 function check(): void {

@@ -8,7 +8,14 @@ export type Metadata = ReturnType<typeof createMetadata>;
 /** The worker's notes. The browser may stop a worker at any moment, so nothing that matters lives in its memory alone. */
 export function createMetadata({ origin, caches }: WorkerScope) {
   const root = `${origin}${META_ROOT}`;
-  const open = () => caches.open(UI_META_CACHE);
+  let opened: Promise<Cache> | undefined;
+  const open = () => {
+    opened ??= caches.open(UI_META_CACHE).catch((failure) => {
+      opened = undefined;
+      throw failure;
+    });
+    return opened;
+  };
   /** Notes for which a full device has no room. Its pages must open all the same. */
   const unsaved = new Map<string, object>();
 

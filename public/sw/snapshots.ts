@@ -28,19 +28,22 @@ export type Snapshots = ReturnType<typeof createSnapshots>;
 /** The releases that this device keeps: at most three, never one that an open page still runs on. */
 export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveReleases: () => Promise<Set<string>>) {
   const { origin, caches } = scope;
-  const records = new Map<string, ReleaseRecord>();
+  /** Those that were found whole. A page asks for dozens of files at once, and each look into a cache takes its time. */
+  const known = new Map<string, Snapshot>();
 
   /** The snapshot of a release, if it is complete; `verify` also counts its files. */
   async function snapshot(release: unknown, { verify = false } = {}): Promise<Snapshot | null> {
     if (!validRelease(release)) return null;
-    const remembered = verify ? undefined : records.get(release);
-    const known = remembered && (await open(remembered));
-    if (known) return known;
+    const remembered = verify ? undefined : known.get(release);
+    if (remembered) return remembered;
 
     const record = await recordOf(release);
     const found = record && (await open(record));
-    if (!found || (verify && !(await holdsEveryFile(found)))) return null;
-    records.set(release, found.record);
+    if (!found || (verify && !(await holdsEveryFile(found)))) {
+      known.delete(release);
+      return null;
+    }
+    known.set(release, found);
     return found;
   }
 
@@ -66,7 +69,7 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
       if (kept.length <= MAX_RELEASES - reserve) break;
       if (inUse.has(record.release)) continue;
       await metadata.remove(`releases/${record.release}`);
-      records.delete(record.release);
+      known.delete(record.release);
       await caches.delete(record.cacheName);
       kept.splice(kept.indexOf(record), 1);
     }
@@ -84,7 +87,7 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     const { release, assets } = record;
     await cache.put(origin + MANIFEST_PATH, jsonAnswer({ release, complete: true, assets: assets.length }));
     await metadata.mustWrite(`releases/${release}`, record);
-    records.set(release, record);
+    known.set(release, { record, cache });
   }
 
   async function open(record: ReleaseRecord): Promise<Snapshot | null> {
@@ -119,7 +122,10 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     pruneSnapshots,
     publish,
     recordOf,
-    setLatest: (release: string) => metadata.write('latest', { release }),
+    /** Every page that opens says it; to write it down anew would hold the page up. */
+    async setLatest(release: string) {
+      if ((await latestRelease()) !== release) await metadata.write('latest', { release });
+    },
   };
 }
 

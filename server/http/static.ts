@@ -29,10 +29,17 @@ const TYPES: Readonly<Record<string, string>> = {
 
 const SHRINKS = /^text|json|xml|wasm|ttf/;
 
-/** The root page leads into the application. It is a page and no redirection, so that devices can keep it like others. */
-const ROOT_PAGE = signpost('Zarlen', '<meta http-equiv="refresh" content="0; url=/app.html">');
-
-const MISSING_PAGE = signpost('There is no such page — Zarlen', '', '<h1>There is no such page</h1>');
+const MISSING_PAGE = `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta name="color-scheme" content="light dark">
+<title>There is no such page — Zarlen</title>
+</head>
+<body><h1>There is no such page</h1><a href="/app.html">Open Zarlen</a></body>
+</html>
+`;
 
 interface Release {
   readonly name: string;
@@ -44,7 +51,7 @@ interface Release {
 interface SiteFile {
   readonly type: string;
   /** What a page loads, as a header. */
-  readonly link?: string;
+  link?: string;
   readonly plain: Content;
   /** Made when first asked for. */
   gzip?: Promise<Content>;
@@ -121,12 +128,16 @@ function newest(known: Release, webRoot: string): Release {
 function readRelease(webRoot: string): Release {
   const built = builtAt(webRoot);
   const { release } = JSON.parse(readFileSync(releaseFile(webRoot), 'utf8'));
-  const files = new Map([['/', siteFile('.html', Buffer.from(ROOT_PAGE))]]);
+  const files = new Map<string, SiteFile>();
   for (const entry of readdirSync(webRoot, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
     const path = join(entry.parentPath, entry.name);
     files.set(`/${relative(webRoot, path).replaceAll(sep, '/')}`, siteFile(extname(path), readFileSync(path)));
   }
+  const application = files.get('/app.html');
+  // No page that leads there: it would cost each start a second one.
+  if (application) files.set('/', application);
+  for (const file of files.values()) if (isPage(file)) file.link = preloads(file.plain.bytes.toString(), files);
   return { name: String(release), builtAt: built, files };
 }
 
@@ -137,7 +148,6 @@ const builtAt = (webRoot: string) => statSync(releaseFile(webRoot)).mtimeMs;
 
 const siteFile = (ending: string, bytes: Buffer): SiteFile => ({
   type: TYPES[ending] ?? 'application/octet-stream',
-  ...(ending === '.html' && { link: preloads(bytes.toString()) }),
   plain: contentOf(bytes),
 });
 
@@ -145,12 +155,21 @@ const siteFile = (ending: string, bytes: Buffer): SiteFile => ({
  * Lets the browser ask for all scripts and styles of a page at once. The policy inside our pages keeps it from looking
  * ahead by itself, and on a slow line it would wait for them one after another.
  */
-function preloads(page: string) {
-  const tags = page.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="(\/[^"]+\.(js|css)\?[^"]*)"[^>]*>/g);
-  return Array.from(tags, ([tag, address, ending]) => {
-    if (tag.includes('type="module"')) return `<${address}>; rel=modulepreload`;
-    return `<${address}>; rel=preload; as=${ending === 'css' ? 'style' : 'script'}`;
-  }).join(', ');
+function preloads(page: string, files: Release['files']) {
+  const links = new Set<string>();
+  const tags = page.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="(\/[^"?]+\.(js|css))(\?[^"]*)"[^>]*>/g);
+  for (const [tag, path = '', ending, stamp] of tags) {
+    if (!tag.includes('type="module"')) {
+      links.add(`<${path}${stamp}>; rel=preload; as=${ending === 'css' ? 'style' : 'script'}`);
+      continue;
+    }
+    links.add(`<${path}${stamp}>; rel=modulepreload`);
+    const code = files.get(path)?.plain.bytes.toString() ?? '';
+    for (const [, chunk] of code.matchAll(/\b(?:from|import)\s*"\.(\/chunks\/[^"]+)"/g)) {
+      links.add(`<${chunk}>; rel=modulepreload`);
+    }
+  }
+  return [...links].join(', ');
 }
 
 const contentOf = (bytes: Buffer): Content => ({
@@ -167,19 +186,3 @@ async function contentFor(file: SiteFile, accepted: string | string[] = ''): Pro
 
 const holds = (condition: string | undefined, tag: string) =>
   condition === '*' || !!condition?.split(',').some((known) => known.trim().replace(/^W\//, '') === tag);
-
-/** A page that shows the way to the application. */
-function signpost(title: string, head: string, text = '') {
-  return `<!doctype html>
-<html lang="en">
-<head>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<meta name="color-scheme" content="light dark">
-${head}
-<title>${title}</title>
-</head>
-<body>${text}<a href="/app.html">Open Zarlen</a></body>
-</html>
-`;
-}

@@ -47,7 +47,7 @@ test('all code of a page is of one release', async ({ shop }) => {
 
 test('a person has several devices, and each can lose its connection', async ({ shop }) => {
   // The first sync of the books may be under way when the line is cut.
-  shop.expectError(/Failed to fetch/);
+  shop.expectError(/Failed to fetch|This device is offline/);
   const till = await shop.open();
   const phone = await shop.open({ phone: true });
   const whoAmI = () =>

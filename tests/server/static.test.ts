@@ -93,9 +93,18 @@ test.each([
 });
 
 test('a page names what it loads before the browser has read it', async () => {
-  expect((await get('/app.html')).headers.link).toBe(
-    '</styles/app.css?v=r1>; rel=preload; as=style, </start.js?v=r1>; rel=modulepreload',
-  );
+  build('r2', { 'start.js': 'import "./chunks/a1.js";import{b}from"./chunks/b2.js";import("./chunks/later.js")' });
+  expect((await get('/app.html')).headers.link?.toString().split(', ')).toEqual([
+    '</styles/app.css?v=r1>; rel=preload; as=style',
+    '</start.js?v=r1>; rel=modulepreload',
+    '</chunks/a1.js>; rel=modulepreload',
+    '</chunks/b2.js>; rel=modulepreload',
+  ]);
+});
+
+test('the root page is the application', async () => {
+  const [root, application] = await Promise.all([get('/'), get('/app.html')]);
+  expect(root.body).toBe(application.body);
 });
 
 test('a new build is served as soon as it is complete, and open pages still get the files of theirs', async () => {

@@ -31,6 +31,13 @@ test('pages name only code that was built, each with the release', async () => {
   expect(addresses.filter((address) => !built.has(`${address}`))).toEqual([]);
 });
 
+test('a start asks for its modules in a few pieces', async () => {
+  const scripts = await Promise.all(['start.js', 'app.js'].map(read));
+  const chunks = new Set(scripts.join('').match(/\bchunk-\w+\.js/g));
+  expect(chunks.size).toBeGreaterThan(0);
+  expect(chunks.size).toBeLessThan(8);
+});
+
 test('the phone has the same page but for its delivery and its server', async () => {
   const [browser, phone] = await Promise.all([read('app.html'), read('index.html')]);
   const differing = phone.split('\n').filter((line, index) => line !== browser.split('\n')[index]);

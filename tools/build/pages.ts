@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { list } from './files.ts';
+import { type Files, list } from './files.ts';
 
 /** Web path → markup, still without the release. */
 export type Pages = Map<string, string>;
@@ -43,6 +43,21 @@ export function scriptsOf(pages: Pages) {
     (tag.includes('type="module"') ? modules : classics).add(`${path}.ts`);
   }
   return { modules: [...modules], classics: [...classics] };
+}
+
+/** Leaves out what turned out empty in the build: a page would wait for it all the same. */
+export function withoutEmpty(html: string, files: Files) {
+  const tags = /^ *<(?:script|link)\b[^>]*\b(?:src|href)="\/([^"?]+\.(?:js|css))"[^>]*>(?:<\/script>)?\n/gm;
+  return html.replace(tags, (tag, path) => {
+    const file = files.get(path);
+    const code =
+      file &&
+      Buffer.from(file)
+        .toString()
+        .replace(/\/\*[\s\S]*?\*\/|\/\/.*|\s/g, '');
+    // What esbuild makes of a script without code.
+    return code === '' || code === '"usestrict";(()=>{})();' ? '' : tag;
+  });
 }
 
 /** Puts the release on every address of a script or style sheet of ours, so that a page never mixes two releases. */

@@ -27,11 +27,13 @@ export function installBusinessTimeZone(shell: Shell) {
 
   function refresh(): void {
     const business = globalThis.__ZARLEN_ME__?.timezone || 'UTC';
-    const phone = globalThis.ZarlenUploader?.phoneTimeZone() ?? '';
+    const role = globalThis.ZarlenTenantSession?.context()?.role;
+    // The browser takes long to find its zone, and nobody sees it before the sign-in.
+    const phone = (role && globalThis.ZarlenUploader?.phoneTimeZone()) || '';
     write('#settingsTimeZoneBusiness', business);
     write('#settingsTimeZonePhone', phone || '—');
     if (!use) return;
-    use.hidden = !phone || phone === business || !MAY_CHANGE.includes(globalThis.ZarlenTenantSession?.context()?.role);
+    use.hidden = !phone || phone === business || !MAY_CHANGE.includes(role);
     use.disabled = !S.online;
   }
 

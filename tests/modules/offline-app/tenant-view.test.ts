@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { customers, karim, newBrowser, openPage, openShop, otherShop } from './owner.ts';
+import { karim, otherShop } from '../../fakes/karim.ts';
+import { customers, newBrowser, openPage, openShop } from './owner.ts';
 
 beforeEach(newBrowser);
 afterEach(() => {
