@@ -60,6 +60,7 @@ import { installMoneyJournal } from './offline-app/money-journal.ts';
 import { installOfflineEntry } from './offline-app/offline-entry.ts';
 import { installPartyForms } from './offline-app/party-forms.ts';
 import { installPartyPayments } from './offline-app/party-payments.ts';
+import { installPendingSubmissions } from './offline-app/pending-submissions.ts';
 import { installPinGate } from './offline-app/pin-gate.ts';
 import { installPull } from './offline-app/pull.ts';
 import { installQuickVoice } from './offline-app/quick-voice.ts';
@@ -196,6 +197,7 @@ const SECTIONS: readonly Section[] = [
   installClearLists,
   installSearchHistory,
   installSearch,
+  installPendingSubmissions,
   installFacade,
   installLeaving,
 ];

@@ -69,7 +69,7 @@ async function loadCustomers({ root, owner }: TillPage): Promise<void> {
   const customers = validators.array(await owner.get('/customers'), 'GET /customers');
   const options = customers.filter(isRecord).map(({ id, name, phone }) => {
     const text = phone ? `${name} · ${phone}` : name;
-    return html`<option value="${id}" data-no-i18n>${text}</option>`;
+    return html`<option value="${id}" data-name="${name}" data-no-i18n>${text}</option>`;
   });
   root.querySelector('[name="customer"]')?.insertAdjacentHTML('beforeend', options.join(''));
 }

@@ -1,3 +1,4 @@
+import { addStyle } from '../core/add-style.ts';
 import { drawing, icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import look from '../styles/hosted.css';
@@ -54,9 +55,7 @@ export function showFrame(): void {
   }
   if (!app || !view) return;
   if (!hosted('sideNav')) {
-    const style = document.createElement('style');
-    style.textContent = look;
-    document.head.append(style);
+    addStyle(look);
     view.insertAdjacentHTML('beforebegin', BEFORE_VIEW());
     view.insertAdjacentHTML('afterend', AFTER_VIEW());
   }

@@ -10,6 +10,7 @@ import { firstPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
 import { isSigningOut } from './hosted-sign-out.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
+import { installRecoveryUI } from './pending-submissions.ts';
 
 /** The pages for staff who work against the server, and for everybody where the shell didn't start. */
 
@@ -27,6 +28,8 @@ export function setUpFrame(platform: Platform): void {
   isSetUp = true;
   setupChrome(platform);
   setupSync(platform);
+  // Until a lost answer is cleared up, the next sale is refused.
+  installRecoveryUI(platform, undefined, hosted('topbar'));
   listen(platform.page, 'hashchange', () => void render(platform));
   listen(platform.page, 'zarlen:session-cleared', () => {
     // What the page shows belongs to somebody who has gone.

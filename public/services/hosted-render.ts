@@ -9,6 +9,8 @@ import { isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.
 import { moduleForRoute } from './module-routes.ts';
 import { type OwnedView, ownedView } from './view-workflow.ts';
 
+const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
+
 /** Everything of which a page is drawn. When it changes, what is still on its way is dropped. */
 const identity = () => [
   location.hash,
@@ -38,7 +40,7 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   try {
     const routes = globalThis.ZarlenModules?.routes;
     const open = routes?.[path] ?? routes?.['/dashboard'];
-    if (!open) throw Object.assign(new Error(`This build has no screen for ${path}.`), { notImplemented: true });
+    if (!open) throw Object.assign(new Error(NO_SCREEN), { notImplemented: true });
     await open(page, params, owner.active);
   } catch (error) {
     if (owner.active()) showFailure(view, error);

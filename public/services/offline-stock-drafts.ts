@@ -1,3 +1,4 @@
+import { icons } from '../core/icons.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import { element } from './confirmation-dialog.ts';
@@ -44,6 +45,7 @@ export function installOfflineStockDraftUI({ page }: Pick<Platform, 'page'>, act
 
   button.addEventListener('click', () => openDrafts(page, actions, button));
   for (const event of COUNT_AGAIN_AFTER) listen(page, event, recount);
+  button.insertAdjacentHTML('afterbegin', icons.box);
   place.append(button);
   recount();
 }

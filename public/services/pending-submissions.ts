@@ -1,27 +1,39 @@
+import { icons } from '../core/icons.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
+import { getFromServer, recoverOriginalSubmission } from './api.ts';
 import { element } from './confirmation-dialog.ts';
 import { openPendingSubmissions, type RecoveryTransport } from './pending-submissions-dialog.ts';
 import { captureRecoverySession, type SubmissionIntent } from './submission-intents.ts';
 
+const BUTTON = 'pendingSubmissions';
 const MOST_RETRIES = 5;
 const RETRY_STEP_MS = 250;
 
+const throughClient: RecoveryTransport = {
+  get: getFromServer,
+  send: (path, body, headers, method) => recoverOriginalSubmission(path, { method, body, headers }),
+};
+
 /**
  * The button in the top bar that counts the requests of uncertain outcome and opens their list. It shows only while
- * there are any, or while nobody can say.
+ * there are any, or while nobody can say. A front end that takes the page over takes the button along.
  */
-export function installRecoveryUI(platform: Platform, transport: RecoveryTransport): void {
+export function installRecoveryUI(
+  platform: Platform,
+  transport: RecoveryTransport = throughClient,
+  topBar = document.querySelector('#zarlenRoot .topbar .tb-right'),
+): void {
+  const standing = document.getElementById(BUTTON);
+  if (standing) {
+    topBar?.append(standing);
+    return;
+  }
   const { page, timers } = platform;
   const label = element('span', { class: 'recovery-label' });
   const compact = element('span', { class: 'recovery-label-compact', 'aria-hidden': 'true' });
-  const button = element(
-    'button',
-    { type: 'button', class: 'btn', id: 'pendingSubmissions', hidden: '' },
-    label,
-    compact,
-  );
+  const button = element('button', { type: 'button', class: 'btn', id: BUTTON, hidden: '' }, label, compact);
 
   /** Each count and each change of sign-in makes the counts before it worthless. */
   let version = 0;
@@ -106,7 +118,8 @@ export function installRecoveryUI(platform: Platform, transport: RecoveryTranspo
     }
   }
 
-  document.querySelector('#zarlenRoot .topbar .tb-right')?.append(button);
+  button.insertAdjacentHTML('afterbegin', icons.history);
+  topBar?.append(button);
   button.addEventListener('click', open);
   for (const event of ['zarlen:tenant-active', 'zarlen:recovery-changed'] as const) listen(page, event, recount);
   for (const event of ['zarlen:tenant-reset', 'zarlen:session-cleared'] as const) listen(page, event, leave);

@@ -9,6 +9,7 @@ import { isDocumentId } from './document-identity.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import type { SearchResultRow } from './header-search-records.ts';
 import { type OwnedDialog, openOwnedDialog } from './owned-dialog.ts';
+import { savedTime } from './saved-time.ts';
 
 export interface SearchRecordOptions {
   get(path: string, options: { signal: AbortSignal }): Promise<unknown>;
@@ -16,6 +17,8 @@ export interface SearchRecordOptions {
   context(): TenantIdentity | null;
   generation(): number;
   root?: PageTargets;
+  /** What can be done with the record; the dialog closes when it is pressed. */
+  action?: HTMLButtonElement | undefined;
 }
 
 type Field = readonly [label: string, value: string];
@@ -38,7 +41,7 @@ let shown: OwnedDialog | undefined;
  */
 export function openSearchRecord(
   row: SearchResultRow,
-  { get, context, generation, root = window }: SearchRecordOptions,
+  { get, context, generation, root = window, action }: SearchRecordOptions,
 ): Pick<OwnedDialog, 'close'> {
   const lease = documentLease(root);
   if (!context() || !lease() || !isDocumentId(row.id)) {
@@ -63,7 +66,7 @@ export function openSearchRecord(
       element('h2', { id: 'dodevaVearchRecordTitle', dir: 'auto', 'data-no-i18n': '' }, row.label),
       status,
       list,
-      element('div', { class: 'dialog__actions' }, retry, closeButton),
+      element('div', { class: 'dialog__actions' }, retry, ...(action ? [action] : []), closeButton),
     ),
   );
   showFields([
@@ -78,7 +81,7 @@ export function openSearchRecord(
   });
   shown = view;
   globalThis.ZarlenI18n?.applyTo(dialog);
-  closeButton.addEventListener('click', view.close);
+  for (const button of [closeButton, action]) button?.addEventListener('click', view.close);
   closeButton.focus();
 
   if (row.source === 'local') {
@@ -113,10 +116,10 @@ export function openSearchRecord(
       const record = await get(`${path}/${row.id}`, { signal: view.signal });
       if (!view.isCurrent()) return;
       showFields(searchRecordFields(record, row));
-      tell(status, ['Current selected record · {time}', { time: new Date().toISOString() }]);
+      tell(status, ['Current selected record · {time}', { time: savedTime(new Date().toISOString()) }]);
     } catch (error) {
       if (!view.isCurrent()) return;
-      const reason = (error instanceof Error && error.message) || 'read failed';
+      const reason = ((error instanceof Error && error.message) || 'read failed').replace(/\.$/, '');
       const sentence = 'Current record unavailable: {reason}. The search result is not a confirmation.';
       status.setAttribute('role', 'alert');
       tell(status, [sentence, { reason }]);

@@ -17,6 +17,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../shared/shell-records.ts';
+import { LONG_LIST, narrowingField } from './narrow-choices.ts';
 
 /** False: refused, and the person knows why. True: saved. */
 export type SaveAnswer = boolean | Promise<boolean>;
@@ -201,7 +202,8 @@ export const dateField = (
   read: (id, ground) => needed(id, ground, needs),
 });
 
-export type Choice = readonly [value: string, text: string];
+/** By its codes (a barcode, a telephone number) a choice is found too. */
+export type Choice = readonly [value: string, text: string, codes?: string | undefined];
 interface ChoiceOptions {
   value?: string | undefined;
   needs?: string;
@@ -242,7 +244,7 @@ export const partyField = (
 ): Field<Party> => ({
   draw(id, { D, partyLabel }) {
     const live = D[list].filter(({ arch }) => !arch);
-    const choices = live.map((party): Choice => [party.c, partyLabel(D[list], party)]);
+    const choices = live.map((party): Choice => [party.c, partyLabel(D[list], party), party.p]);
     return picker(id, label, list === 'customers' ? 'Select customer…' : 'Select supplier…', choices, value);
   },
   read: (id, ground) => chosen(id, ground, ground.D[list], needs),
@@ -250,7 +252,7 @@ export const partyField = (
 
 export const itemField = (label = 'Item', { value = '', needs = 'Pick an item' } = {}): Field<StockItem> => ({
   draw(id, ground) {
-    const choices = ground.liveItems().map(({ c, n }): Choice => [c, `${n} (${c})`]);
+    const choices = ground.liveItems().map(({ c, n, bc }): Choice => [c, `${n} (${c})`, bc]);
     return picker(id, label, 'Select item…', choices, value);
   },
   read: (id, ground) => chosen(id, ground, ground.D.items, needs),
@@ -287,17 +289,20 @@ export const labelled = (id: string, label: Phrase, control: string): string =>
 /** Options of a `<select>`. */
 export const optionsMarkup = (choices: readonly Choice[], { value, names }: ChoiceOptions = {}): string =>
   choices
-    .map(([option, text]) => {
+    .map(([option, text, codes]) => {
       const on = safeHtml(option === value ? ' selected' : '');
       const key: TrustedMarkup = safeHtml(names || !text ? '' : html` data-i18n="${text}"`);
-      return html`<option value="${option}"${on}${key}>${names ? isolated(text) : say(text)}</option>`;
+      const more = safeHtml(codes ? html` data-codes="${codes}"` : '');
+      return html`<option value="${option}"${on}${key}${more}>${names ? isolated(text) : say(text)}</option>`;
     })
     .join('');
 
 /** A choice among names out of the book, after a first entry that stands for none. */
 export function picker(id: string, label: string, first: string, choices: readonly Choice[], value = ''): string {
   const names = optionsMarkup(choices, { value, names: true });
-  return labelled(id, label, html`<select id="${id}">${safeHtml(optionsMarkup([['', first]]) + names)}</select>`);
+  const search = choices.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`) : '';
+  const list = html`<select id="${id}">${safeHtml(optionsMarkup([['', first]]) + names)}</select>`;
+  return labelled(id, label, search + list);
 }
 
 function figure(id: string, { value = '', example = '0', disabled }: AmountOptions): string {

@@ -1,5 +1,5 @@
 import { html, safeHtml } from '../core/markup.ts';
-import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
@@ -108,7 +108,8 @@ function estimated(page: StockPage, item: StockItem): Row {
   const quantity = readQuantity(item.s);
   const known = { item, ...(quantity !== undefined && { quantity }) };
   const mayEstimate = !page.read || ['idle', 'offline'].includes(page.read.state);
-  const cost = readAmount(page, item.k);
+  // The list keeps prices as numbers, whose shortest text is the very price.
+  const cost = readAmount(page, typeof item.k === 'number' ? String(item.k) : item.k);
   if (!mayEstimate || quantity === undefined || cost === undefined || cost < 0n || (cost === 0n && quantity !== 0n)) {
     return unverified(known);
   }
@@ -151,7 +152,7 @@ function rowMarkup({ money, currency }: StockPage, { item, quantity, value, unit
   const isLow = quantity !== undefined && quantity <= LOW;
   const worth = value === undefined ? NO_FIGURE : groupThousands(money.format(value, currency));
   return html`<tr>
-    <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="Edit ${name}">${inMarkup('Edit')}</button></td>
+    <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}">${inMarkup('Edit')}</button></td>
     <td>${category ? safeHtml(html`<bdi data-no-i18n>${category}</bdi>`) : inMarkup('General')}</td>
     <td class="num${isLow ? ' low' : ''}">${onHand}</td>
     <td class="num">${unitCost ?? NO_FIGURE}</td>

@@ -109,7 +109,11 @@ test('after a lost answer and a reload, the till sells again once the sale is cl
   await till.getByRole('button', { name: 'Recover original', exact: true }).click();
   await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
   await till.keyboard.press('Escape');
-  await till.getByRole('button', { name: 'Retry same sale' }).click();
+  // It was the customer's only sale, rung up twice: the second one can be given up.
+  await till.getByRole('button', { name: 'Remove product' }).click();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+  await ring();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(2);
 });

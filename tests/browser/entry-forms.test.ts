@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { failNextSave, toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
 
 /** The app of an owner whose book is on the device. */
@@ -24,8 +25,6 @@ async function fill(page: Page, amount: string, from: string, to: string): Promi
   await page.selectOption('#form-first', from);
   await page.selectOption('#form-second', to);
 }
-
-const toast = (page: Page, text: string | RegExp) => page.locator('#toast.on').filter({ hasText: text }).waitFor();
 
 /** What the device book says an account holds, in paisa. */
 const balance = (page: Page, code: string) =>
@@ -67,15 +66,7 @@ test('an offline entry whose storing failed is offered again, and posted once', 
   const page = await openBook(shop);
   await page.context().setOffline(true);
   await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
-  await page.evaluate(() => {
-    const book = globalThis.ZarlenDB?.db;
-    if (!book) throw new Error('No book is open');
-    const { flush } = book;
-    book.flush = async () => {
-      book.flush = flush;
-      return false;
-    };
-  });
+  await failNextSave(page);
   await openForm(page, 'payout');
   await fill(page, '90', '1000', '6000');
   await page.click('#formSave');
@@ -89,4 +80,41 @@ test('an offline entry whose storing failed is offered again, and posted once', 
   await page.click('[data-pending="retry"]');
   await toast(page, 'Original entry posted locally · pending sync');
   expect(await balance(page, '6000')).toBe('9000');
+});
+
+test('one of many items is found by its code or name, and comes from a supplier who was added a moment ago', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  for (let at = 100; at < 145; at += 1) {
+    await owner.post('/products', {
+      sku: `SKU${at}`,
+      name: `Soap ${at}`,
+      barcode: `8961006${at}`,
+      selling_price: '10',
+    });
+  }
+  const page = await openBook(shop);
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length), { timeout: 10_000 }).toBe(45);
+  await openForm(page, 'supplier');
+  await page.getByLabel('Supplier name').fill('Bilal Traders');
+  await page.click('#formSave');
+  await page.locator('#formSheet').waitFor({ state: 'hidden' });
+  await page.evaluate(() => document.querySelector<HTMLElement>('#zarlenFab')?.click());
+  await page.getByText('More actions').click();
+  await page.click('#createSheet [data-sheet="grn"]');
+
+  await page.getByLabel('Received from').selectOption({ index: 1 });
+  const search = page.getByLabel('Item: Search…');
+  const item = page.getByLabel('Item', { exact: true });
+  await search.fill('soap 11');
+  expect(await item.locator('option:not([hidden])').count()).toBe(10);
+  expect(await item.inputValue()).toBe('');
+  await search.fill('8961006117');
+  expect(await item.inputValue()).toBe('SKU117');
+  await page.getByLabel('Quantity received').fill('3');
+  await page.getByLabel('Quoted unit price').fill('5');
+  await page.click('#formSave');
+  await toast(page, /^GRN-43 · 3 × Soap 117/);
+  await expect.poll(async () => (await owner.get('/purchases')).length, { timeout: 20_000 }).toBe(1);
 });

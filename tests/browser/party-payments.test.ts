@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { failNextSave, toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
 
 const UPLOAD = { timeout: 20_000 };
@@ -45,7 +46,6 @@ async function openForm(page: Page, kind: 'rcpt' | 'pay', party: string): Promis
   await page.selectOption('#form-party', { label: `\u2068${party}\u2069` });
 }
 
-const toast = (page: Page, text: string | RegExp) => page.locator('#toast.on').filter({ hasText: text }).waitFor();
 const balance = (page: Page, id: string) =>
   page.evaluate((id) => globalThis.__ZarlenCanonicalRead?.partyBalance(id), id);
 const paymentsOnServer = async ({ owner }: Shop) =>
@@ -126,15 +126,7 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await page.getByText('Posted on the server.').waitFor();
   await page.locator('#formBody').getByRole('button', { name: 'Close' }).click();
 
-  await page.evaluate(() => {
-    const book = globalThis.ZarlenDB?.db;
-    if (!book) throw new Error('No book is open');
-    const { flush } = book;
-    book.flush = async () => {
-      book.flush = flush;
-      return false;
-    };
-  });
+  await failNextSave(page);
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '70');
   await page.click('#formSave');

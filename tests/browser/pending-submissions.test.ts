@@ -2,6 +2,7 @@ import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { RecoveryTransport } from '../../public/services/pending-submissions-dialog.ts';
+import { toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
 
 declare global {
@@ -121,4 +122,45 @@ test('the list goes with the sign-in or the screen that it belongs to', async ({
   await page.evaluate(() => ZarlenTenantSession?.release());
   expect(await dialogs.count()).toBe(0);
   expect(await pending.count()).toBe(0);
+});
+
+test('on a phone an owner whose answer was lost clears it up after a reload, and pays the next bill', async ({
+  shop,
+}) => {
+  shop.expectError(/device is offline|net::ERR_FAILED/);
+  const page = await shop.open({ width: 360 });
+  const pay = async (amount: string) => {
+    await page.waitForFunction(() => globalThis.D?.accounts.some(({ c }) => c === '6000'));
+    await page.click('#zarlenFab');
+    await page.click('#createSheet [data-sheet="payout"]');
+    await page.fill('#form-amount', amount);
+    await page.selectOption('#form-first', '1000');
+    await page.selectOption('#form-second', '6000');
+    await page.click('#formSave');
+  };
+  const leaveForm = async () => {
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  };
+  await page.route('**/api/journal', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await pay('1500');
+  await page.getByText('Outcome uncertain').waitFor();
+  await page.unroute('**/api/journal');
+  await page.reload();
+  await pay('900');
+  await toast(page, 'Open Pending submissions');
+  await leaveForm();
+
+  await page.getByRole('button', { name: 'Pending (1)' }).click();
+  await page.getByRole('button', { name: 'Check status and recover original' }).click();
+  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByText('Confirmed existing result; no new posting.').waitFor();
+  await page.keyboard.press('Escape');
+  await pay('900');
+  await toast(page, 'Reviewed entry saved on the server.');
+  const entries: { total: string }[] = await shop.owner.get('/journal');
+  expect(entries.map(({ total }) => total).sort()).toEqual(['1500.00', '900.00']);
 });

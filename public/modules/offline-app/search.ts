@@ -1,5 +1,6 @@
+import { say } from '../../core/phrases.ts';
 import { element } from '../../services/confirmation-dialog.ts';
-import type { SearchGroup } from '../../services/header-search-records.ts';
+import type { SearchGroup, SearchResultRow } from '../../services/header-search-records.ts';
 import { searchDestination } from '../../services/search-destination.ts';
 import { markSection } from '../../services/shell-navigation.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
@@ -63,7 +64,7 @@ export function installSearch(shell: Shell): SearchFunctions {
           return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
         },
         open(row) {
-          open(row, () => openSearchRecord(row, { get, context: identity, generation }));
+          open(row, () => openSearchRecord(row, { get, context: identity, generation, action: returnOf(row) }));
         },
       });
     } catch (error) {
@@ -75,6 +76,14 @@ export function installSearch(shell: Shell): SearchFunctions {
     }
   }
   if (field) void install(field);
+
+  /** Goods come back to the sale that they were sold with. */
+  function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
+    if (!shell.invByUid(id) || globalThis.ZarlenBusinessAccess?.may('POST', '/returns') === false) return undefined;
+    const text = 'Return goods';
+    const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
+    return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
+  }
 
   function open(row: object, showAlone: () => unknown): void {
     try {

@@ -38,7 +38,7 @@ const TAX_REVIEWS: ReadonlySet<string> = new Set([
 
 export function createBill(page: TillPage): Bill {
   const { root, owner, review } = page;
-  const customer = field(page, 'customer');
+  const customer = part<HTMLSelectElement>(page, '[name="customer"]');
   const date = field(page, 'date');
   const due = field(page, 'due');
   const discount = field(page, 'discount');
@@ -82,6 +82,8 @@ export function createBill(page: TillPage): Bill {
   function recalc(): void {
     if (!owner.active()) return;
     lockReviewedTicket();
+    // The next sale begins with the last one's customer, and the list may be out of sight.
+    part(page, '[data-buyer]').textContent = customer.selectedOptions[0]?.dataset.name ?? '';
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
     try {

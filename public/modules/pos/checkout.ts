@@ -3,6 +3,7 @@ import { ui } from '../../core.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { sendThrough, submitHeld } from '../../services/held-submission.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, messageOf, part, type TillPage } from './page.ts';
@@ -46,6 +47,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
         return true;
       },
       unconfirmed: '',
+      isRefusal: (error) => definiteRefusal(error) || isHeldUp(error),
     });
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     if (isSettled) clearStickyDocumentId(complete);
@@ -71,3 +73,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
   complete.addEventListener('click', () => void checkout());
   return () => complete.click();
 }
+
+/**
+ * Nothing was sent, because an earlier sale has an open outcome. After a reload that may be this very sale, rung up again:
+ * a cashier who finds it saved must be able to give this one up.
+ */
+const isHeldUp = (error: unknown) => isRecord(error) && error.code === 'SUBMISSION_PENDING';

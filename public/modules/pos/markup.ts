@@ -72,7 +72,8 @@ export const tillMarkup = ({
         <p class="note" role="status" data-retry hidden></p>
         <p class="till__problem" id="till-problem" role="alert"></p>
         <div class="till__done">
-          <b class="num" data-figure="total" aria-hidden="true"></b>
+          <span class="till__sum" aria-hidden="true"><b class="num" data-figure="total"></b>
+            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></span>
           <button type="button" class="btn btn--primary btn--wide" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
         </div>
       </section>
