@@ -2,6 +2,10 @@ import { html } from './markup.ts';
 
 const SHOWN_MS = 3_200;
 const FADE_MS = 300;
+const LETTER_MS = 50;
+
+/** How long a message stays: nobody reads a long one in the time of a short one. */
+export const timeToRead = (message: string, least: number): number => Math.max(least, message.length * LETTER_MS);
 
 /** "success", "error", "warn" and "info" have a colour of their own. */
 export type ToastKind = 'success' | 'error' | 'warn' | 'info' | (string & {});
@@ -15,8 +19,11 @@ export function toast(message: string, kind: ToastKind = 'success'): void {
   element.innerHTML = html`<span class="toast__bar"></span><span>${message}</span>`;
   document.getElementById('toasts')?.append(element);
   requestAnimationFrame(() => element.classList.add('in'));
-  setTimeout(() => {
-    element.classList.remove('in');
-    setTimeout(() => element.remove(), FADE_MS);
-  }, SHOWN_MS);
+  setTimeout(
+    () => {
+      element.classList.remove('in');
+      setTimeout(() => element.remove(), FADE_MS);
+    },
+    timeToRead(message, SHOWN_MS),
+  );
 }

@@ -38,6 +38,14 @@ export const installHydration = () => publish('ZarlenHydrate', hydration, { free
 /** What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. */
 const merged = new WeakMap<object, string>();
 
+/** The journal isn't saved with the other lists. When it is read after a start, nothing of it is new to the person. */
+function isReadAgain(journal: object = []): boolean {
+  const isFirst = !readJournals.has(journal);
+  readJournals.add(journal);
+  return isFirst;
+}
+const readJournals = new WeakSet<object>();
+
 function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
@@ -47,11 +55,10 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     list: Row[] | undefined,
     sql: string,
     merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number,
+    isNews = true,
   ): number {
     if (!list) return 0;
     const rows = new HeldRows(list);
-    // The journal isn't saved with the other lists. When it is read again, nothing of it is new to the person.
-    const isNews = list !== (D.journal as unknown) || list.length > 0;
     let count = 0;
     for (const record of read(db, sql)) {
       const content = JSON.stringify(record);
@@ -75,7 +82,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     invoices: fill(D.invoices, SALES, mergeSale),
     bills: fill(D.bills, PURCHASES, mergePurchase),
     payments: fill(D.payments, PAYMENTS, mergePayment),
-    journal: fill(D.journal, ENTRIES, mergeEntry),
+    journal: fill(D.journal, ENTRIES, mergeEntry, !isReadAgain(D.journal)),
   };
   return Object.defineProperty(counts, 'changed', { value: changed });
 }

@@ -65,13 +65,14 @@ export function installAccessibility({ timers }: Platform): void {
 
   function followFocus({ target }: FocusEvent): void {
     if (!(target instanceof Element)) return;
-    const top = topLayer();
+    // A dialog may take the focus while it still fades in, or before anybody has noticed that it opened.
+    const fadingIn = target.closest<HTMLElement>('.overlay:not(.in) .overlay__panel');
+    const top = fadingIn ?? topLayer();
     if (top && !top.contains(target) && !staysInUse(target, top)) {
       remember(top, lastFocus);
       enter(top);
       return;
     }
-    // A dialog may take the focus before anybody has noticed that it opened.
     if (top && top !== active && top.contains(target)) remember(top, lastFocus);
     lastFocus = target;
   }

@@ -48,6 +48,7 @@ export const voiceSheet = sheet(
   {
     title: 'Quick voice entry',
     titleId: 'qvTitle',
+    name: 'Voice or typed entry',
     lead: `<div class="qv-chips" role="radiogroup" aria-label="Entry language">${chips}</div>`,
   },
   `<button type="button" class="qv-mic" id="qvMic" aria-label="Start recording">${icons.mic}</button>

@@ -1,4 +1,5 @@
 import type { PushReply, SyncOperation, SyncPullPage, UploadSummary } from '../../packages/sync/wire.ts';
+import type { TenantIdentity } from './tenant-identity.ts';
 
 /** What other units may know of the live session. */
 export interface SessionSummary {
@@ -105,8 +106,11 @@ export interface Uploader {
   ): Promise<{ shopName: string; remaining: number | null }>;
   /** Null when nobody knows. */
   recoveryCodesRemaining(): Promise<number | null>;
-  /** Signs in from the browser's cookie after a reload. Null when there is nothing to restore; never fails. */
-  restoreFromServer(): Promise<SessionSummary | null>;
+  /**
+   * Signs in from the browser's cookie after a reload. Null when there is nothing to restore, or when it is the cookie of
+   * somebody else than `person`; never fails.
+   */
+  restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
   newRecoveryCodes(): Promise<string[]>;
   /** Null when they could not be read; keep those you have. */
   fetchSettings(): Promise<Fields | null>;

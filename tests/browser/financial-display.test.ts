@@ -84,9 +84,10 @@ test('a table wider than the phone can be pushed with the keyboard, and only the
 
 test('the voice button stands in the top bar', async ({ shop }) => {
   const page = await openWith(shop, '');
-  await page.locator('.topbar [data-voice-slot] > #zarlenMic[data-compact-voice]').waitFor();
+  // It is shown once there is a review for spoken words.
+  await page.locator('.topbar [data-voice-slot] > #zarlenMic[data-compact-voice]').waitFor({ state: 'attached' });
   await page.setViewportSize({ width: 1280, height: 800 });
-  await page.locator('.topbar .search > #zarlenMic').waitFor();
+  await page.locator('.topbar .search > #zarlenMic').waitFor({ state: 'attached' });
   await page.evaluate(() => {
     for (const place of document.querySelectorAll('.topbar .search, [data-voice-slot]')) place.remove();
   });

@@ -46,12 +46,14 @@ export interface View {
   keepsApplication?: boolean;
   width?: 360 | 1280;
   theme?: 'light' | 'dark';
+  /** Where the device is. */
+  timeZone?: string;
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
   phone?: boolean;
 }
 
 async function openShop() {
-  const server = await startTestServer({ webRoot: inject('webRoot'), now: Date.now });
+  const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now() });
   const owner = await server.signUp();
   const devices: BrowserContext[] = [];
   const errors: string[] = [];
@@ -124,10 +126,17 @@ async function nameServer(device: BrowserContext, url: string) {
   });
 }
 
-function screen(phone: boolean, { width = phone ? 360 : 1280, theme = 'light' }: View): BrowserContextOptions {
-  const viewport = { width, height: width === 360 ? 740 : 800 };
-  // Without motion nothing has to be waited for, and pages at rest leave the machine to the other tests.
-  return { viewport, colorScheme: theme, reducedMotion: 'reduce', isMobile: phone, hasTouch: phone };
+function screen(phone: boolean, view: View): BrowserContextOptions {
+  const { width = phone ? 360 : 1280, theme = 'light', timeZone } = view;
+  return {
+    viewport: { width, height: width === 360 ? 740 : 800 },
+    colorScheme: theme,
+    // Without motion nothing has to be waited for, and pages at rest leave the machine to the other tests.
+    reducedMotion: 'reduce',
+    isMobile: phone,
+    hasTouch: phone,
+    ...(timeZone && { timezoneId: timeZone }),
+  };
 }
 
 function watch(device: BrowserContext, errors: string[]) {

@@ -99,7 +99,6 @@ test('a screen opens offline as a dated copy, also after the application was clo
 
   await page.context().setOffline(true);
   await page.reload();
-  await page.locator('#authCard:not(.restoring) #goOffline').click();
   await unlock(page);
   expect(await read(page, '/suppliers')).toEqual(online);
   await label.waitFor();

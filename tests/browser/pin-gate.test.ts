@@ -25,3 +25,31 @@ test('behind its PIN the book outlives a reload, and opens by keyboard alone', a
   await gate.waitFor({ state: 'hidden' });
   await page.waitForFunction(() => D?.customers[0]?.n === 'Bilal');
 });
+
+test('books that lock without a connection open by their PIN, and what was entered then uploads by itself', async ({
+  shop,
+}) => {
+  shop.expectError(/fetching the script|net::ERR_|sync failed|background sync|device is offline|Could not reach/i);
+  const page = await shop.open({ keepsApplication: true });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await page.context().setOffline(true);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByRole('button', { name: 'Lock the books now' }).click();
+
+  const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
+  await gate.getByRole('button', { name: 'Sign out' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Sign out without a connection?' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await gate.getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await gate.waitFor({ state: 'hidden' });
+
+  await page.getByRole('button', { name: 'Create new' }).first().click();
+  await page.getByRole('button', { name: 'Add customer' }).click();
+  await page.getByLabel('Customer name').fill('Bilal Tandoor');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.context().setOffline(false);
+  await expect.poll(() => shop.owner.get('/customers')).toMatchObject([{ name: 'Bilal Tandoor' }]);
+});

@@ -44,7 +44,10 @@ async function enter(page: Page, kind: string, fields: Readonly<Record<string, s
     if (await field.evaluate((element) => element.tagName === 'SELECT')) await field.selectOption(value);
     else await field.fill(value);
   }
-  await page.focus('#formSave');
+  // Enter leads from field to field, and from the last one to Save.
+  await page.locator('#formBody :is(input, select)').first().focus();
+  const isAtSave = () => page.evaluate(() => document.activeElement?.id === 'formSave');
+  while (!(await isAtSave())) await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
 }
 

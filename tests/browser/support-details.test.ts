@@ -23,4 +23,5 @@ test('an owner reads what support would get, and the file holds just that', asyn
   await page.getByText('Download started.').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await preview.waitFor({ state: 'detached' });
+  await expect.poll(() => open.evaluate((button) => button === document.activeElement)).toBe(true);
 });

@@ -36,7 +36,8 @@ test('what was posted without the server shows at once, and only what the server
   const counts = hydration.hydrate(device.db, book);
   const one = { items: 1, customers: 1, suppliers: 1, invoices: 1, bills: 1, payments: 1 };
   expect(counts).toEqual({ ...one, journal: book.journal?.length });
-  expect(counts.changed).toBe(Object.values(counts).reduce((sum, count) => sum + count, 0));
+  // The journal is read anew after every start, and then it is no news.
+  expect(counts.changed).toBe(6);
   expect(book.items).toMatchObject([{ uid: idOf('rice'), c: 'RICE-5', p: 1500, s: '0.2', so: 'server' }]);
   expect(book.invoices).toMatchObject([{ party: 'Ayesha Traders', amt: 15.01, amtm: '1501', res: 'sale', v6: true }]);
   expect(book.payments).toMatchObject([{ dir: 1, amtm: '500', sourceId: idOf('1000'), v6: true }]);

@@ -85,6 +85,10 @@ async function reopenSession(shell: Shell): Promise<void> {
   const stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, showForm);
   try {
     const session = await uploader.restoreFromServer();
+    if (!session && !S.authed) {
+      if (!platform.network.online()) reopenOnline(shell);
+      await shell.callIfThere('resumeOffline');
+    }
     const mayEnter = session?.role === 'owner' || session?.role === 'accountant';
     // Somebody may have signed in by hand meanwhile.
     if (!mayEnter || S.authed) return;
@@ -95,6 +99,15 @@ async function reopenSession(shell: Shell): Promise<void> {
     stopWaiting();
     showForm();
   }
+}
+
+/** A page that was loaded without a connection asks again when there is one, unless somebody signs in by then. */
+function reopenOnline(shell: Shell): void {
+  const isUntouched = () => shell.$$<HTMLInputElement>('#inEmail, #inPass').every(({ value }) => value === '');
+  const again = () => {
+    if (!shell.S.offlineSession && isUntouched()) void reopenSession(shell);
+  };
+  shell.platform.page.window.addEventListener('online', again, { once: true });
 }
 
 /** Shows that the books are being opened, in place of the sign-in form; gives back what brings the form back. */

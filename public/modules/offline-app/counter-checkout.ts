@@ -96,7 +96,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const refusal = shell.counterSaleRefusal(quote);
     if (refusal) return refusePosting(say(refusal));
     const isKnown = bill.cart.every(({ c }) => isOnServer(shell.item(c)));
-    return isKnown || refusePosting('product-not-yet-on-server');
+    return isKnown || refusePosting(shell.saleRefusalText('product-not-yet-on-server'));
   }
 
   function mayBePostedToday(): boolean {

@@ -1,8 +1,10 @@
 import { say } from '../../core/phrases.ts';
+import { bookHolds } from '../../services/offline-stock-policy.ts';
 import { type HeldBill, nextBill } from '../../shared/counter-state.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
+import { showOnDashboard } from './dashboard-note.ts';
 
 /** Parking one customer's bill to serve the next. Parked bills outlive a reload: a locked book reloads the page. */
 export interface HeldBillFunctions {
@@ -11,25 +13,42 @@ export interface HeldBillFunctions {
   recallBill(): void;
   /** Holds what is on the counter without a word, before the page goes. */
   parkOpenBill(): Promise<void>;
+  /**
+   * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
+   * sold, says so, and holds the bill if it wasn't. Ends once that is on disk.
+   */
+  keepBillOfSale(id: string): Promise<void>;
+  /** The sale is stored, or it is certain that there is none. */
+  forgetBillOfSale(): void;
 }
 
 declare module './context.ts' {
   interface ShellFunctions extends HeldBillFunctions {}
 }
 
+interface KeptBill extends HeldBill {
+  /** The sale that was being stored. */
+  saleId?: string;
+}
+
 const KEPT_AS = 'counter-held-bills';
+const ENDED = 'saleEnded';
+const ENDED_MS = 10_000;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
   const { $, COUNTER_STATE: bill, callIfThere, platform } = shell;
   /** Reads the bills of the last visit, once for each business; undefined until then. */
   let reading: Promise<boolean> | undefined;
+  let selling: KeptBill | undefined;
+  /** What is kept speaks of a sale that the person has heard about. */
+  let isToldOfSale = false;
 
   async function read(): Promise<boolean> {
     const owner = businessOwner();
     try {
       const kept = await globalThis.ZarlenCommandDrafts?.loadCommandState(KEPT_AS);
       if (!owner.holds()) return false;
-      if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill), ...bill.held];
+      if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
       return true;
     } catch (error) {
       console.warn('[counter] held bills could not be read:', error);
@@ -38,10 +57,32 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     }
   }
 
+  /** The last visit may have ended while it stored a sale. The book knows whether there is one. */
+  function settled({ saleId, ...held }: KeptBill): HeldBill[] {
+    if (!saleId) return [held];
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (!book) throw new Error('The book is not open yet');
+    const isSold = bookHolds(book, 'sales', saleId);
+    const text = isSold
+      ? 'The last sale was saved before this page closed. It is the latest under Sales Invoices.'
+      : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
+    isToldOfSale = true;
+    shell.toast(say(text), ENDED_MS);
+    const run = () => {
+      shell.go(isSold ? 'invoices' : 'pos');
+      if (isSold) $(`#${ENDED}`)?.remove();
+      else recallBill();
+    };
+    showOnDashboard(shell, { id: ENDED, text, action: { label: isSold ? 'Sales Invoices' : 'Recall held', run } });
+    return isSold ? [] : [held];
+  }
+
   async function showKept(): Promise<void> {
     if (reading) return;
     reading = read();
-    if (await reading) shell.posAll();
+    if (!(await reading)) return;
+    shell.posAll();
+    if (isToldOfSale) void keep();
   }
 
   async function keep(): Promise<void> {
@@ -50,15 +91,19 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     // Bills that couldn't be read must not be written over.
     if (!(await reading) || !owner.holds()) return;
     try {
-      await globalThis.ZarlenCommandDrafts?.saveCommandState(KEPT_AS, bill.held);
+      await globalThis.ZarlenCommandDrafts?.saveCommandState(KEPT_AS, selling ? [...bill.held, selling] : bill.held);
     } catch (error) {
       console.warn('[counter] held bills could not be kept:', error);
     }
   }
 
-  function park(): void {
+  function openBill(): HeldBill {
     const { cart, disc, cmode, cust, pay, bank } = bill;
-    bill.held = [...bill.held, { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank }];
+    return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank };
+  }
+
+  function park(): void {
+    bill.held = [...bill.held, openBill()];
     Object.assign(bill, nextBill());
     globalThis.ZarlenUndo?.clear('pos');
   }
@@ -86,6 +131,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     globalThis.ZarlenUndo?.clear('pos');
     // What was typed there was meant for another bill.
     $('#posDisc')?.removeAttribute('aria-invalid');
+    $(`#${ENDED}`)?.remove();
     shell.posAll();
     void keep();
     shell.toast(say('Held bill recalled'));
@@ -100,6 +146,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   }
   listen(platform.page, 'zarlen:tenant-reset', () => {
     reading = undefined;
+    selling = undefined;
+    $(`#${ENDED}`)?.remove();
   });
   listen(platform.page, 'zarlen:book-ready', () => void showKept());
 
@@ -112,8 +160,19 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       shell.posAll();
       await keep();
     },
+    async keepBillOfSale(saleId) {
+      // There is no book on disk that the next visit could ask.
+      if (callIfThere('bookSessionOnly')) return;
+      selling = { ...openBill(), saleId };
+      await keep();
+    },
+    forgetBillOfSale() {
+      if (!selling) return;
+      selling = undefined;
+      void keep();
+    },
   };
 }
 
-const isHeldBill = (value: Partial<HeldBill> | null): value is HeldBill =>
+const isHeldBill = (value: Partial<KeptBill> | null): value is KeptBill =>
   Array.isArray(value?.cart) && value.cart.every(({ c, q }) => typeof c === 'string' && typeof q === 'string');

@@ -19,6 +19,8 @@ export interface CounterReceiptFunctions {
   showCounterSaleDone(review: PostedSale): void;
   /** The last sale's receipt is no longer offered. */
   hideCounterSaleDone(): void;
+  /** The number of a sale that was finished a moment ago, also when the counter has gone since. */
+  saleJustDone(): string | undefined;
   /** Never fails: the person is told. */
   counterReceipt(action: ReceiptAction): Promise<void>;
   /** The counter opens: a receipt must come without a connection too. */
@@ -31,6 +33,7 @@ declare module './context.ts' {
   interface ShellFunctions extends CounterReceiptFunctions {}
 }
 
+const JUST_DONE_MS = 30_000;
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
 const HELD_BY_PAGE =
   'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.';
@@ -41,6 +44,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   const page = $('#p-pos');
   /** Only a sale whose posted total is the one that the customer was told. */
   let counterSaleDone: CounterReceipt | null = null;
+  let latest: { readonly no: string; readonly at: number } | undefined;
   let isLoaded = false;
 
   const box = () => $('#posSaleDone');
@@ -54,6 +58,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   function showCounterSaleDone({ amounts, receipt }: PostedSale): void {
     if (!page) return;
     hideCounterSaleDone();
+    latest = { no: receipt.no, at: platform.clock.elapsed() };
     const agrees = amounts?.total === receipt.totalMinor;
     if (agrees) counterSaleDone = receipt;
     const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
@@ -122,10 +127,13 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     $('#posQ')?.focus();
   });
   listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
+  // The sale may be in the old books only.
+  listen(platform.page, 'zarlen:sync-epoch-restored', hideCounterSaleDone);
 
   return {
     showCounterSaleDone,
     hideCounterSaleDone,
+    saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
     counterReceipt,
     preloadCounterReceipt() {
       const loading = isLoaded ? undefined : writer()?.load();

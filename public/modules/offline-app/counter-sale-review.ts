@@ -98,6 +98,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     },
 
     counterSaleStored(review, isShown) {
+      shell.forgetBillOfSale();
       if (!isShown()) return;
       if (page) globalThis.ZarlenDismissal?.markClean(page);
       shell.toast(sayStored(review));
@@ -111,6 +112,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     },
 
     counterSaleLost({ no }) {
+      shell.forgetBillOfSale();
       shell.toast(say([LOST, { number: no }]), LOST_MS);
     },
   };

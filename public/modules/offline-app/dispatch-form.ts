@@ -139,7 +139,7 @@ export function installDispatchForm(shell: Shell): object {
   const customerField: Field<Party | undefined> = {
     draw(id) {
       const live = D.customers.filter(({ arch }) => !arch);
-      const choices = live.map((party): Choice => [party.c, shell.partyLabel(D.customers, party)]);
+      const choices = live.map((party): Choice => [party.c, shell.partyLabel(D.customers, party), party.p]);
       const { c = '', n = '' } = held()?.party ?? {};
       return picker(id, 'Customer (optional)', 'No customer', withHeld(choices, c, n), c);
     },
@@ -148,7 +148,7 @@ export function installDispatchForm(shell: Shell): object {
 
   const goodsField: Field<StockItem> = {
     draw(id) {
-      const choices = shell.liveItems().map(({ c, n }): Choice => [c, n]);
+      const choices = shell.liveItems().map(({ c, n, bc }): Choice => [c, n, bc]);
       const { c = '', n = '' } = held()?.moves[0] ?? {};
       return picker(id, 'Item', 'Select item…', withHeld(choices, c, n), c);
     },

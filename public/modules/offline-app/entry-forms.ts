@@ -1,4 +1,5 @@
 import { say, tell } from '../../core/phrases.ts';
+import { serveNarrowingFields } from '../../services/narrow-choices.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../services/shell-form-runtime.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { ProductEditor } from '../../shared/product-editor.ts';
@@ -29,6 +30,8 @@ const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'item
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
 const CONTROLS = 'input, select, textarea, button';
+/** Where Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
+const FIELDS = 'input:not([type="radio"]:not(:checked)), select';
 
 export function installEntryForms(shell: Shell): EntryFormFunctions {
   const { $, $$, D, S, FORMS_STATE: FORMS, callIfThere, platform } = shell;
@@ -114,6 +117,20 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   }
 
   onTap('#formSave', save);
+  serveNarrowingFields(shell.root);
+  // Before the field's own listeners, which may refuse what is typed now.
+  body?.addEventListener('input', ({ target }) => (target as Control).removeAttribute('aria-invalid'), true);
+  // Whoever types many entries stays on the keys, and a scanner ends its code with Enter too: it never saves half a form.
+  body?.addEventListener('keydown', (event) => {
+    const { key, target, isComposing, defaultPrevented } = event;
+    if (key !== 'Enter' || isComposing || defaultPrevented) return;
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+    event.preventDefault();
+    const fields = $$<Control>(FIELDS, body).filter((field) => !field.disabled && field.checkVisibility());
+    const next = fields[fields.indexOf(target) + 1] ?? button;
+    next?.focus();
+    if (next instanceof HTMLInputElement) next.select();
+  });
   // The next business must neither see nor save what was typed for the last one.
   onRelease(platform.page, 'identity', (event) => {
     if (event === 'zarlen:book-lock') return;

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { timeToRead } from '../../core/toast.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
 import { writeClient } from '../../services/shell-write-client.ts';
 import { listen, type ServerWarning, send } from '../../shared/events.ts';
@@ -12,7 +13,7 @@ import type { Shell } from './context.ts';
 export interface KernelFunctions {
   /** A light tick under the finger: belongs to every action that a person takes. */
   tap(): void;
-  /** Says something for a moment, or for as long as is given. */
+  /** Says something until it is read, or for as long as is given. What was said just before stays beside it. */
   toast(message: string, ms?: number): void;
   /** A number with grouped thousands. Not for money. */
   nf(value: number | null | undefined): string;
@@ -40,6 +41,7 @@ export interface KernelFunctions {
 }
 
 const TOAST_MS = 2_200;
+const MOST_UNREAD = 2;
 /** After the toast of the save itself. */
 const WARNING_AFTER_MS = 2_400;
 const TICK_MS = 8;
@@ -59,7 +61,8 @@ export function installKernel(shell: Shell): KernelFunctions {
   const { platform, root, $, D, S } = shell;
   const { page, timers } = platform;
   let cache: ReadCache | undefined;
-  let hideToast = () => {};
+  /** What is being said, as it stands on the screen, the latest last. */
+  const said = new Map<string, { shown: string; forget(): void }>();
   let releases = 0;
 
   globalThis.__ZarlenReadCache = () => cache;
@@ -82,17 +85,30 @@ export function installKernel(shell: Shell): KernelFunctions {
     });
   });
 
-  function toast(message: string, ms = TOAST_MS): void {
+  function toast(message: string, ms = timeToRead(message, TOAST_MS)): void {
     const line = $('#toast');
     if (!line) return;
-    line.textContent = message;
-    line.classList.add('on');
-    hideToast();
-    hideToast = timers.after(ms, () => {
-      line.classList.remove('on');
-      // A screen reader would still find it.
-      line.textContent = '';
+    const before = [...said.values()].at(-1);
+    // It may have been translated since.
+    if (before) before.shown = line.textContent;
+    said.get(message)?.forget();
+    said.delete(message);
+    const forget = timers.after(ms, () => {
+      const isLatest = [...said.keys()].at(-1) === message;
+      said.delete(message);
+      if (isLatest) line.textContent = [...said.values()].at(-1)?.shown ?? '';
+      showUnread(line);
     });
+    said.set(message, { shown: message, forget });
+    // Also when it is the same again: a screen reader hears only what is written.
+    line.textContent = message;
+    showUnread(line);
+  }
+
+  function showUnread(line: HTMLElement): void {
+    const earlier = [...said.values()].slice(-1 - MOST_UNREAD, -1);
+    line.dataset.unread = earlier.map(({ shown }) => shown).join('\n\n');
+    line.classList.toggle('on', said.size > 0);
   }
 
   function withReadCache<Result>(draw: () => Result): Result {

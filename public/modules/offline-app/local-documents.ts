@@ -10,14 +10,27 @@ export interface LocalDocumentFunctions {
   savedHere(): string;
   /** Why the engine took no sale, for the person. */
   saleRefusalText(reason: string | undefined): string;
+  /** The same for a purchase or a payment. */
+  refusalText(reason: string | undefined): string;
 }
 
 declare module './context.ts' {
   interface ShellFunctions extends LocalDocumentFunctions {}
 }
 
+/** What records mean that only this device has: documents name those that the server knows. */
+const notYet = (whatOf: string) =>
+  `${whatOf} has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.`;
+const REFUSED: Readonly<Record<string, string>> = {
+  'supplier-not-yet-on-server': notYet('this supplier'),
+  'customer-not-yet-on-server': notYet('this customer'),
+  'party-not-yet-on-server': notYet('this name'),
+  'product-not-yet-on-server': notYet('an item'),
+};
+
 /** What the engine's words for a refusal mean at the counter. */
 const REFUSED_SALE: Readonly<Record<string, string>> = {
+  ...REFUSED,
   NO_PRODUCT:
     "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
   INSUFFICIENT_STOCK: 'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.',
@@ -33,6 +46,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       return Number.isSafeInteger(number) && number > last ? number : last;
     }, 0);
 
+  const textOf = (meaning: string | undefined, reason = '') => meaning && `${say(meaning)} (${reason})`;
+
   return {
     nextNo(kind, prefix) {
       SEQ[kind] = Math.max(SEQ[kind] || 0, kind === 'inv' ? lastReceipt(prefix) : 0) + 1;
@@ -44,8 +59,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       return ` · ${say(state)}`;
     },
     saleRefusalText(reason) {
-      const meaning = REFUSED_SALE[reason ?? ''];
-      return meaning ? `${say(meaning)} (${reason})` : reason || 'canonical accounting unavailable';
+      return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';
     },
+    refusalText: (reason) => textOf(REFUSED[reason ?? ''], reason) || say(reason || 'canonical accounting unavailable'),
   };
 }

@@ -68,6 +68,9 @@ export function coverMissingScreens(shell: Shell): void {
   const { $ } = shell;
   const missing = missingScreens(shell);
   const deadEnds = missing.filter((id) => !INSTEAD[id] && id !== 'dashboard').map((id) => `[data-go="${id}"]`);
+  if (!globalThis.ZarlenAiEntry) deadEnds.push('[data-sheet="aientry"]');
+  // Spoken words would only be told that nobody can review them.
+  if (!shell.offers('loadCommandReview')) deadEnds.push('#zarlenMic', '[data-say-it]');
   const style = document.createElement('style');
   style.textContent = `#zarlenRoot :is(${deadEnds}) { display: none !important; }`;
   document.head.append(style);
@@ -86,7 +89,7 @@ export function coverMissingScreens(shell: Shell): void {
 }
 
 function waysToWork({ platform, mayOpen }: Shell): HTMLElement {
-  const card = noteOf('card', 'This version of Zarlen shows no figures here.');
+  const card = noteOf('card', 'What would you like to do?');
   const buttons = Object.entries(WAYS).map(([go, label], at) =>
     element(
       'button',
@@ -110,5 +113,8 @@ function noteOf(kind: string, text: string): HTMLElement {
 function missingScreens({ offers }: Shell): string[] {
   const undrawn = Object.entries(DRAWN_BY).filter(([name]) => !offers(name as keyof PromisedFunctions));
   const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
-  return [...undrawn.flatMap(([, pages]) => pages), ...unserved.map(({ id }) => id)];
+  const unspoken = [];
+  if (!globalThis.ZarlenAiEntry) unspoken.push('workspace-ai');
+  if (!offers('loadCommandReview')) unspoken.push('workspace-voice');
+  return [...undrawn.flatMap(([, pages]) => pages), ...unserved.map(({ id }) => id), ...unspoken];
 }

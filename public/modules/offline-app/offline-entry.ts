@@ -1,5 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import { keptIdentity, workAs } from '../../services/offline-identity.ts';
+import { sessionKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
 
@@ -7,6 +8,8 @@ import { formControls, reasonOf } from './form-controls.ts';
 export interface OfflineEntryFunctions {
   /** Opens the book of the person whom this device remembers; never fails. */
   restoreOfflineIdentity(): Promise<boolean>;
+  /** Whose books were locked, or who reloaded the page, without a connection: they were at work in this tab and go on. */
+  resumeOffline(): Promise<void>;
 }
 
 declare module './context.ts' {
@@ -56,6 +59,14 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     }
   }
 
+  async function resumeOffline(): Promise<void> {
+    const { network, storage } = platform;
+    if (network.online() || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
+    await workOffline();
+    // Nobody has asked for it.
+    if (!S.offlineSession) shell.err('inErr', '');
+  }
+
   function chooseConnection(online: boolean): void {
     shell.setOnline(online);
     callIfThere('syncUI');
@@ -79,7 +90,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     });
   }
 
-  return { restoreOfflineIdentity };
+  return { restoreOfflineIdentity, resumeOffline };
 }
 
 /** The page's last script, which brings the way to open books, has run before the shell was built. */

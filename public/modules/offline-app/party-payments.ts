@@ -219,9 +219,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       const { ok, id, reason } = await shell.writeThroughPaymentDurable(payment, party, isOwned);
       if (!isOwned()) return undefined;
       if (ok && id) return id;
-      shell.toast(
-        say(['Payment was not posted: {reason}', { reason: say(reason || 'canonical accounting unavailable') }]),
-      );
+      shell.toast(say(['Payment was not posted: {reason}', { reason: shell.refusalText(reason) }]));
       return undefined;
     } catch (error) {
       if (!isOwned()) return undefined;
@@ -238,6 +236,8 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     if (source.moneyKind !== entered.mode) return refuseField(shell, 'source', NO_SOURCE);
     if (kind === 'pay' && !mayBePaid(entered)) return false;
 
+    await shell.sendFirst(party);
+    if (!isOwned()) return false;
     const payment = draftOf(kind, entered);
     const id = await post(payment, party);
     if (!id) return false;

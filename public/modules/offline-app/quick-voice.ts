@@ -307,6 +307,8 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     if (QV.turn !== turn) return;
     if (!wordsInBox()) write(words);
     setState('error', problem);
+    // On a phone the answer stands far above the button.
+    status?.scrollIntoView({ block: 'nearest' });
   }
 
   function close(): void {

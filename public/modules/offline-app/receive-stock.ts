@@ -1,7 +1,7 @@
 import type { PriceMode } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { cachedPurchaseTaxRule } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { html } from '../../core/markup.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
 import {
@@ -59,6 +59,17 @@ const RATE = /^\d+(?:\.\d{1,4})?$/;
 const MAX_PPM = 1_000_000;
 const NO_ZERO_CODE =
   'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
+
+const NO_SUPPLIER = {
+  note: 'Add a supplier first — stock has to be received from someone.',
+  kind: 'supplier',
+  button: 'Add supplier',
+};
+const NO_ITEM = {
+  note: 'Add a stock item first, or import your item list from Settings.',
+  kind: 'item',
+  button: 'Add item',
+};
 
 const RENDERS = [
   ['renderParties'],
@@ -200,18 +211,19 @@ export function installReceiveStock(shell: Shell): object {
   }
 
   async function post(receipt: Receipt): Promise<boolean> {
+    const owner = businessOwner();
+    await shell.sendFirst(receipt.supplier, receipt.item);
+    if (!owner.holds()) return false;
     const terms = termsOf(receipt);
     ticket ??= unconfirmed?.terms === terms ? unconfirmed.id : shell.newUid();
     const id = ticket;
     const bill = recordOf(receipt, id);
-    const owner = businessOwner();
     const answer = await shell.writeThroughPurchase(bill, receipt.supplier);
     if (!answer.ok) await answer.draftSave;
     if (!owner.holds()) return false;
     if (!answer.ok) {
       if (isInBook(id)) unconfirmed = { id, terms };
-      const reason = say(answer.reason || 'canonical accounting unavailable');
-      shell.toast(say(['Purchase was not posted: {reason}', { reason }]));
+      shell.toast(say(['Purchase was not posted: {reason}', { reason: shell.refusalText(answer.reason) }]));
       return false;
     }
     if (unconfirmed?.id === id) unconfirmed = undefined;
@@ -267,8 +279,8 @@ export function installReceiveStock(shell: Shell): object {
 
   const goodsField: Field<StockItem> = {
     draw(id) {
-      const choices = shell.liveItems().map(({ c, n, s }): Choice => {
-        return [c, say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }])];
+      const choices = shell.liveItems().map(({ c, n, s, bc }): Choice => {
+        return [c, say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }]), bc];
       });
       return picker(id, 'Item', 'Select item…', choices);
     },
@@ -335,17 +347,20 @@ export function installReceiveStock(shell: Shell): object {
     },
   });
 
-  /** What has to be there before goods can come in. */
-  const missing = (): string | undefined => {
-    if (!D.suppliers.some(({ arch }) => !arch)) return 'Add a supplier first — stock has to be received from someone.';
-    return shell.liveItems().length > 0 ? undefined : 'Add a stock item first, or import your item list from Settings.';
+  /** What has to be there before goods can come in, and the form that makes it. */
+  const missing = () => {
+    if (!D.suppliers.some(({ arch }) => !arch)) return NO_SUPPLIER;
+    return shell.liveItems().length > 0 ? undefined : NO_ITEM;
   };
 
   FORMS.grn = {
     ...form,
     body() {
       const problem = missing();
-      return problem ? noteField(problem).draw('', shell) : form.body();
+      if (!problem) return form.body();
+      const { note, kind, button } = problem;
+      return html`${safeHtml(noteField(note).draw('', shell))}
+        <button type="button" class="btn" data-sheet="${kind}">${inMarkup(button)}</button>`;
     },
     init() {
       if (!missing()) return form.init();

@@ -17,6 +17,11 @@ export interface ReconnectFunctions {
   /** Upload now. */
   pushNow(): void;
   askReconnect(): void;
+  /**
+   * Who came in without a connection, in a browser that is still signed in, needn't sign in again when it is back. False
+   * when they must.
+   */
+  resumeOnline(): Promise<boolean>;
 }
 
 declare module './context.ts' {
@@ -98,6 +103,18 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     if (shopName) S.tenant = shopName;
     shell.setOnline(true);
     shell.syncUI();
+  }
+
+  async function resumeOnline(): Promise<boolean> {
+    const person = globalThis.ZarlenTenantSession?.context();
+    const session = person && (await globalThis.ZarlenUploader?.restoreFromServer(person));
+    if (!session || !S.offlineSession) return !S.offlineSession;
+    goOnline(person.email, session.shopName);
+    send(platform.page, 'zarlen:online-session-ready');
+    shell.startAutoPull();
+    shell.callIfThere('openSyncStream');
+    void shell.pullNow();
+    return true;
   }
 
   function tellChecking(shopName: string): void {
@@ -182,14 +199,22 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   /** Asks whoever has work here that the server doesn't hold. `isKept`: it will still be on this device. */
   async function mayLeave(isKept: boolean): Promise<boolean> {
     // What nobody has opened is on the device as it was.
-    if (!shell.bookIsOpen()) return true;
-    const count = countUnsent();
-    if (count === 0 || (count === null && isKept)) return true;
+    const count = shell.bookIsOpen() ? countUnsent() : 0;
+    const isClean = count === 0 || (count === null && isKept);
+    const sentences: Phrase[] = isClean ? [] : [isKept ? unsentButKept(count ?? 0) : unsentAndLost(count)];
+    // Only the server lets people in again, so one tap would end the day of a shop without a connection.
+    if (!platform.network.online()) {
+      sentences.push(
+        'There is no connection. Until it returns, nobody can sign in again or open the books on this device.',
+      );
+    }
+    if (sentences.length === 0) return true;
+    const unsent = isKept ? 'Sign out with unsent records?' : 'Sign out and lose unsent records?';
     return confirm({
-      title: say(isKept ? 'Sign out with unsent records?' : 'Sign out and lose unsent records?'),
-      message: say(isKept ? unsentButKept(count ?? 0) : unsentAndLost(count)),
+      title: say(isClean ? 'Sign out without a connection?' : unsent),
+      message: sentences.map(say).join(' '),
       confirmText: say('Sign out'),
-      danger: !isKept,
+      danger: !isClean && !isKept,
     });
   }
 
@@ -201,7 +226,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   }
   onTap('#signOut', signOut);
 
-  return { pushNow, askReconnect };
+  return { pushNow, askReconnect, resumeOnline };
 }
 
 const activeTenant = () => globalThis.ZarlenTenantSession?.context()?.tenantId;

@@ -59,7 +59,12 @@ export function installSession(shell: Shell): SessionFunctions {
     choose('conn', 'online');
     // What was entered meanwhile; it goes by the switch for that.
     callIfThere('autoUpload');
-    const waiting = S.offlineSession && callIfThere('queueSnapshot')?.pending;
+    if (S.offlineSession) void resume();
+  }
+
+  async function resume(): Promise<void> {
+    if (await callIfThere('resumeOnline')) return;
+    const waiting = callIfThere('queueSnapshot')?.pending;
     if (waiting) callIfThere('notice', say(waitingToUpload(waiting, false)));
   }
 

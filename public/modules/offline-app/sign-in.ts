@@ -175,8 +175,11 @@ export function installSignIn(shell: Shell): SignInFunctions {
     authTab,
     err,
     tellSessionEnded() {
-      show('Your online session ended. Sign in again; saved drafts and queued work are kept.');
-      $('#inPass')?.focus();
+      const ended = 'Your online session ended. Sign in again; saved drafts and queued work are kept.';
+      // Its upload often finds out. Nobody may ring it up again because the counter has gone.
+      const sale = shell.callIfThere('saleJustDone');
+      show(sale ? `${say(ended)} ${say(['Sale {number} was saved.', { number: sale }])}` : ended);
+      $(typed('#inEmail') ? '#inPass' : '#inEmail')?.focus();
     },
     rememberUser,
   };

@@ -37,7 +37,11 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     show('');
     form()?.fieldError(shell, problem ? `#${problem.focus}` : '#uPass', problem?.message ?? '');
     if (problem) $(`#${problem.focus}`)?.focus();
-    else upStep(step);
+    else {
+      upStep(step);
+      // Who typed the last step goes on typing; the review has only its box to tick.
+      $(`#up${step} input`)?.focus();
+    }
   });
   onTap('#terms', () => tick('#terms', !isTicked('#terms')));
   onTap('#btnCreate', create);

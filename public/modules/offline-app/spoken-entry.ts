@@ -50,6 +50,9 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
     const area = $(`#${fieldId('heard')}`);
     const body = $('#formBody');
     if (!words || !area || !body) return () => {};
+    const button = $(`#${fieldId('fill')}`);
+    // Without a reader the box would only say that there is none.
+    for (const part of [words.parentElement, button]) part?.toggleAttribute('hidden', !globalThis.ZarlenVoiceEntry);
 
     function fillFromWords(): void {
       const reader = globalThis.ZarlenVoiceEntry;
@@ -65,7 +68,7 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
       filled?.();
     }
 
-    $(`#${fieldId('fill')}`)?.addEventListener('click', () => {
+    button?.addEventListener('click', () => {
       shell.tap();
       fillFromWords();
     });

@@ -4,6 +4,7 @@ import type { UploadLine } from '../../services/shell-build-ops.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
 import { listen } from '../../shared/events.ts';
+import { isOnServer } from '../../shared/on-server.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../shared/shell-queue.ts';
 import type { BookPayment, DispatchNote, DocumentLine, Party, SyncMarks } from '../../shared/shell-records.ts';
@@ -32,6 +33,8 @@ export interface UploadFunctions {
   /** Joins a run that is under way for the same business. */
   uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult>;
   autoUpload(): void;
+  /** Sends what waits while the server doesn't know these records, which a document is about to name. Never fails. */
+  sendFirst(...records: SyncMarks[]): Promise<void>;
   /** Belongs after every change of the book: shows it, saves it and sends it soon. */
   queue(): void;
 }
@@ -74,6 +77,8 @@ const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
 const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const ONE_THING = 10_000n;
 const UPLOAD_AFTER_MS = 1_500;
+/** So long a person waits before the document that was to be saved. */
+const PATIENCE_MS = 10_000;
 
 const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType: null };
 
@@ -198,6 +203,17 @@ export function installUpload(shell: Shell): UploadFunctions {
     extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, ONE_THING),
     uploadNow,
     autoUpload,
+
+    async sendFirst(...records) {
+      if (records.every(isOnServer) || !mayUpload() || !platform.network.online()) return;
+      async function send(): Promise<void> {
+        await uploadNow();
+        // That run may have begun before the records were there.
+        if (!records.every(isOnServer)) await uploadNow();
+      }
+      const sending = send().catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
+      await Promise.race([sending, platform.timers.wait(PATIENCE_MS)]);
+    },
 
     queue() {
       callIfThere('syncUI');

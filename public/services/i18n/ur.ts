@@ -309,6 +309,28 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Password changed · {count} recovery codes left': 'پاس ورڈ بدل گیا · {count} recovery کوڈ باقی ہیں',
   'That did not work. Try again.': 'کام نہیں ہوا۔ دوبارہ کوشش کریں۔',
 
+  // Phones: wide tables, camera and microphone
+  'Scroll horizontally for all columns.': 'سب خانے دیکھنے کے لیے دائیں بائیں کھسکائیں۔',
+  'Scrollable accounting table': 'کھسکنے والا حساب کا ٹیبل',
+  'Connection and synchronization status': 'کنکشن اور سنک کا حال',
+  'The camera is turned off for this app.': 'اس ایپ کے لیے کیمرا بند ہے۔',
+  'You can type the barcode instead.': 'آپ بارکوڈ لکھ بھی سکتے ہیں۔',
+  'Allow the microphone?': 'مائیک کی اجازت دیں؟',
+  'The microphone is used only while you speak an entry or a note.':
+    'مائیک صرف تب چلتا ہے جب آپ بول کر اندراج یا نوٹ لکھواتے ہیں۔',
+  'The microphone is turned off for this app.': 'اس ایپ کے لیے مائیک بند ہے۔',
+  'You can type instead.': 'آپ لکھ بھی سکتے ہیں۔',
+  'Files are chosen with the system picker and saved through the share sheet, so no permission is needed.':
+    'فائلیں موبائل کی اپنی فہرست سے چنی جاتی ہیں اور شیئر سے محفوظ ہوتی ہیں، اس لیے اجازت کی ضرورت نہیں۔',
+  'Allow it in system settings, then come back to the app.': 'موبائل کی سیٹنگز میں اجازت دیں، پھر ایپ پر واپس آئیں۔',
+  'Allow it in this browser’s site settings, then try again.':
+    'براؤزر میں اس سائٹ کی سیٹنگز کھول کر اجازت دیں، پھر دوبارہ کوشش کریں۔',
+  'This device has no way to use it here.': 'یہ اس موبائل یا کمپیوٹر پر نہیں چل سکتا۔',
+  Allowed: 'اجازت ہے',
+  'Not allowed — you can allow it': 'اجازت نہیں — آپ دے سکتے ہیں',
+  'Blocked — change it in system settings': 'بند ہے — سیٹنگز میں بدلیں',
+  'Not available on this device': 'اس موبائل یا کمپیوٹر پر نہیں ہے',
+
   // Sync, upload and sign-out
   'Offline records, server upload, import & restore': 'آف لائن ریکارڈ، سرور پر اپ لوڈ، امپورٹ اور بحالی',
   Connection: 'کنکشن',
@@ -444,6 +466,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The records of {business} are kept only while this page stays open. Sign in to that business to upload them.':
     '{business} کے ریکارڈ صرف تب تک محفوظ ہیں جب تک یہ صفحہ کھلا ہے۔ انہیں اپ لوڈ کرنے کے لیے اسی کاروبار میں سائن اِن کریں۔',
   'Sign out with unsent records?': 'کچھ ریکارڈ بھیجے نہیں گئے۔ پھر بھی سائن آؤٹ کریں؟',
+  'Sign out without a connection?': 'انٹرنیٹ کے بغیر سائن آؤٹ کریں؟',
+  'There is no connection. Until it returns, nobody can sign in again or open the books on this device.':
+    'انٹرنیٹ نہیں ہے۔ جب تک واپس نہ آئے، اس موبائل پر کوئی دوبارہ سائن اِن نہیں کر سکے گا اور نہ کھاتہ کھول سکے گا۔',
   'Sign out and lose unsent records?': 'سائن آؤٹ کرنے سے نہ بھیجے گئے ریکارڈ ضائع ہو جائیں گے۔ سائن آؤٹ کریں؟',
   '1 record has not reached the server. It stays on this device and can be uploaded after you sign in to this business again.':
     '1 ریکارڈ سرور تک نہیں پہنچا۔ وہ اسی موبائل پر رہے گا اور اس کاروبار میں دوبارہ سائن اِن کرنے پر اپ لوڈ ہو سکے گا۔',
@@ -516,6 +541,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recall held': 'روکا ہوا بل لائیں',
   'Nothing to hold': 'روکنے کو کوئی بل نہیں',
   'Bill held · {count} on hold': 'بل روک لیا · {count} رکے ہوئے',
+  'The last sale was saved before this page closed. It is the latest under Sales Invoices.':
+    'پچھلی فروخت صفحہ بند ہونے سے پہلے محفوظ ہو گئی تھی۔ وہ سیلز انوائسز میں سب سے اوپر ہے۔',
+  'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.':
+    'پچھلی فروخت محفوظ ہونے سے پہلے صفحہ بند ہو گیا: کچھ فروخت نہیں ہوا۔ بل روکا ہوا ہے، "روکا ہوا بل لائیں" دبائیں۔',
   'No held bills': 'کوئی بل رکا ہوا نہیں',
   'Hold or clear the current bill before recalling another.': 'دوسرا بل لانے سے پہلے موجودہ بل روکیں یا صاف کریں۔',
   'Held bill recalled': 'روکا ہوا بل آ گیا',
@@ -580,6 +609,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'پہلی بار سائن اِن کے لیے انٹرنیٹ چاہیے۔ کنکشن جوڑ کر دوبارہ کوشش کریں۔',
   'Hosted access · connection required': 'انٹرنیٹ کے ساتھ چلتا ہے',
   'Offline · hosted access unavailable': 'انٹرنیٹ نہیں ہے، کام رکا ہوا ہے',
+  'Syncing...': 'سنک ہو رہا ہے…',
+  'Offline · SQLite': 'آف لائن · کھاتہ اسی موبائل پر',
+  'Up to date · Local SQLite': 'سب تازہ ہے · کھاتہ اسی موبائل پر',
+  'Up to date · Cloud Active': 'سب تازہ ہے · سرور کے ساتھ',
+  'Sync: {count} pending operation(s)': 'سنک: {count} اندراج باقی',
+  'Manual sync (up to date)': 'ابھی سنک کریں (سب تازہ ہے)',
+  'Synced {count} operations': '{count} اندراج سرور پر پہنچ گئے',
+  'Downloaded {count} updates': '{count} تبدیلیاں آ گئیں',
+  '{count} operations were not accepted. They stay on this device.':
+    '{count} اندراج سرور نے نہیں لیے۔ وہ اسی موبائل پر ہیں۔',
+  'Already up to date': 'سب پہلے سے تازہ ہے',
+  'Sync complete': 'سنک مکمل ہو گیا',
+  'Sync failed:': 'سنک نہیں ہوا:',
+  'The device book is not open.': 'اس موبائل کا کھاتہ کھلا نہیں ہے۔',
+  'changes saved on device': 'تبدیلیاں اسی موبائل پر ہیں',
+  'changes kept only while this page is open': 'تبدیلیاں صرف یہ صفحہ کھلا رہنے تک محفوظ ہیں',
+  'This device is offline. Work that supports offline mode will stay queued until you reconnect.':
+    'انٹرنیٹ نہیں ہے۔ جو کام آف لائن ہو سکتا ہے، وہ کنکشن آنے تک یہیں جمع رہے گا۔',
   'Session expired due to 15 minutes of inactivity.': '15 منٹ تک کام نہ ہونے پر سائن آؤٹ ہو گیا۔',
   'Some records have not reached the server yet. Without a PIN this browser does not keep them.':
     'کچھ اندراج ابھی سرور تک نہیں پہنچے۔ PIN کے بغیر یہ براؤزر انہیں نہیں رکھتا۔',
@@ -1216,6 +1263,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Speech capture': 'آواز کون سمجھے',
   'Device / browser, where supported': 'یہ موبائل، اگر سمجھ سکے',
   'Optional server transcription': 'سرور',
+  'Voice or typed entry': 'بول کر یا لکھ کر اندراج',
   'Your entry': 'آپ کا اندراج',
   'Your entry for review': 'جانچ کے لیے آپ کا اندراج',
   'Previous input (review before using)': 'پہلے کے الفاظ (دیکھ کر استعمال کریں)',
@@ -1334,6 +1382,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فائل میں {count} قطاریں ہیں۔ ایک بار میں 5,000 تک امپورٹ کریں: فائل کے حصے کر لیں۔',
   'A quotation mark in this file is never closed, so its rows cannot be told apart. Correct the file and import it again.':
     'اس فائل میں ایک کوٹیشن کا نشان بند نہیں ہوا، اس لیے قطاریں الگ نہیں ہو سکتیں۔ فائل درست کر کے دوبارہ امپورٹ کریں۔',
+  'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.':
+    'اس فائل کے حروف نہیں پڑھے جا سکتے۔ سپریڈ شیٹ میں اسے "CSV UTF-8" کے طور پر محفوظ کر کے دوبارہ امپورٹ کریں۔',
+  'this file has no column "name". Its headings must be those of the template.':
+    'اس فائل میں "name" کا کالم نہیں۔ کالموں کے نام نمونے والے ہی رہنے دیں۔',
+  'row {number}: {name} is in this file before, with the same phone number':
+    'قطار {number}: {name} اسی فون نمبر کے ساتھ اس فائل میں پہلے بھی ہے',
+  'the connection was lost': 'کنکشن ٹوٹ گیا',
   'Import refused: {problem}': 'امپورٹ نہیں ہوئی: {problem}',
   '{date} could be two different days. Write the dates like 2026-08-01.':
     '{date} دو الگ دن ہو سکتے ہیں۔ تاریخیں یوں لکھیں: 2026-08-01۔',
@@ -1417,7 +1472,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Status: 'حالت',
   'Director view': 'ڈائریکٹر کی نظر',
   'Daily briefing': 'آج کا خلاصہ',
-  'This version of Zarlen shows no figures here.': 'Zarlen کا یہ ورژن یہاں اعداد نہیں دکھاتا۔',
+  'What would you like to do?': 'آپ کیا کرنا چاہیں گے؟',
   'This screen is not available in this version of Zarlen.': 'یہ اسکرین Zarlen کے اس ورژن میں نہیں ہے۔',
   'This screen ({path}) is not available in this version of Zarlen.':
     'یہ اسکرین ({path}) Zarlen کے اس ورژن میں نہیں ہے۔',
@@ -1668,6 +1723,174 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Standard-rated items are taxed at {rate}; every item is taxed at the default rate. Changing this applies to new documents only — posted entries keep the rate they were billed at.':
     'عام چیزوں پر {rate} ٹیکس ہے، اور ہر چیز پر یہی ریٹ لگتا ہے۔ تبدیلی صرف نئے کاغذوں پر لگتی ہے؛ درج اندراج اپنے ریٹ پر رہتے ہیں۔',
   'The server does not have this rate yet.': 'یہ ریٹ ابھی سرور پر نہیں پہنچا۔',
+
+  // Tax location and tax rule reviews
+  'Record the {code} tax rule review for {date} and this tax location in Settings → Accounting & Taxes. Your draft is kept.':
+    '{date} کے لیے {code} ٹیکس کا اصول ابھی جانچا نہیں گیا۔ سیٹنگز ← حساب اور ٹیکس میں جانچ درج کریں۔ آپ کا بل محفوظ ہے۔',
+  'The reviewed {code} rate differs from this invoice. Refresh or correct the tax percentage before saving. Your draft is kept.':
+    '{code} ٹیکس کا جانچا ہوا ریٹ اس بل سے مختلف ہے۔ پہلے ٹیکس کا ریٹ درست کریں۔ آپ کا بل محفوظ ہے۔',
+  'Country selects the jurisdiction. Configure reviewed rates for your registration, supply and transaction date. Changing location keeps posted history and the fixed ledger currency. It ends the previous tax and withholding schedules; configure the new rules before deducting tax. Existing payments or future rules can require a later change date.':
+    'ملک سے طے ہوتا ہے کہ ٹیکس کہاں کا ہے۔ اپنی رجسٹریشن، مال اور تاریخ کے مطابق جانچے ہوئے ریٹ رکھیں۔ جگہ بدلنے سے پرانا حساب اور کھاتے کی کرنسی نہیں بدلتی، مگر پرانے ٹیکس ریٹ ختم ہو جاتے ہیں؛ نئے ریٹ رکھیں۔ پہلے سے درج ادائیگی یا آگے کے ریٹ ہوں تو بعد کی تاریخ چننی پڑ سکتی ہے۔',
+  'Loading tax location…': 'ٹیکس کی جگہ کھل رہی ہے…',
+  'Tax location unavailable. Reconnect and retry.': 'ٹیکس کی جگہ نہیں ملی۔ انٹرنیٹ جوڑ کر دوبارہ کوشش کریں۔',
+  'Tax location response is incomplete.': 'سرور کا جواب ادھورا ہے۔',
+  'Registration not confirmed': 'رجسٹریشن طے نہیں',
+  Registered: 'رجسٹرڈ',
+  'Not registered': 'رجسٹرڈ نہیں',
+  'Jurisdiction unspecified': 'علاقہ نہیں لکھا',
+  'from {date}': '{date} سے',
+  'revision {revision}': 'تبدیلی نمبر {revision}',
+  'Review the effective date before changing location.': 'بدلنے سے پہلے دیکھ لیں کہ تبدیلی کس تاریخ سے ہے۔',
+  'No country has been selected for this business. Existing history keeps its original rules.':
+    'اس کاروبار کا ملک ابھی نہیں چنا گیا۔ پرانا حساب اپنے اصولوں پر رہتا ہے۔',
+  'Ask an owner or admin to change the tax location.': 'ٹیکس کی جگہ مالک یا ایڈمن بدل سکتا ہے۔',
+  'Effective from': 'کس تاریخ سے',
+  'Reason for change': 'تبدیلی کی وجہ',
+  'I reviewed the location, registration and effective date': 'میں نے جگہ، رجسٹریشن اور تاریخ دیکھ لی ہے',
+  'Save tax location': 'ٹیکس کی جگہ محفوظ کریں',
+  'Saving reviewed tax location…': 'ٹیکس کی جگہ محفوظ ہو رہی ہے…',
+  'Save corrected change': 'درست کر کے محفوظ کریں',
+  'Retry same change': 'وہی تبدیلی دوبارہ بھیجیں',
+  'Reload location history': 'ٹیکس کی جگہ دوبارہ دیکھیں',
+  'Reconnect to review and save the tax location. This change is never queued offline.':
+    'ٹیکس کی جگہ بدلنے کے لیے انٹرنیٹ چاہیے۔ یہ تبدیلی بعد کے لیے جمع نہیں رہتی۔',
+  'Another user changed this location. Reload and review the history before making a new change.':
+    'کسی اور نے یہ جگہ بدل دی ہے۔ دوبارہ دیکھیں، پھر تبدیلی کریں۔',
+  'Turn it on under Sync & Backup → Two-step sign-in, then press Retry same change. Your entries are kept; nothing was saved.':
+    'سنک اور بیک اپ ← دو مرحلوں والا سائن اِن میں اسے آن کریں، پھر وہی تبدیلی دوبارہ بھیجیں۔ آپ کا لکھا موجود ہے؛ کچھ محفوظ نہیں ہوا۔',
+  'Identity confirmation was cancelled; nothing was saved. Press Retry same change to confirm it is you.':
+    'آپ نے اپنی تصدیق نہیں کی، اس لیے کچھ محفوظ نہیں ہوا۔ وہی تبدیلی دوبارہ بھیجیں اور تصدیق کریں۔',
+  'Tax rule sources and review': 'ٹیکس کے اصول اور ان کی جانچ',
+  'A recorded review ties your source and explanation to the exact rate, dates, jurisdiction and tax accounts. Registered businesses need this review before using a rule. An unregistered business also needs a review for supplier-charged tax recorded as purchase cost; it cannot collect output tax or claim that input tax. Source references are supplied by your business; independent legal validation remains unverified.':
+    'جانچ میں لکھا جاتا ہے کہ یہ ریٹ، تاریخ، علاقہ اور کھاتے آپ نے کس قانون یا کاغذ سے ملائے۔ رجسٹرڈ کاروبار کو ریٹ استعمال کرنے سے پہلے یہ جانچ چاہیے۔ غیر رجسٹرڈ کاروبار کو بھی سپلائر کے اس ٹیکس کے لیے جانچ چاہیے جو خرید کی لاگت میں جاتا ہے؛ وہ گاہک سے ٹیکس نہیں لے سکتا۔ حوالہ آپ کا کاروبار دیتا ہے؛ ایپ قانونی تصدیق نہیں کرتی۔',
+  'Tax date to review': 'کس تاریخ کے اصول',
+  'Load rules for date': 'اس تاریخ کے اصول دکھائیں',
+  'Load the rules for this date before reviewing.': 'پہلے اس تاریخ کے اصول دکھائیں۔',
+  'Loading tax rules and review records…': 'ٹیکس کے اصول کھل رہے ہیں…',
+  'Tax review records unavailable.': 'ٹیکس کی جانچ نہیں ملی۔',
+  'Tax review response is incomplete.': 'سرور کا جواب ادھورا ہے۔',
+  'Review the selected rule and its accounting mapping.': 'چنا ہوا اصول اور اس کے کھاتے دیکھ لیں۔',
+  'No rule covers this date. Configure an applicable rate in Tax settings first.':
+    'اس تاریخ کے لیے کوئی ریٹ نہیں۔ پہلے نیچے ٹیکس کا ریٹ چنیں۔',
+  'Business review recorded': 'جانچ درج ہے',
+  'Rule changed — review again': 'اصول بدل گیا — دوبارہ جانچیں',
+  'Inactive / other jurisdiction': 'بند یا کسی اور علاقے کا',
+  'Review not recorded': 'جانچ درج نہیں',
+  'Load more rules': 'مزید اصول دکھائیں',
+  'Ask an owner or admin to record or update a review.': 'جانچ مالک یا ایڈمن درج کر سکتا ہے۔',
+  'Tax rule': 'ٹیکس کا اصول',
+  '{rule} · {rate}% · from {date}': '{rule} · {rate}% · {date} سے',
+  'No country selected': 'ملک نہیں چنا',
+  sales: 'فروخت',
+  exclusive: 'قیمت کے اوپر',
+  inclusive: 'قیمت میں شامل',
+  '{type} / recoverable': '{type} / واپس ملنے والا',
+  '{from} to {to}': '{from} سے {to} تک',
+  '{from} to open-ended': '{from} سے آگے',
+  'liability account {name}': 'واجب ٹیکس کا کھاتہ: {name}',
+  'liability account none': 'واجب ٹیکس کا الگ کھاتہ نہیں',
+  'receivable account {name}': 'واپس ملنے والے ٹیکس کا کھاتہ: {name}',
+  'receivable account none': 'واپس ملنے والے ٹیکس کا الگ کھاتہ نہیں',
+  'business review {revision} recorded at {time}': 'جانچ نمبر {revision}، {time} کو درج ہوئی',
+  'Source type': 'حوالے کی قسم',
+  'Tax authority reference supplied by the business': 'ٹیکس کے محکمے یا قانون کا حوالہ',
+  'Professional advice reference supplied by the business': 'وکیل یا اکاؤنٹنٹ کا مشورہ',
+  'Internal review document': 'کاروبار کا اپنا کاغذ',
+  'Source document / section': 'قانون یا کاغذ کا نام اور دفعہ',
+  'Source HTTPS URL (optional)': 'ویب کا پتہ (ضروری نہیں)',
+  'Tax treatment and review explanation': 'یہ ریٹ آپ پر کیوں لگتا ہے',
+  'I checked the rate, treatment, dates, jurisdiction and account mapping':
+    'میں نے ریٹ، تاریخ، علاقہ اور کھاتے دیکھ لیے ہیں',
+  'Record rule review': 'جانچ درج کریں',
+  'Recording the reviewed rule and source…': 'جانچ درج ہو رہی ہے…',
+  'Record corrected review': 'درست کر کے درج کریں',
+  'Retry same review': 'وہی جانچ دوبارہ بھیجیں',
+  'Reconnect before recording a rule review. Your explanation remains here; this is never queued offline.':
+    'جانچ درج کرنے کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا یہیں ہے؛ یہ بعد کے لیے جمع نہیں رہتی۔',
+  'The rule, mapping, jurisdiction or review changed. Load the current rules and review again. Your explanation is kept below.':
+    'اصول یا اس کی جانچ بدل گئی ہے۔ اصول دوبارہ دکھائیں اور پھر جانچیں۔ آپ کا لکھا موجود ہے۔',
+  'Country taxes': 'آپ کے ملک کے ٹیکس',
+  'Loading your country’s taxes…': 'آپ کے ملک کے ٹیکس کھل رہے ہیں…',
+  'Country taxes are unavailable. Reconnect and retry.': 'ملک کے ٹیکس نہیں ملے۔ انٹرنیٹ جوڑ کر دوبارہ کوشش کریں۔',
+  'The tax set-up response is incomplete.': 'سرور کا جواب ادھورا ہے۔',
+  'Country taxes could not load. Reopen Settings while online.':
+    'ملک کے ٹیکس نہیں کھلے۔ انٹرنیٹ ہو تو سیٹنگز دوبارہ کھولیں۔',
+  'Choose your business’s country in Tax location above. Only that country’s taxes are offered here.':
+    'پہلے اوپر ٹیکس کی جگہ میں اپنا ملک چنیں۔ یہاں صرف اسی ملک کے ٹیکس آتے ہیں۔',
+  'No suggested taxes are listed for this country. Add your own tax codes and rates below.':
+    'اس ملک کے ٹیکس ہمارے پاس نہیں ہیں۔ نیچے اپنے ٹیکس کوڈ اور ریٹ خود رکھیں۔',
+  'Kuwait has not introduced VAT or a general sales tax, so there is nothing to set up.':
+    'کویت میں VAT یا سیلز ٹیکس نہیں ہے، اس لیے کچھ کرنا نہیں۔',
+  'Qatar has not introduced VAT or a general sales tax, so there is nothing to set up.':
+    'قطر میں VAT یا سیلز ٹیکس نہیں ہے، اس لیے کچھ کرنا نہیں۔',
+  'Your business is recorded as not registered for {tax}, so it cannot charge it. If you have registered, change the registration in Tax location first.':
+    'آپ کا کاروبار {tax} میں رجسٹرڈ نہیں لکھا، اس لیے گاہک سے یہ ٹیکس نہیں لے سکتا۔ رجسٹر ہو چکے ہیں تو پہلے ٹیکس کی جگہ میں رجسٹریشن بدلیں۔',
+  'Confirm your {tax} registration in Tax location first.':
+    'پہلے ٹیکس کی جگہ میں بتائیں کہ آپ {tax} میں رجسٹرڈ ہیں یا نہیں۔',
+  '{tax} for {place}. These figures were checked against the laws named on {date}. Rates change in budgets: check each one applies to your business before you save. Saving records your review of each rate; it is not legal advice.':
+    '{tax}، {place}۔ یہ ریٹ {date} کو نیچے لکھے قانون سے ملائے گئے تھے۔ بجٹ میں ریٹ بدلتے ہیں: محفوظ کرنے سے پہلے دیکھ لیں کہ ہر ریٹ آپ پر لگتا ہے۔ محفوظ کرنے سے آپ کی جانچ درج ہوتی ہے؛ یہ قانونی مشورہ نہیں۔',
+  'Province for sales tax on services': 'خدمات کے سیلز ٹیکس کا صوبہ',
+  'Choose the province': 'صوبہ چنیں',
+  Punjab: 'پنجاب',
+  Sindh: 'سندھ',
+  'Khyber Pakhtunkhwa': 'خیبر پختونخوا',
+  Balochistan: 'بلوچستان',
+  'Islamabad Capital Territory': 'اسلام آباد',
+  'Services rate (%)': 'خدمات کا ریٹ (%)',
+  'Charge these rates from': 'یہ ریٹ کس تاریخ سے لگیں',
+  'My selling prices already include {tax}': 'میری قیمتوں میں {tax} پہلے سے شامل ہے',
+  'I checked these rates and they apply to my business': 'میں نے یہ ریٹ دیکھ لیے ہیں اور یہ میرے کاروبار پر لگتے ہیں',
+  'Set up {tax}': '{tax} لگائیں',
+  'Ask an owner or admin to set up your country’s taxes.': 'ملک کے ٹیکس مالک یا ایڈمن لگا سکتا ہے۔',
+  'Untick anything your business does not charge, then save.':
+    'جو ٹیکس آپ کا کاروبار نہیں لیتا اس کا نشان ہٹا دیں، پھر محفوظ کریں۔',
+  'Your {tax} is set up and reviewed.': 'آپ کا {tax} لگ گیا ہے اور جانچ درج ہے۔',
+  'Set up and reviewed': 'لگا ہوا ہے، جانچ درج ہے',
+  'Rate set; review not recorded': 'ریٹ رکھا ہے؛ جانچ باقی ہے',
+  'Not set up': 'ابھی نہیں لگا',
+  'Your business uses {rate}% from {date}': 'آپ کا کاروبار {date} سے {rate}% لیتا ہے',
+  'Code {code} is already used for {type} tax. Rename that code before setting this up.':
+    'کوڈ {code} پہلے سے دوسرے ٹیکس ({type}) کا ہے۔ پہلے اس کوڈ کا نام بدلیں۔',
+  'Source: {source}': 'حوالہ: {source}',
+  'Sales tax on goods (FBR)': 'مال پر سیلز ٹیکس (FBR)',
+  'Sales tax on goods you sell': 'جو مال آپ بیچتے ہیں اس کا سیلز ٹیکس',
+  'Input sales tax on goods (FBR)': 'خریدے مال کا سیلز ٹیکس (FBR)',
+  'Sales tax your suppliers charge on goods, adjusted against output tax':
+    'جو سیلز ٹیکس سپلائر آپ سے لیتے ہیں؛ یہ آپ کے دینے والے ٹیکس سے کم ہو جاتا ہے',
+  'Sales tax on services': 'خدمات پر سیلز ٹیکس',
+  'Sales tax on services (Punjab)': 'خدمات پر سیلز ٹیکس (پنجاب)',
+  'Sales tax on services (Sindh)': 'خدمات پر سیلز ٹیکس (سندھ)',
+  'Sales tax on services (Khyber Pakhtunkhwa)': 'خدمات پر سیلز ٹیکس (خیبر پختونخوا)',
+  'Sales tax on services (Balochistan)': 'خدمات پر سیلز ٹیکس (بلوچستان)',
+  'Sales tax on services (Islamabad Capital Territory)': 'خدمات پر سیلز ٹیکس (اسلام آباد)',
+  'Provincial sales tax on services you sell, at the standard rate. Some services carry their own scheduled rate (for example telecoms, or restaurants paid by card); set those up separately':
+    'جو خدمات آپ بیچتے ہیں ان پر صوبے کا سیلز ٹیکس، عام ریٹ پر۔ کچھ خدمات کا ریٹ الگ ہے (جیسے ٹیلی کام، یا کارڈ سے ادائیگی والے ریستوران)؛ وہ الگ سے رکھیں',
+  'Choose the province for sales tax on services.': 'خدمات کے سیلز ٹیکس کے لیے صوبہ چنیں، یا اس کا نشان ہٹا دیں۔',
+  'Enter the services rate as a percentage, such as 15 or 15.5.': 'خدمات کا ریٹ فیصد میں لکھیں، جیسے 15 یا 15.5۔',
+  'Zero-rated sales': 'زیرو ریٹ مال کی فروخت',
+  Exempt: 'ٹیکس سے چھوٹ',
+  'Exempt sales': 'چھوٹ والے مال کی فروخت',
+  'Zero-rated supplies under the sales tax law named above': 'اوپر لکھے سیلز ٹیکس قانون کے تحت زیرو ریٹ مال',
+  'Exempt supplies under the sales tax law named above': 'اوپر لکھے سیلز ٹیکس قانون کے تحت چھوٹ والا مال',
+  'Choose a start date on or after {date}, when this tax location began.':
+    'تاریخ {date} یا اس کے بعد کی چنیں، جب سے یہ ٹیکس کی جگہ ہے۔',
+  'Tick at least one tax to set up.': 'کم از کم ایک ٹیکس پر نشان لگائیں۔',
+  'Enter the rate for {name}.': '{name} کا ریٹ لکھیں۔',
+  'Tick that you checked these rates before saving.': 'محفوظ کرنے سے پہلے نشان لگائیں کہ آپ نے ریٹ دیکھ لیے ہیں۔',
+  'Reconnect before setting up taxes. Nothing is queued offline.':
+    'ٹیکس لگانے کے لیے انٹرنیٹ چاہیے۔ یہ بعد کے لیے جمع نہیں رہتا۔',
+  'Saving {name}…': '{name} محفوظ ہو رہا ہے…',
+  'Recording your review of each rate…': 'ہر ریٹ کی جانچ درج ہو رہی ہے…',
+  'Account {account} is not a liability account. Free that code, or create the {code} tax code yourself with its own payable account.':
+    'کھاتہ {account} واجب رقم کا کھاتہ نہیں ہے۔ وہ کوڈ خالی کریں، یا {code} ٹیکس کوڈ اپنے کھاتے کے ساتھ خود بنائیں۔',
+  'The saved {code} rate could not be read back for review. Reload and try again.':
+    '{code} کا محفوظ ریٹ جانچ کے لیے نہیں ملا۔ صفحہ دوبارہ کھول کر کوشش کریں۔',
+  'A rate cannot start before your tax location changes. Choose a later start date.':
+    'ریٹ ٹیکس کی جگہ بدلنے سے پہلے شروع نہیں ہو سکتا۔ بعد کی تاریخ چنیں۔',
+  'Nothing already saved is undone; save again to finish.':
+    'جو محفوظ ہو چکا وہ موجود ہے؛ باقی کے لیے دوبارہ محفوظ کریں۔',
+
+  // Settings: data and permissions
   Allow: 'اجازت دیں',
   'Not asked yet': 'ابھی پوچھا نہیں',
   'No permission needed': 'اجازت کی ضرورت نہیں',
@@ -1889,6 +2112,46 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Use at least {count} characters.': 'کم از کم {count} حروف لکھیں۔',
   'The file could not be saved. Copy the codes instead.': 'فائل محفوظ نہیں ہوئی۔ کوڈ کاپی کر لیں۔',
   'The new codes did not arrive. Issue new codes again.': 'نئے کوڈ نہیں پہنچے۔ دوبارہ نئے کوڈ بنائیں۔',
+
+  // The device's book is built anew
+  'Device recovery required': 'اس موبائل کا کھاتہ دوبارہ بنانا ہے',
+  'The server books changed. This device’s saved balances are from the previous book and cannot be used as current figures.':
+    'سرور کے کھاتے بدل گئے ہیں۔ اس موبائل پر محفوظ بقایا پرانے کھاتے کے ہیں، انہیں آج کے حساب میں استعمال نہ کریں۔',
+  'Local records and pending changes are kept. Sync is paused until both device books are rebuilt and verified.':
+    'یہاں کے ریکارڈ اور جو اپ لوڈ ہونا باقی ہے، محفوظ ہیں۔ جب تک کھاتہ دوبارہ بن کر جانچا نہ جائے، سنک رکا رہے گا۔',
+  'Rebuild this device from the server': 'سرور سے کھاتہ دوبارہ بنائیں',
+  'Download the kept records': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
+  'Sign out safely': 'حفاظت سے سائن آؤٹ کریں',
+  'Asking the server for its current books…': 'سرور سے آج کے کھاتے پوچھے جا رہے ہیں…',
+  'Keeping this device’s old records…': 'اس موبائل کے پرانے ریکارڈ الگ محفوظ ہو رہے ہیں…',
+  'Replacing the accounting book on this device…': 'اس موبائل کا کھاتہ بدلا جا رہا ہے…',
+  'Downloading the accounting book…': 'کھاتہ ڈاؤن لوڈ ہو رہا ہے…',
+  'Downloading the accounting book… {cursor} of {head} changes':
+    'کھاتہ ڈاؤن لوڈ ہو رہا ہے… {head} میں سے {cursor} تبدیلیاں',
+  'Checking every balance against the server…': 'ہر بقایا سرور سے ملایا جا رہا ہے…',
+  'Checking every record and stock level against the server…': 'ہر ریکارڈ اور سٹاک سرور سے ملایا جا رہا ہے…',
+  'Downloading the working copy…': 'روز کے کام کی کاپی ڈاؤن لوڈ ہو رہی ہے…',
+  'Downloaded 1 change…': '1 تبدیلی ڈاؤن لوڈ ہو گئی…',
+  'Downloaded {count} changes…': '{count} تبدیلیاں ڈاؤن لوڈ ہو گئیں…',
+  'The server could not be reached.': 'سرور سے رابطہ نہیں ہوا۔',
+  'This device is being rebuilt in another tab or window. Wait until it has finished.':
+    'کھاتہ دوسرے ٹیب یا ونڈو میں دوبارہ بن رہا ہے۔ اس کے ختم ہونے تک رکیں۔',
+  'Sign in online to rebuild this device from the server': 'کھاتہ دوبارہ بنانے کے لیے انٹرنیٹ کے ساتھ سائن اِن کریں',
+  'Unlock the books first': 'پہلے کھاتے کا لاک کھولیں',
+  'The server books changed again during the rebuild; run it again':
+    'اس دوران سرور کے کھاتے پھر بدل گئے؛ دوبارہ چلائیں',
+  'The server books kept changing during the rebuild; try again when the shop is quieter':
+    'اس دوران سرور پر کام ہوتا رہا؛ جب دکان پر رش کم ہو تو دوبارہ کوشش کریں',
+  'The server books kept changing while this device downloaded them; tap Rebuild again when the shop is quieter':
+    'ڈاؤن لوڈ کے دوران سرور پر کام ہوتا رہا؛ جب دکان پر رش کم ہو تو دوبارہ کوشش کریں',
+  'The old records could not be kept; nothing was changed': 'پرانے ریکارڈ محفوظ نہیں ہو سکے؛ کچھ نہیں بدلا گیا',
+  'The kept copy of the old records could not be verified; nothing was changed':
+    'پرانے ریکارڈ کی کاپی جانچی نہیں جا سکی؛ کچھ نہیں بدلا گیا',
+  'The accounting book could not be saved on this device, so it was left open. Free some storage and try again.':
+    'کھاتہ اس موبائل پر محفوظ نہیں ہو سکا، اس لیے ویسا ہی ہے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں۔',
+  'The rebuilt working copy could not be saved; sync stays paused': 'نئی کاپی محفوظ نہیں ہو سکی؛ سنک رکا رہے گا',
+  'The accounting book could not download: the connection was lost. Nothing was uploaded; tap Rebuild again.':
+    'کھاتہ ڈاؤن لوڈ نہیں ہوا: کنکشن ٹوٹ گیا۔ دوبارہ کوشش کریں۔',
   'Could not read the kept records:': 'محفوظ ریکارڈ نہیں پڑھے جا سکے:',
   'First difference: account {account}.': 'پہلا فرق: کھاتہ {account}۔',
   'Nothing has been kept on this device yet; the rebuild keeps a copy first.':
@@ -1925,6 +2188,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Type the business name to confirm': 'تصدیق کے لیے کاروبار کا نام لکھیں',
   'Verification failed:': 'جانچ نہیں ہو سکی:',
   'Verified backup for': 'جانچا ہوا بیک اپ:',
+  '{rows} rows · {tables} tables · {date}': '{rows} سطریں · {tables} فہرستیں · {date}',
   'Not uploaded': 'اپ لوڈ نہیں ہوا',
   Refused: 'نامنظور',
   'On the server': 'سرور پر ہے',
@@ -1960,6 +2224,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server did not confirm the reset.': 'سرور نے صفائی کی تصدیق نہیں کی۔',
   'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.':
     'معلوم نہیں سرور کے کھاتے صاف ہوئے یا نہیں۔ یہاں کے ریکارڈ رہنے دیں؛ سرور دیکھیں اور بقایا استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بنائیں۔',
+  'The server restore outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.':
+    'معلوم نہیں سرور کے کھاتے بحال ہوئے یا نہیں۔ یہاں کے ریکارڈ رہنے دیں؛ سرور دیکھیں اور بقایا استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بنائیں۔',
   'This device already needs recovery; do not clear the server books again.':
     'اس موبائل کا کھاتہ پہلے ہی بحالی مانگ رہا ہے؛ سرور کے کھاتے دوبارہ صاف نہ کریں۔',
   'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.':
@@ -1979,6 +2245,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server did not return a session.': 'سرور نے سائن اِن مکمل نہیں کیا۔ دوبارہ کوشش کریں۔',
   'This account uses two-step sign-in. Enter the 6-digit code from your authenticator app.':
     'اس اکاؤنٹ میں دو مرحلوں والا سائن اِن ہے۔ authenticator ایپ کا 6 ہندسوں کا کوڈ لکھیں۔',
+  'Sale {number} was saved.': 'فروخت {number} محفوظ ہو گئی ہے۔',
   'Your online session ended. Sign in again; saved drafts and queued work are kept.':
     'آپ کا آن لائن سائن اِن ختم ہو گیا۔ دوبارہ سائن اِن کریں؛ محفوظ کام اور باقی ریکارڈ موجود ہیں۔',
   'Your session has ended — sign in again to see ledger figures':
@@ -2207,7 +2474,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Vehicle number (optional)': 'گاڑی نمبر (ضروری نہیں)',
   'Driver (optional)': 'ڈرائیور (ضروری نہیں)',
   'For goods already sold on an invoice, use Sales & Orders → the invoice’s DC button: that challan does not move stock again.':
-    'انوائس پر بکے مال کے لیے Sales & Orders میں انوائس کا DC بٹن دبائیں: اس چالان سے مال دوبارہ کم نہیں ہوتا۔',
+    'انوائس پر بکے مال کے لیے «فروخت اور آرڈر» میں انوائس کا DC بٹن دبائیں: اس چالان سے مال دوبارہ کم نہیں ہوتا۔',
   'Connect to the internet to post a dispatch': 'مال بھیجنے کے لیے انٹرنیٹ چاہیے',
   'Retry same dispatch': 'وہی پرچی دوبارہ بھیجیں',
   'Dispatch confirmation unavailable:': 'پرچی کی تصدیق نہیں ملی:',
@@ -2319,8 +2586,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ مال نہیں بھیجا جا سکتا',
   'Dated return currency needs a confirmed backend contract':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ واپسی درج نہیں ہو سکتی',
-  'party-not-yet-on-server': 'یہ نام ابھی سرور پر نہیں پہنچا، پہلے سنک کریں',
-  'product-not-yet-on-server': 'یہ آئٹم ابھی سرور پر نہیں پہنچا، پہلے سنک کریں',
+  'this supplier has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
+    'یہ سپلائر ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  'this customer has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
+    'یہ گاہک ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  'this name has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
+    'یہ نام ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  'an item has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
+    'ایک آئٹم ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'unconvertible-amount': 'رقم درست نہیں',
   'period-closed': 'اس تاریخ کا حساب بند ہو چکا ہے',
   'canonical accounting unavailable': 'اس موبائل کا کھاتہ ابھی نہیں کھلا',
@@ -2452,5 +2725,157 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ڈاؤن لوڈ سے پہلے ایپ کی معلومات دیکھ لیں۔ حساب کا کوئی ریکارڈ یا اکاؤنٹ کی تفصیل شامل نہیں۔',
   'Review support details': 'معلومات دیکھیں',
   'Open troubleshooting guide': 'مسئلہ حل کرنے کی رہنمائی',
+  'Only app details and aggregate timings from this tab are included. Review the preview before sharing. Nothing is sent automatically.':
+    'اس میں صرف ایپ کی معلومات اور یہ ہے کہ اس ٹیب میں کتنا وقت لگا۔ بھیجنے سے پہلے دیکھ لیں۔ خود سے کچھ نہیں بھیجا جاتا۔',
+  'Support details JSON preview': 'مدد کے لیے معلومات، جیسے فائل میں ہوں گی',
+  'Timings cover only recent observations; they cannot prove server availability.':
+    'یہ صرف پچھلے کچھ وقت کا حال ہے؛ اس سے ثابت نہیں ہوتا کہ سرور چل رہا تھا۔',
+  'No recent request timings are available. App details can still be downloaded offline.':
+    'سرور سے حال ہی میں کچھ نہیں مانگا گیا۔ ایپ کی معلومات آف لائن بھی ڈاؤن لوڈ ہو سکتی ہیں۔',
+  'Share JSON': 'فائل شیئر کریں',
+  'Download JSON': 'فائل ڈاؤن لوڈ کریں',
+  'Preparing support file…': 'فائل بن رہی ہے…',
+  'Sharing canceled. Preview remains available.': 'شیئر نہیں کیا گیا۔ معلومات یہیں موجود ہیں۔',
+  'Download started.': 'ڈاؤن لوڈ شروع ہو گیا۔',
+  'Share sheet opened. Choose where to share the file.': 'اب چنیں کہ فائل کہاں بھیجنی ہے۔',
+  'Support file could not be delivered. Preview remains available; retry or copy the preview.':
+    'فائل نہیں دی جا سکی۔ معلومات یہیں موجود ہیں؛ دوبارہ کوشش کریں یا متن کاپی کر لیں۔',
   'Open-source licences': 'اوپن سورس لائسنس',
+
+  // Who works in the business
+  'User & Role Management': 'صارف اور کردار',
+  'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions':
+    'عملے کے اکاؤنٹ بنائیں، اور طے کریں کہ کون کیا کر سکتا ہے',
+  'Add Staff Account': 'عملے کا اکاؤنٹ شامل کریں',
+  'Active Staff Accounts ({count})': 'عملے کے اکاؤنٹ ({count})',
+  'Multi-user RBAC enabled': 'ہر ایک کو اپنے کردار کے مطابق اجازت',
+  Username: 'صارف کا نام',
+  Role: 'کردار',
+  Created: 'بنایا گیا',
+  Actions: 'کارروائی',
+  'Could not load staff accounts': 'عملے کے اکاؤنٹ نہیں کھل سکے',
+  'Nothing is listed rather than an empty list. Reconnect and open this screen again.':
+    'اس کا مطلب یہ نہیں کہ فہرست خالی ہے۔ انٹرنیٹ آنے پر یہ سکرین دوبارہ کھولیں۔',
+  'No staff accounts found': 'عملے کا کوئی اکاؤنٹ نہیں',
+  You: 'آپ',
+  Active: 'چالو',
+  '🔒 Locked ({count} fails)': '🔒 تالا لگا ہے (غلط کوششیں: {count})',
+  'Edit {name}': '{name} بدلیں',
+  '🔓 Unlock': '🔓 تالا کھولیں',
+  'Unlock Account': 'اکاؤنٹ کا تالا کھولیں',
+  'Role Permissions Reference': 'کون سا کردار کیا کر سکتا ہے',
+  'Owner (Full Admin)': 'مالک (سب کچھ)',
+  Manager: 'مینیجر',
+  'Cashier (POS & Checkout)': 'کیشیئر (کاؤنٹر)',
+  'Complete control over business profile, accounting ledger, profit reports, backups, user accounts, and financial settings.':
+    'کاروبار کی معلومات، کھاتے، منافع کی رپورٹیں، بیک اپ، عملے کے اکاؤنٹ اور مالی سیٹنگز، سب پر پورا اختیار۔',
+  'Manages sales, purchases, stock reordering, expenses, and staff accounts. Cannot modify system backups or wipe business records.':
+    'فروخت، خریداری، مال منگوانا، خرچے اور عملہ سنبھالتا ہے۔ بیک اپ نہیں بدل سکتا اور کاروبار کا ریکارڈ نہیں مٹا سکتا۔',
+  'Fast checkout access (POS, New Invoices, Inventory lookup, Customer lookup). Financial reports, journal entries, and system settings are hidden.':
+    'کاؤنٹر پر فروخت، نئے بل، مال اور گاہک دیکھنا۔ مالی رپورٹیں، جرنل اندراج اور سیٹنگز نظر نہیں آتیں۔',
+  Viewer: 'صرف دیکھنے والا',
+  Admin: 'ایڈمن',
+  'Cashier (sells and takes payment only)': 'کیشیئر (صرف فروخت اور وصولی)',
+  'Employee (jobs and time; sees little money)': 'ملازم (کام اور وقت؛ رقمیں کم دیکھتا ہے)',
+  'Viewer (reads only; changes nothing)': 'صرف دیکھنے والا (کچھ بدل نہیں سکتا)',
+  'Manager (day-to-day trading and reports; not users or settings)':
+    'مینیجر (روز کا کاروبار اور رپورٹیں؛ صارف اور سیٹنگز نہیں)',
+  'Accountant (the books and reports; not stock or POS; owner grants)':
+    'اکاؤنٹنٹ (کھاتے اور رپورٹیں؛ مال اور کاؤنٹر نہیں؛ مالک دیتا ہے)',
+  'Admin (everything except ownership)': 'ایڈمن (ملکیت کے سوا سب کچھ)',
+  'Owner (everything; owner grants)': 'مالک (سب کچھ؛ مالک دیتا ہے)',
+  'Create Staff Account': 'عملے کا نیا اکاؤنٹ',
+  'Edit Staff Account': 'عملے کا اکاؤنٹ بدلیں',
+  'Username *': 'صارف کا نام *',
+  'Password *': 'پاس ورڈ *',
+  'New Password (leave blank to keep existing)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
+  'Role & Permissions': 'کردار اور اجازتیں',
+  'Account Status (Active)': 'اکاؤنٹ چالو ہے',
+  'Create Account': 'اکاؤنٹ بنائیں',
+  'Update User': 'محفوظ کریں',
+  'Staff account created successfully': 'عملے کا اکاؤنٹ بن گیا',
+  'User updated successfully': 'اکاؤنٹ بدل دیا گیا',
+  'Error: {reason}': 'نہیں ہو سکا: {reason}',
+  'Account unlocked successfully': 'اکاؤنٹ کا تالا کھل گیا',
+  'Failed to unlock account': 'اکاؤنٹ کا تالا نہیں کھل سکا',
+  'Failed to load user accounts: {reason}': 'عملے کے اکاؤنٹ نہیں کھل سکے: {reason}',
+  'Your role needs user management permission.': 'آپ کے کردار کو صارف سنبھالنے کی اجازت چاہیے۔',
+  'The value of "username" must be an email address.': 'صارف کا نام ایک ای میل پتہ ہونا چاہیے۔',
+  'Only an owner can manage owners.': 'مالکوں کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
+  'Only an owner can manage accountants.': 'اکاؤنٹنٹ کے اکاؤنٹ صرف مالک بدل سکتا ہے۔',
+
+  // The till of cashiers
+  POS: 'کاؤنٹر',
+  'Tap to add · scan a barcode to jump straight to a product': 'آئٹم دبا کر شامل کریں · یا بارکوڈ اسکین کریں',
+  'Search products': 'آئٹم تلاش کریں',
+  'Scan barcode or search…': 'بارکوڈ اسکین کریں یا تلاش کریں…',
+  'Scan barcode with camera': 'کیمرے سے بارکوڈ اسکین کریں',
+  'Current Sale': 'موجودہ بل',
+  Discount: 'رعایت',
+  'Sale date': 'فروخت کی تاریخ',
+  'Payment method': 'ادائیگی کا طریقہ',
+  Bank: 'بینک',
+  'Credit{till}': 'ادھار{till}',
+  'Change{till}': 'واپسی{till}',
+  'Cash tender': 'گاہک نے دیے',
+  'Amount paid': 'ادا شدہ رقم',
+  EXACT: 'پوری رقم',
+  'Payment applied': 'بل میں وصول',
+  'Credit Sale:': 'ادھار فروخت:',
+  'Payment due from customer. No cash received now.': 'رقم گاہک سے لینی ہے۔ ابھی کوئی نقد نہیں ملا۔',
+  'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.':
+    'پتا نہیں چلا کہ فروخت محفوظ ہوئی یا نہیں۔ یہی بل یہاں موجود ہے۔ تصدیق کے لیے دوبارہ کوشش کریں؛ نیا بل نہ بنائیں۔',
+  'Retry same sale': 'یہی فروخت دوبارہ بھیجیں',
+  'No products': 'کوئی آئٹم نہیں',
+  'Try another search': 'کچھ اور تلاش کریں',
+  'Add products in Inventory': 'آئٹم مال کے حساب میں شامل کریں',
+  'Item unavailable; search again': 'یہ آئٹم موجود نہیں؛ دوبارہ تلاش کریں',
+  'Tap a product to add it': 'شامل کرنے کے لیے آئٹم دبائیں',
+  'Decrease quantity': 'مقدار کم کریں',
+  'Increase quantity': 'مقدار بڑھائیں',
+  'Remove product': 'آئٹم ہٹائیں',
+  '"{name}" is out of stock': '"{name}" ختم ہے',
+  'No active product matching "{code}"': '"{code}" کا کوئی آئٹم نہیں ملا',
+  'Added 1x "{name}"': '"{name}" بل میں شامل ہو گیا',
+  'Search error: {reason}': 'تلاش نہیں ہو سکی: {reason}',
+  'Reading the reviewed tax rate…': 'ٹیکس کی شرح دیکھی جا رہی ہے…',
+  'Choose the sale date': 'فروخت کی تاریخ چنیں',
+  'The invoice date requires one applicable standard tax rate': 'اس تاریخ کے لیے ٹیکس کی ایک ہی عام شرح ہونی چاہیے',
+  'Quantity exceeds available stock': 'اتنا مال موجود نہیں',
+  'Use an exact quantity with at most four decimal places': 'مقدار میں اعشاریہ کے بعد زیادہ سے زیادہ چار ہندسے لکھیں',
+  'Enter a quantity above zero': 'صفر سے زیادہ مقدار لکھیں',
+  'Discount exceeds the sale subtotal': 'رعایت بل سے زیادہ ہے',
+  'Payment exceeds this sale. Review the payment amount before saving.':
+    'رقم بل سے زیادہ ہے۔ محفوظ کرنے سے پہلے رقم دیکھ لیں۔',
+  'Select a customer for this credit sale.': 'ادھار کے لیے گاہک چنیں۔',
+  'Enter the amount received, or choose Credit and select the customer. The sale is not posted.':
+    'ملی ہوئی رقم لکھیں، یا ادھار چن کر گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
+  'Enter full payment, or select the customer for the unpaid balance. The sale is not posted.':
+    'پوری رقم لکھیں، یا باقی رقم کے لیے گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
+  'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.':
+    'انٹرنیٹ کے بغیر یہ فروخت محفوظ نہیں ہو سکتی۔ بل موجود ہے — انٹرنیٹ آنے پر دوبارہ دبائیں۔',
+  'Sale confirmation is unavailable; keep this ticket and retry':
+    'فروخت کی تصدیق نہیں ملی؛ یہی بل رکھیں اور دوبارہ کوشش کریں',
+  'Sale confirmation is incomplete; keep this ticket and retry':
+    'فروخت کی تصدیق ادھوری ہے؛ یہی بل رکھیں اور دوبارہ کوشش کریں',
+  'Sale confirmation differs from the reviewed total; keep this ticket and retry':
+    'تصدیق کی رقم بل سے مختلف ہے؛ یہی بل رکھیں اور دوبارہ کوشش کریں',
+  'Change to return': 'گاہک کو واپس',
+  '⚠ Outstanding balance': '⚠ باقی رقم',
+  'Share summary': 'رسید کا متن بھیجیں',
+  'Next sale': 'اگلا بل',
+  'Review receipt summary': 'رسید کا متن دیکھ لیں',
+  'Edit the draft before sharing. Delivery is manual and unconfirmed.':
+    'بھیجنے سے پہلے متن درست کر لیں۔ پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
+  'Receipt PDF download started': 'رسید کی PDF ڈاؤن لوڈ ہو رہی ہے',
+  'Receipt PDF share sheet opened': 'اب چنیں کہ رسید کہاں بھیجنی ہے',
+  Receipt: 'رسید',
+  'No.': 'نمبر',
+  'Amounts in': 'رقوم',
+  'Paid:': 'وصول:',
+  'Balance due:': 'باقی:',
+  'Tax status:': 'ٹیکس:',
+  'Taxable / standard': 'عام ٹیکس',
+  'Not tax registered': 'ٹیکس میں رجسٹرڈ نہیں',
+  'Name unavailable': 'نام معلوم نہیں',
 });

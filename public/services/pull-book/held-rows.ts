@@ -41,7 +41,10 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const altered = Object.entries(fields).filter(
       ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
     );
-    if (altered.some(([field]) => field !== 'sy' && field !== 'fresh')) this.changes += 1;
+    // Two ways bring the same document, and one knows more of it: what was only missing is no news.
+    const isNews = ([field]: [string, unknown]) =>
+      field !== 'sy' && field !== 'fresh' && fieldOf(row, field) !== undefined;
+    if (altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
       const rows = this.#found.get(field);
       if (!rows) continue;

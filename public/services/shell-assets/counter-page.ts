@@ -1,3 +1,4 @@
+import { narrowingField } from '../narrow-choices.ts';
 import { icons } from './icons.ts';
 import { answers, button, card, choice, field, lines, link, mainButton, page, section } from './parts.ts';
 
@@ -38,6 +39,7 @@ const customer = `
     ${saleKind('credit', 'Credit customer', 'On account')}
   </div>
   <div class="hide" id="posCustPick">
+    <div class="fld hide" id="posCustSearch">${narrowingField('posCust')}</div>
     ${choice('posCust', 'Select customer', '')}
     <div id="posCredit"></div>
   </div>`;

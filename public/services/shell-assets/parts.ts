@@ -32,6 +32,8 @@ export const labelled = (id: string, label: string, control: string) =>
 interface SheetHead {
   title: string;
   titleId?: string;
+  /** What a screen reader calls the sheet, where the title says less. */
+  name?: string;
   /** The paragraph below the title. */
   lead?: string;
   /** A sheet that must be answered: a tap beside it doesn't close it. */
@@ -39,8 +41,9 @@ interface SheetHead {
 }
 
 /** A panel that rises from the foot of the screen. A sheet whose title has an id is a dialog of that name. */
-export function sheet(id: string, { title, titleId, lead = '', mustAnswer = false }: SheetHead, content: string) {
-  const dialog = titleId ? ` role="dialog" aria-modal="true" aria-labelledby="${titleId}"` : '';
+export function sheet(id: string, { title, titleId, name, lead = '', mustAnswer = false }: SheetHead, content: string) {
+  const named = name ? `aria-label="${name}"` : `aria-labelledby="${titleId}"`;
+  const dialog = titleId ? ` role="dialog" aria-modal="true" ${named}` : '';
   return `<div class="sheetwrap" id="${id}">
     <div class="sheetbg"${mustAnswer ? '' : ' data-close'}></div>
     <div class="sheet"${dialog}><div class="grab"></div><h4${idOf(titleId)}>${title}</h4>${lead}${content}</div>

@@ -2,6 +2,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { groupThousands } from '../../shared/pay-block.ts';
+import { LONG_LIST } from '../narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
 import { attempt, type CounterValues, messageOf, NO_FIGURE, write, writeList } from './values.ts';
 
@@ -74,7 +75,9 @@ export function posCredit(values: CounterValues): void {
   $('#posCustPick')?.classList.toggle('hide', !isCredit);
   if (!isCredit) return;
   const picker = $<HTMLSelectElement>('#posCust');
-  writeList(picker, customerOptions(values));
+  const options = customerOptions(values);
+  writeList(picker, options);
+  $('#posCustSearch')?.classList.toggle('hide', options.length <= LONG_LIST);
   if (picker) picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
 
   const host = $('#posCredit');
@@ -124,7 +127,7 @@ function customerOptions({ D, COUNTER_STATE, partyLabel }: CounterValues): strin
     const label = shared.has(folded(party.n)) ? partyLabel(D.customers, party) : party.n;
     // A customer from another device may have no code but its id, which says nothing to anybody.
     const code = party.c === party.uid ? '' : ` (${party.c})`;
-    return html`<option value="${party.c}">${label}${code}</option>`;
+    return html`<option value="${party.c}" data-codes="${party.p ?? ''}">${label}${code}</option>`;
   });
   return [html`<option value="">${say('Select customer')}</option>`, ...options];
 }

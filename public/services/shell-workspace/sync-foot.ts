@@ -52,7 +52,8 @@ function toneOf({ stale, online, active, held }: SyncPresentation): string {
 function say(detail: HTMLElement, label: string | null): void {
   if (label === null) {
     delete detail.dataset.noI18n;
-    rephrase(detail, 'changes saved on device');
+    const isPageOnly = globalThis.ZarlenBookLock?.persistAllowed() === false;
+    rephrase(detail, isPageOnly ? 'changes kept only while this page is open' : 'changes saved on device');
     return;
   }
   delete detail.dataset.i18n;

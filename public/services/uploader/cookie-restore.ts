@@ -56,7 +56,7 @@ export function createCookieRestore(
   }
 
   return {
-    async restoreFromServer() {
+    async restoreFromServer(person) {
       if (signOut.isPending()) return null;
       globalThis.DodevaVtartup?.mark('auth-check-start');
       const answered = takeEarlyAnswer();
@@ -66,6 +66,7 @@ export function createCookieRestore(
       try {
         const answer = await (answered ?? readCookie());
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
+        if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
         live.confirm({
           token: null,
           userId: textOf(answer.id),

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SalesInvoice } from '../../../public/shared/shell-records.ts';
-import { BOOK, customers, karim, newBrowser, openPage, openShop, otherShop, type Page, PIN } from './owner.ts';
+import { karim, otherShop } from '../../fakes/karim.ts';
+import { BOOK, customers, newBrowser, openPage, openShop, type Page, PIN } from './owner.ts';
 
 beforeEach(newBrowser);
 afterEach(() => {

@@ -77,7 +77,12 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
 type Till = ReturnType<typeof openTill>;
 
 test.each<[string, Partial<StockItem>, (till: Till) => void, string]>([
-  ['an item that the server doesn’t know', { sy: '' }, () => {}, 'Sale was not posted: product-not-yet-on-server'],
+  [
+    'an item that the server doesn’t know',
+    { sy: '' },
+    () => {},
+    'Sale was not posted: an item has not reached the server yet.',
+  ],
   [
     'no sales controls',
     {},

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { posMoney } from '../../../public/services/shell-pos-money.ts';
+import { send } from '../../../public/shared/events.ts';
 import type { ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
 import { openCounter, rule } from './counter.ts';
 
@@ -174,6 +175,27 @@ test('bills are held and come back, the last one first', () => {
   expect(till.COUNTER_STATE).toMatchObject({ cmode: 'credit', cust: 'CUST-002', pay: 'account', tender: 0 });
   till.recallBill();
   expect([till.said(), till.bill()]).toEqual(['Hold or clear the current bill before recalling another.', ['I1 1']]);
+});
+
+test.each([
+  ['there is one', { 1: 1 }, 'The last sale was saved', []],
+  ['there is none', undefined, 'nothing was sold', ['I0 2']],
+])('the page ended while it stored a sale: the book knows that %s', async (_, found, told, bill) => {
+  const kept = { cart: [{ c: 'I0', q: '2' }], disc: 0, cmode: 'walkin', cust: null, pay: 'cash', bank: '' };
+  const drafts = {
+    loadCommandState: async () => [{ ...kept, saleId: '00000000-0000-7000-8000-000000000001' }],
+    saveCommandState: vi.fn(async () => {}),
+  };
+  vi.stubGlobal('ZarlenCommandDrafts', drafts);
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => found }) });
+  const till = openCounter([{}]);
+  send(till.platform.page, 'zarlen:book-ready');
+  await vi.waitFor(() => expect(till.said()).toContain(told));
+  // The next visit doesn't hear of it again.
+  await vi.waitFor(() => expect(drafts.saveCommandState).toHaveBeenCalledOnce());
+  expect(drafts.saveCommandState).toHaveBeenCalledWith('counter-held-bills', bill.length ? [kept] : []);
+  till.recallBill();
+  expect(till.bill()).toEqual(bill);
 });
 
 test('changes of the bill are undone until the sale is posted', () => {

@@ -168,7 +168,9 @@ test('cash that falls below zero is told once, until it has recovered', async ()
     shell.toast('Saved');
     shell.warnIfCashBelowZero();
     await platform.advance(2_400);
-    return said();
+    const told = said();
+    await platform.advance(10_000);
+    return told;
   };
   expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: 1015 -1,234\.56 — /);
   expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: 1000 -0\.01 — /);

@@ -6,8 +6,9 @@ import { installDailyControls } from '../../../public/modules/offline-app/daily-
 import { installReportFiles } from '../../../public/modules/offline-app/report-files.ts';
 import { installSaveFile } from '../../../public/services/shell-save-file.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
+import { karim } from '../../fakes/karim.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
-import { karim } from './owner.ts';
+
 import { openShell, type TestShell } from './shell.ts';
 
 const MARKUP = `

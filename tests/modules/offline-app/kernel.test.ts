@@ -92,6 +92,24 @@ test('a second toast stays as long as the first one did', async () => {
   expect(isShown()).toBe(false);
 });
 
+test('a message that nobody can have read yet stays beside the next one', async () => {
+  const shell = openShell();
+  const line = shell.$('#toast');
+  const seen = () => [line?.dataset.unread, line?.textContent];
+  shell.toast('Saved');
+  await shell.platform.advance(100);
+  const long = 'The cash is below zero: a receipt may be missing, or this was paid from the wrong account';
+  shell.toast(long);
+  expect(seen()).toEqual(['Saved', long]);
+  await shell.platform.advance(2_200);
+  shell.toast('1 record uploaded');
+  expect(seen()).toEqual([long, '1 record uploaded']);
+  await shell.platform.advance(2_200);
+  expect(seen()).toEqual(['', long]);
+  await shell.platform.advance(2_200);
+  expect(line?.className).not.toContain('on');
+});
+
 describe('what the server advises about a write', () => {
   const warnings = [{ message: 'Cash goes below zero' }, { code: 'DUPLICATE_BILL' }];
 

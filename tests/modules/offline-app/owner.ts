@@ -10,23 +10,10 @@ import { createBookLock } from '../../../public/services/book-lock.ts';
 import { createTenantSession } from '../../../public/services/tenant-session.ts';
 import { createVault } from '../../../public/services/vault.ts';
 import { listen } from '../../../public/shared/events.ts';
-import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
+import { karim } from '../../fakes/karim.ts';
 import { type FakePlatform, fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 
-export const karim: TenantIdentity = {
-  userId: 'karim',
-  email: 'karim@example.pk',
-  tenantId: 'shop-1',
-  businessId: 'shop-1',
-  businessName: 'Karim General Store',
-  role: 'owner',
-  currency: 'PKR',
-  timezone: 'Asia/Karachi',
-  modules: ['core'],
-  regulated_stock_requires_connection: false,
-};
-export const otherShop = { ...karim, tenantId: 'shop-2', businessId: 'shop-2', businessName: 'Karim Traders' };
 export const BOOK = 'dodevav_book_v1:shop-1';
 export const PIN = '482916';
 

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { send } from '../../../public/shared/events.ts';
-import { BOOK, karim, newBrowser, openPage, openShop, type Page, PIN } from './owner.ts';
+import { karim } from '../../fakes/karim.ts';
+import { BOOK, newBrowser, openPage, openShop, type Page, PIN } from './owner.ts';
 
 const reload = vi.fn();
 const MINUTE = 60_000;

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { send } from '../../../public/shared/events.ts';
-import { karim, newBrowser, openShop, otherShop, type Page } from './owner.ts';
+import { karim, otherShop } from '../../fakes/karim.ts';
+import { newBrowser, openShop, type Page } from './owner.ts';
 
 const renderStock = vi.fn();
 const renderDashboard = vi.fn();

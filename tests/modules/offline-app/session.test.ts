@@ -101,6 +101,7 @@ test('who had no connection is online again when it comes back, and hears what w
   expect(shell.$<HTMLInputElement>('#cOff')?.checked).toBe(true);
   platform.network.restore();
   expect([shell.S.online, shell.$<HTMLInputElement>('#cOn')?.checked]).toEqual([true, true]);
+  await platform.settle();
   expect(calls.notice).toHaveBeenCalledWith('2 records pending upload — sign in to send them.');
 });
 

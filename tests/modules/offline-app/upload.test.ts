@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SyncOperation } from '../../../packages/sync/wire.ts';
+import { isOnServer } from '../../../public/shared/on-server.ts';
 import type { DocumentLine, ShellBook, StockItem } from '../../../public/shared/shell-records.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
 import { heldAnswer } from '../../services/uploader/page.ts';
@@ -241,6 +242,17 @@ describe('by itself,', () => {
     const before = network.requests.length;
     await platform.advance(60_000);
     expect(network.requests).toHaveLength(before);
+  });
+
+  test('a record that a document is about to name goes up at once', async () => {
+    const { network, shell } = sender;
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    change();
+    const party = shell.D.customers.at(-1) ?? {};
+    await shell.sendFirst(party);
+    expect(isOnServer(party)).toBe(true);
+    await shell.sendFirst(party);
+    expect(pushes(sender)).toHaveLength(1);
   });
 
   test('what is refused isn’t sent over and over', async () => {

@@ -101,3 +101,13 @@ test('products that were taken off the list are not sold', () => {
   const answer = [0, false, 1, true].map((active) => ({ id: String(active), active, stock_qty: 1, selling_price: 5 }));
   expect(readProducts(answer).map(({ id }) => id)).toEqual(['1', 'true']);
 });
+
+test('what lies in the godown is not offered at the counter', () => {
+  const stock = { stock_qty_exact: '10', stock_qty: '10' };
+  const answer = [stock, { ...stock, sellable_qty: '2' }, { ...stock, sellable_qty_exact: '0', sellable_qty: '0' }];
+  expect(readProducts(answer)).toMatchObject([
+    { stock: '10', isInStock: true },
+    { stock: '2', isInStock: true },
+    { stock: '0', isInStock: false },
+  ]);
+});
