@@ -14,7 +14,7 @@ export function openSqlite(path: string): SqliteLike {
     PRAGMA foreign_keys = ON;
     PRAGMA busy_timeout = 5000;
     PRAGMA cache_size = -${CACHE};`);
-  const statements = new Map<string, Database.Statement>();
+  const statements = new Map<string, Prepared>();
   let depth = 0;
 
   const prepared = (sql: string) => {
@@ -22,18 +22,30 @@ export function openSqlite(path: string): SqliteLike {
     if (known) return known;
     if (statements.size >= STATEMENTS_KEPT) statements.clear();
     const statement = file.prepare(sql);
-    statements.set(sql, statement);
-    return statement;
+    const columns = statement.columns().map(({ name }) => name);
+    // The library takes three times as long over a row with names.
+    if (columns.length > 0) statement.raw();
+    const made = { statement, columns };
+    statements.set(sql, made);
+    return made;
   };
 
   return {
-    exec: (sql) => void file.exec(sql),
-    run: (sql, params = []) => void prepared(sql).run(bound(params)),
-    get: (sql, params = []) => {
-      const row = prepared(sql).get(bound(params)) as RawRow | undefined;
-      return row && plain(row);
+    exec(sql) {
+      // It may change what columns a table has.
+      statements.clear();
+      file.exec(sql);
     },
-    all: (sql, params = []) => (prepared(sql).all(bound(params)) as RawRow[]).map(plain),
+    run: (sql, params = []) => void prepared(sql).statement.run(bound(params)),
+    get(sql, params = []) {
+      const { statement, columns } = prepared(sql);
+      const values = statement.get(bound(params)) as RawRow | undefined;
+      return values && named(columns, values);
+    },
+    all(sql, params = []) {
+      const { statement, columns } = prepared(sql);
+      return (statement.all(bound(params)) as RawRow[]).map((values) => named(columns, values));
+    },
     transaction(body) {
       const [begin, commit, undo] =
         depth === 0
@@ -62,7 +74,12 @@ export function openSqlite(path: string): SqliteLike {
   };
 }
 
-type RawRow = Record<string, SqlValue | ArrayBuffer>;
+interface Prepared {
+  readonly statement: Database.Statement;
+  readonly columns: readonly string[];
+}
+
+type RawRow = readonly SqlValue[];
 
 /**
  * The library binds every number as a real; a whole one must arrive as an integer, as it does in the page. Over a
@@ -71,11 +88,11 @@ type RawRow = Record<string, SqlValue | ArrayBuffer>;
 const bound = (params: readonly (SqlValue | boolean)[]) =>
   params.map((value) => (typeof value === 'boolean' || Number.isSafeInteger(value) ? BigInt(value as number) : value));
 
-function plain(row: RawRow): SqlRow {
-  delete row._metadata;
-  for (const name in row) {
-    const value = row[name];
-    if (value instanceof ArrayBuffer) row[name] = new Uint8Array(value);
-  }
-  return row as SqlRow;
+function named(columns: readonly string[], values: RawRow): SqlRow {
+  const row: SqlRow = {};
+  columns.forEach((column, at) => {
+    const value = values[at] ?? null;
+    row[column] = value instanceof Uint8Array ? new Uint8Array(value) : value;
+  });
+  return row;
 }

@@ -1,9 +1,11 @@
 const MAX_COUNTER = 4095;
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const RANDOM_BLOCK = 65_536;
+const RANDOM_STOCK = 4096;
 
 let lastMillisecond = -1;
 let counter = 0;
+let stock: Uint8Array = new Uint8Array();
 
 /** A new id (UUID version 7) that sorts after every id minted before it here, also when the clock steps back. */
 export function uuidv7(now: number = Date.now()): string {
@@ -16,7 +18,7 @@ export function uuidv7(now: number = Date.now()): string {
     lastMillisecond += 1;
     counter = 0;
   }
-  return writeUuidv7(lastMillisecond, [counter >> 8, counter & 0xff, ...randomBytes(8)]);
+  return writeUuidv7(lastMillisecond, [counter >> 8, counter & 0xff, ...fromStock(8)]);
 }
 
 /** The page's plain generator: needs no secure random source, and ids of one millisecond come in random order. */
@@ -36,6 +38,14 @@ export function randomBytes(size: number): Uint8Array {
   const bytes = new Uint8Array(size);
   for (let at = 0; at < size; at += RANDOM_BLOCK) crypto.getRandomValues(bytes.subarray(at, at + RANDOM_BLOCK));
   return bytes;
+}
+
+/** Each request for random bytes takes longer than all the rest of an id, so ids share one. No byte is used twice. */
+function fromStock(size: number): Uint8Array {
+  if (stock.length < size || !hasSecureRandom()) stock = randomBytes(RANDOM_STOCK);
+  const taken = stock.subarray(0, size);
+  stock = stock.subarray(size);
+  return taken;
 }
 
 function hasSecureRandom(): boolean {

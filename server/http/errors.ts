@@ -29,10 +29,18 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
   OFFLINE_TAX_REVIEW_REQUIRED: 'Set up and review the tax rules for this date first, in the tax settings.',
 };
 
+const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;
+
+function saidOnline({ code, message }: CodedError): string {
+  const [, name, need, left] = SHORTAGE.exec(message) ?? [];
+  if (!name) return SAID_ONLINE[code] ?? message;
+  return `There is not enough of ${name} at this location. Needed: ${Number(need)}, left: ${Math.max(0, Number(left))}.`;
+}
+
 /** The refusal that a failure amounts to; with a status of 500 and more, the fault is the server's. */
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  if (error instanceof CodedError) return new Refusal(422, error.code, SAID_ONLINE[error.code] ?? error.message);
+  if (error instanceof CodedError) return new Refusal(422, error.code, saidOnline(error));
   const { code, statusCode, message } = error as { code?: string; statusCode?: number; message: string };
   // The guards of the book speak in sentences.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);

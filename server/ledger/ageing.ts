@@ -25,12 +25,14 @@ export function keepAgeing(
   entryId: string,
   { dueDate, settles }: AgeingFacts = {},
 ): void {
-  const entry = book.get('SELECT entry_date, source_type, source_id FROM journal_entries WHERE id = ?', [entryId]);
+  const entry = book.get(
+    `SELECT entry_date, source_type, source_id,
+       EXISTS (SELECT 1 FROM journal_lines WHERE journal_entry_id = e.id AND party_id IS NOT NULL) AS of_party
+     FROM journal_entries e WHERE id = ?`,
+    [entryId],
+  );
   const source = { type: String(entry?.source_type), id: String(entry?.source_id) };
-  const ofParty = book.get('SELECT 1 FROM journal_lines WHERE journal_entry_id = ? AND party_id IS NOT NULL', [
-    entryId,
-  ]);
-  if (!ofParty && !NOTED_ALWAYS.includes(source.type)) return;
+  if (!entry?.of_party && !NOTED_ALWAYS.includes(source.type)) return;
   const accounts = book.all(CONTROLS, [tenant.id]);
   const idsOf = (codes: readonly string[]) =>
     accounts.filter(({ code }) => codes.includes(String(code))).map(({ id }) => id);

@@ -11,7 +11,8 @@ import { readParty } from './parties.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
 import { mainPlace } from './stock.ts';
-import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
+import { costedLines } from './stock-cost.ts';
+import { moveStock, needPlace, readGoods } from './stock-moves.ts';
 
 /** Goods that leave the house: with a sale, which took them out of stock already, or without one, at their cost. */
 export interface Challan {
@@ -59,13 +60,15 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   if (saleId !== undefined && sale?.status !== 'posted') refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
   if (!sale && !reason?.trim()) refuse(422, 'REASON_REQUIRED', 'Say why the goods leave without an invoice.');
 
+  const take = costedLines(call);
   const lines = items.map(({ productId, qty }) => {
-    const { name, isCounted, unitCostMinor } = readGoods(call, productId);
+    const { name, isCounted } = readGoods(call, productId);
     const scaled = qtyToScaled(qty);
     if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
     const leaves = !sale && isCounted;
-    const cost = leaves ? worthOf(unitCostMinor, scaled) : 0;
-    return { productId, placeId, name, scaled, qty: leaves ? -scaled : 0n, unitCostMinor, valueMinor: 0 - cost, cost };
+    const shelf = { productId, placeId };
+    const taken = leaves ? take(shelf, scaled) : { unitCostMinor: null, valueMinor: 0 };
+    return { ...shelf, name, scaled, qty: leaves ? -scaled : 0n, ...taken, cost: 0 - taken.valueMinor };
   });
   const cost = lines.reduce((total, line) => total + line.cost, 0);
   const number = nextNumber(call, 'DC');

@@ -29,7 +29,8 @@ export interface Posted {
 
 /**
  * Posts a sale for good, with its stock, its cost and the money that came with it. Screens and devices state the same
- * terms, the engine's writer calculates them as it does on a device: both journals agree.
+ * terms, the engine's writer calculates them as it does on a device: both journals agree, but for the cost of the goods,
+ * which a device takes from the last purchase until it has the server's.
  */
 export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Posted {
   const known = findDocument(call, 'sale', sale.id);

@@ -1,6 +1,7 @@
 import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
 import { type PurchaseTaxRule, purchaseTaxRuleOn } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { type LedgerCall, stamp } from './feed.ts';
+import { costOfNext } from './stock-cost.ts';
 
 /** The book as the engine's writers post to it for good, with the server's own numbers. */
 export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting =>
@@ -10,6 +11,7 @@ export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting 
     today: call.today,
     hlc,
     numberFor: (prefix) => nextNumber(call, prefix),
+    costOfNext: (productId, placeId, qty) => costOfNext(call, { productId, placeId }, qty),
   });
 
 /** The book as the engine's readers need it. */

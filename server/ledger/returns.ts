@@ -4,7 +4,7 @@ import {
   QTY_DECIMALS,
   QTY_SCALE,
 } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { refuse } from '../http/refusal.ts';
@@ -19,6 +19,7 @@ import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine } from './ret
 import type { Reversal } from './reversals.ts';
 import { settle } from './settlements.ts';
 import { mainPlace } from './stock.ts';
+import { costOfReturned, costOfUndone, unitCostOf } from './stock-cost.ts';
 import { moveStock, readGoods } from './stock-moves.ts';
 import type { Voided } from './voids.ts';
 
@@ -64,16 +65,16 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   if (date < String(isSale ? document.sale_date : document.purchase_date)) {
     refuse(422, 'RETURN_DATE', `A return can't be earlier than its ${source.kind}.`);
   }
+  const placeId = mainPlace(call);
   const lines = returnedLines(
     call,
-    source,
+    { id, source, placeId },
     items,
     isSale ? linesOfSale(call, document) : linesOfPurchase(call, document),
   );
   const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
   const sign = isSale ? 1n : -1n;
-  const placeId = mainPlace(call);
   moveStock(
     call,
     { type: 'return', id, date, movementType: isSale ? 'sales_return' : 'purchase_return' },
@@ -82,8 +83,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       productId: line.productId,
       placeId,
       qty: line.isCounted ? sign * line.qty : 0n,
-      valueMinor: Number(sign * line.costMinor),
-      unitCostMinor: Number(divRoundHalfAwayFromZero(line.costMinor * QTY_SCALE, line.qty)),
+      valueMinor: exactToNumber(sign * line.movedMinor, 'A cost'),
+      unitCostMinor: unitCostOf(line.movedMinor, line.qty),
     })),
   );
   keepDocument<Content>(call, {
@@ -114,9 +115,10 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
     net: sum(lines.map((line) => line.netMinor)),
     tax: sum(lines.map((line) => line.taxMinor)),
     cost: sum(lines.map((line) => line.costMinor)),
+    moved: sum(lines.map((line) => line.movedMinor)),
   };
   // What was given away comes back without an entry.
-  if (total !== 0 || figures.cost !== 0n) {
+  if (total !== 0 || figures.moved !== 0n) {
     postJournalEntry(call, {
       date,
       reference: number,
@@ -135,11 +137,15 @@ export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal =
   return voidOwn(call, document, { ...reversal, settlementId: document.content.settlement_id });
 }
 
-type ReturnedLine = ReturnableLine & { readonly isCounted: boolean };
+interface ReturnedLine extends ReturnableLine {
+  readonly isCounted: boolean;
+  /** What the goods take into the stock or out of it. */
+  readonly movedMinor: bigint;
+}
 
 function returnedLines(
   call: LedgerCall,
-  source: GoodsReturn['source'],
+  { id, source, placeId }: Pick<GoodsReturn, 'id' | 'source'> & { readonly placeId: string },
   items: readonly { productId: string; qty: bigint }[],
   sold: readonly ReturnableLine[],
 ): ReturnedLine[] {
@@ -161,12 +167,18 @@ function returnedLines(
       refuse(409, 'RETURN_EXCEEDS_SOURCE', `Of ${line.name} no more than ${left} can still be returned.`);
     }
     const part = (whole: bigint) => partOf(whole, line, before, qty);
+    const costMinor = part(line.costMinor);
+    const undoing = { undone: source.id, drawnBy: id };
     return {
       ...line,
       qty,
       netMinor: part(line.netMinor),
       taxMinor: part(line.taxMinor),
-      costMinor: part(line.costMinor),
+      costMinor,
+      movedMinor:
+        source.kind === 'sale'
+          ? costOfReturned(call, source.id, productId, qty)
+          : costOfUndone(call, { productId, placeId }, { ...undoing, qty, broughtMinor: costMinor }),
       isCounted: readGoods(call, productId).isCounted,
     };
   });
@@ -176,9 +188,10 @@ interface Figures {
   readonly net: bigint;
   readonly tax: bigint;
   readonly cost: bigint;
+  readonly moved: bigint;
 }
 
-function saleLines(call: LedgerCall, saleId: string, { net, tax, cost }: Figures): NewLine[] {
+function saleLines(call: LedgerCall, saleId: string, { net, tax, moved }: Figures): NewLine[] {
   const entry = entryLines(call, 'sale', saleId);
   const taxes = entry.filter(({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0);
   const shares =
@@ -193,18 +206,19 @@ function saleLines(call: LedgerCall, saleId: string, { net, tax, cost }: Figures
     { account: '4100', debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
     { account: String(paid?.account_id), party: textOf(paid?.party_id), credit: net + tax },
-    { account: '1200', debit: cost },
-    { account: '5000', credit: cost },
+    { account: '1200', debit: moved },
+    { account: '5000', credit: moved },
   ];
 }
 
-/** Of the tax, what can't be claimed back stands in the cost. */
-function purchaseLines(call: LedgerCall, purchaseId: string, { net, tax, cost }: Figures): NewLine[] {
+/** Of the tax, what can't be claimed back stands in the cost. Where the goods were sold already, others go back. */
+function purchaseLines(call: LedgerCall, purchaseId: string, { net, tax, cost, moved }: Figures): NewLine[] {
   const paid = entryLines(call, 'purchase', purchaseId).find(({ credit_minor }) => Number(credit_minor) > 0);
   const claimedBack = net + tax - cost;
   return [
     { account: String(paid?.account_id), party: textOf(paid?.party_id), debit: net + tax },
-    { account: '1200', credit: cost },
+    { account: '1200', credit: moved },
+    { account: '5000', ...(cost >= moved ? { credit: cost - moved } : { debit: moved - cost }) },
     { account: '1300', ...(claimedBack >= 0n ? { credit: claimedBack } : { debit: -claimedBack }) },
   ];
 }

@@ -12,6 +12,7 @@ import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { mainPlace } from './stock.ts';
+import { costedLines } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
 import type { Voided } from './voids.ts';
 
@@ -52,6 +53,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   needPlace(call, placeId);
 
   const counted = new Set<string>();
+  const take = costedLines(call);
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
@@ -59,8 +61,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const goods = readGoods(call, productId);
     if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${goods.name}.`);
     const qty = changeOf(call, item, placeId);
-    const unitCostMinor = qty > 0n ? (item.unitCostMinor ?? goods.unitCostMinor) : goods.unitCostMinor;
-    return { productId, placeId, name: goods.name, qty, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
+    const shelf = { productId, placeId };
+    const line = { ...shelf, name: goods.name, qty };
+    if (qty < 0n) return { ...line, ...take(shelf, -qty) };
+    const unitCostMinor = item.unitCostMinor ?? goods.unitCostMinor;
+    return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
   });
   const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const number = nextNumber(call, 'ADJ');

@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
@@ -9,7 +9,8 @@ import type { LedgerCall } from './feed.ts';
 import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
-import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
+import { costedLines, costOfUndone, unitCostOf, untouchedGoods } from './stock-cost.ts';
+import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';
 
 /** Goods that go from one place to another, at their cost. No money moves, so nothing is posted. */
 export interface StockTransfer {
@@ -26,14 +27,15 @@ interface Content {
   readonly to_warehouse_id: string;
   readonly reason: string | null;
   readonly reverses_id: string | null;
-  readonly items: readonly TransferredItem[];
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly qty: string;
+    readonly unit_cost_minor: number;
+  }[];
 }
 
-interface TransferredItem {
-  readonly product_id: string;
-  readonly qty: string;
-  readonly unit_cost_minor: number;
-}
+/** Goods as they leave the one place. */
+type MovedGoods = Omit<StockMove, 'placeId'> & { readonly unitCostMinor: number };
 
 export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Posted {
   const { id, date, fromId, toId, reason = null } = transfer;
@@ -42,17 +44,19 @@ export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Po
   needPlace(call, fromId);
   needPlace(call, toId);
   if (fromId === toId) refuse(422, 'SAME_LOCATION', 'Choose two different locations.');
-  const items = transfer.items.map(({ productId, qty }): TransferredItem => {
-    const goods = readGoods(call, productId);
-    if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${goods.name}.`);
-    if (qtyToScaled(qty) <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-    const text = writeShortDecimal(qtyToScaled(qty), QTY_DECIMALS);
-    return { product_id: productId, qty: text, unit_cost_minor: goods.unitCostMinor };
+  const take = costedLines(call);
+  const goods = transfer.items.map(({ productId, qty }): MovedGoods => {
+    const { name, isCounted } = readGoods(call, productId);
+    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+    const moved = qtyToScaled(qty);
+    if (moved <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    return { productId, qty: moved, ...take({ productId, placeId: fromId }, moved) };
   });
   move(
     call,
     { id, date, asked },
-    { from_warehouse_id: fromId, to_warehouse_id: toId, reason, reverses_id: null, items },
+    { from_warehouse_id: fromId, to_warehouse_id: toId, reason, reverses_id: null },
+    goods,
   );
   return { id, replayed: false };
 }
@@ -65,7 +69,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
     const [reversal] = listOwn(call, 'stock_transfer', { sourceId: transferId });
     return { id: reversal?.id ?? transferId, replayed: true };
   }
-  const { from_warehouse_id, to_warehouse_id, items } = content;
+  const { from_warehouse_id, to_warehouse_id } = content;
   move(
     call,
     { id, date: call.today, asked: { reverses: transferId }, sourceId: transferId },
@@ -74,8 +78,16 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
       to_warehouse_id: from_warehouse_id,
       reason: `Reversal of ${number}`,
       reverses_id: transferId,
-      items,
     },
+    untouchedGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, broughtMinor }) => {
+      const cost = costOfUndone(call, shelf, { undone: transferId, drawnBy: id, qty, broughtMinor });
+      return {
+        productId: shelf.productId,
+        qty,
+        unitCostMinor: unitCostOf(cost, qty),
+        valueMinor: 0 - exactToNumber(cost, 'A cost'),
+      };
+    }),
   );
   updateDocument(call, { id: transferId, kind: 'stock_transfer' }, { status: 'void' });
   return { id, replayed: false };
@@ -84,24 +96,27 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
 function move(
   call: LedgerCall,
   document: { readonly id: string; readonly date: string; readonly asked: object; readonly sourceId?: string },
-  content: Content,
+  terms: Omit<Content, 'items'>,
+  goods: readonly MovedGoods[],
 ): void {
   const { id, date } = document;
   checkPeriod(call, date);
-  const moves = (placeId: string, sign: bigint) =>
-    content.items.map(({ product_id, qty, unit_cost_minor }) => {
-      const moved = sign * qtyToScaled(qty);
-      const valueMinor = worthOf(unit_cost_minor, moved);
-      return { productId: product_id, placeId, qty: moved, unitCostMinor: unit_cost_minor, valueMinor };
-    });
-  const [out, into] = [moves(content.from_warehouse_id, -1n), moves(content.to_warehouse_id, 1n)];
+  const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
+  const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: 0 - line.valueMinor }));
   moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer' }, [...out, ...into]);
   keepDocument<Content>(call, {
     ...document,
     kind: 'stock_transfer',
     number: nextNumber(call, 'TRF'),
     totalMinor: into.reduce((total, { valueMinor }) => total + valueMinor, 0),
-    content,
+    content: {
+      ...terms,
+      items: goods.map(({ productId, qty, unitCostMinor }) => ({
+        product_id: productId,
+        qty: writeShortDecimal(qty, QTY_DECIMALS),
+        unit_cost_minor: unitCostMinor,
+      })),
+    },
   });
   publishMovements(call, 'stock_transfer', id);
 }

@@ -1,10 +1,13 @@
 import { insert } from '../../packages/database/insert.ts';
+import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { magnitude } from '../../packages/shared/decimal.ts';
 import { refuse } from '../http/refusal.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { reversalOf, reverseJournalEntry } from './journal.ts';
+import { postJournalEntry, reversalOf, reverseJournalEntry } from './journal.ts';
+import { valueOfReversal } from './stock-cost.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
 
@@ -44,33 +47,60 @@ export function voidDocument(
     publishChange(call, kind, 'DELETE', id);
   } else {
     call.book.run(`UPDATE ${kind === 'sale' ? 'sales' : 'purchases'} SET status = 'void' WHERE id = ?`, [id]);
+    if (kind === 'purchase') forgetPrices(call, id);
     publishChange(call, kind, 'UPDATE', id);
   }
   return { id, reversalIds, replayed: false };
 }
 
-/** Takes back the movements of a document, under the ids that devices give to the same movements. */
+/**
+ * Takes back the movements of a document, under the ids that devices give to the same movements. What it had brought may
+ * be sold by now: then other goods go in their place, and the difference belongs to the cost of those that were sold.
+ */
 export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const { book, tenant, today } = call;
+  // The last one first, as the goods come back.
   const movements = book.all(
-    "SELECT * FROM stock_movements WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted'",
+    `SELECT * FROM stock_movements
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted' ORDER BY +rowid DESC`,
     [tenant.id, kind, id],
   );
   const hlc = stamp(call);
+  let difference = 0n;
   for (const movement of movements) {
     const qty = -Number(movement.qty_delta_scaled);
     if (qty < 0) refuseMissingStock(call, movement, qty);
+    const reversal = { ...movement, movement_type: 'reversal', qty_delta_scaled: qty };
+    const value = valueOfReversal(call, reversal);
+    difference += value + BigInt(Number(movement.total_cost_minor ?? 0));
     insert(book, 'stock_movements', {
-      ...movement,
+      ...reversal,
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
       movement_date: today,
-      movement_type: 'reversal',
-      qty_delta_scaled: qty,
-      total_cost_minor: movement.total_cost_minor == null ? null : 0 - Number(movement.total_cost_minor),
+      total_cost_minor: movement.total_cost_minor == null ? null : exactToNumber(value, 'A cost'),
       hlc,
       server_seq: null,
     });
   }
+  if (difference !== 0n) postCostDifference(call, kind, id, difference);
+}
+
+/** The entries of a document are taken back as they were posted; what its goods are worth otherwise stands beside them. */
+function postCostDifference(call: LedgerCall, kind: string, id: string, difference: bigint): void {
+  const [entry = null] = entriesOf(call, kind, id);
+  const posted = call.book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
+  const [debit, credit] = difference > 0n ? ['1200', '5000'] : ['5000', '1200'];
+  const size = magnitude(difference);
+  postJournalEntry(call, {
+    date: call.today,
+    ...(posted && { reference: String(posted.reference) }),
+    memo: 'Cost of goods that were sold before their document was taken back',
+    source: { type: 'stock_cost', id },
+    lines: [
+      { account: debit, debit: size },
+      { account: credit, credit: size },
+    ],
+  });
 }
 
 function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty: number): void {
@@ -80,6 +110,20 @@ function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty:
   const onHand = localStockOnHandScaled(book, String(product_id), tenant.id, String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
   refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${product.name} of this document is gone already. Return it first.`);
+}
+
+/** What its goods had cost is no longer the latest price: that is the one of the purchase before. */
+function forgetPrices({ book, tenant, now }: LedgerCall, purchaseId: string): void {
+  const products = '(SELECT product_id FROM purchase_items WHERE purchase_id = ?)';
+  book.run(`DELETE FROM product_cost_cache WHERE product_id IN ${products}`, [purchaseId]);
+  book.run(
+    `INSERT INTO product_cost_cache (product_id, tenant_id, cached_unit_cost, updated_at)
+     SELECT product_id, tenant_id, unit_cost_minor, ? FROM stock_movements WHERE rowid IN
+       (SELECT MAX(m.rowid) FROM stock_movements m JOIN purchases p ON p.id = m.source_id AND p.status = 'posted'
+        WHERE m.tenant_id = ? AND m.movement_type = 'purchase_receipt' AND m.product_id IN ${products}
+        GROUP BY m.product_id)`,
+    [now.toISOString(), tenant.id, purchaseId],
+  );
 }
 
 /** A payment stays when its document goes: it no longer settles it. */

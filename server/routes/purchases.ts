@@ -8,6 +8,7 @@ import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/pur
 import { listPurchases, postPurchaseBill, readPurchase } from '../ledger/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { documentPayment, partId, payDocument } from '../ledger/split-payments.ts';
+import { untouchedGoods } from '../ledger/stock-cost.ts';
 
 /** What was bought from suppliers and is here already. */
 
@@ -52,7 +53,8 @@ export default defineRoutes(
     '/purchases/:id/reverse-services',
     { body: reversal },
     correction('/purchases/:id/reverse-services', (call) => {
-      const { items } = readPurchase(call, call.params.id);
+      const { items, status } = readPurchase(call, call.params.id);
+      if (status === 'posted') untouchedGoods(call, 'purchase', call.params.id);
       const voided = reversePurchase(call, call.params.id, call.body);
       return {
         ...tellReversal(voided, call.body.id),

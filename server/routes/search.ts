@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { checkAccess } from '../business/access.ts';
 import { record, text } from '../http/read.ts';
@@ -18,6 +19,8 @@ interface Source {
   secondary: string;
   /** What is searched besides. */
   more?: string;
+  /** Tells apart records that even the secondary text doesn't. */
+  detail?(call: Call, id: unknown): string;
 }
 
 const party = (type: string): Omit<Source, 'path'> => ({
@@ -56,6 +59,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
     // Nobody is named on most receipts; their notes hold the number that the customer has on paper.
     secondary: `COALESCE(${nameOf('customer_id')}, substr(notes, 1, 80))`,
     more: 'notes',
+    // Two tills without a connection may give two receipts one number.
+    detail: whenAndWhat,
   },
   purchases: {
     path: '/purchases/-',
@@ -102,7 +107,9 @@ export default defineRoutes(
         ? []
         : Object.entries(SOURCES)
             .filter(([, { path }]) => mayRead(call, path))
-            .flatMap(([kind, source]) => find(call, source, query).map((row) => tellResult(kind, row)));
+            .flatMap(([kind, source]) =>
+              tellApart(call, source, find(call, source, query)).map((row) => tellResult(kind, row)),
+            );
     return { source: 'online', results };
   }),
 );
@@ -148,6 +155,27 @@ function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
     ])
     .filter(({ id, searched }) => !known.has(id) && wanted.some((one) => normalizeSearch(searched).includes(one)));
   return [...found, ...others].slice(0, MOST_OF_A_KIND);
+}
+
+function tellApart(call: Call, { detail }: Source, found: SqlRow[]): SqlRow[] {
+  const isShared = (text: unknown) => found.filter(({ secondary }) => secondary === text).length > 1;
+  return found.map((row) => {
+    if (!detail || !row.secondary || !isShared(row.secondary)) return row;
+    return { ...row, secondary: `${row.secondary} · ${detail(call, row.id)}` };
+  });
+}
+
+function whenAndWhat({ book, tenant }: Call, id: unknown): string {
+  const sale = book.get('SELECT hlc, sale_date FROM sales WHERE id = ?', [String(id)]);
+  const lines = book.all(
+    `SELECT printf('%.10g × ', i.qty_scaled / 10000.0) || p.name AS goods
+     FROM sale_items i JOIN products p ON p.id = i.product_id WHERE i.sale_id = ? ORDER BY i.line_no LIMIT 3`,
+    [String(id)],
+  );
+  const sold = decodeHlc(String(sale?.hlc));
+  const time = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
+  const when = sold && new Date(sold.physical).toLocaleString('en-GB', { ...time, timeZone: tenant.timezone });
+  return `${when ?? sale?.sale_date} · ${lines.map(({ goods }) => goods).join(', ')}`;
 }
 
 const literal = (text: string) => text.replace(/[\\%_]/g, '\\$&');

@@ -7,6 +7,7 @@ import { documentsMigration } from '../ledger/documents-migration.ts';
 import { mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
+import { stockLayersMigration } from '../ledger/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
 import { type Migration, migrate } from './migrations.ts';
 
@@ -159,6 +160,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   ledgerMigration,
   mastersMigration,
   documentsMigration,
+  stockLayersMigration,
   {
     id: '0000 business',
     sql: `

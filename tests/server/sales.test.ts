@@ -111,6 +111,9 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   await expect(sell({ items: [{ product_id: rice, qty: '1', unit_price: '99' }] })).rejects.toMatchObject({
     code: 'BELOW_COST',
   });
+  await expect(sell({ items: [{ product_id: rice, qty: '1000.5', unit_price: '150' }] })).rejects.toMatchObject({
+    message: expect.stringMatching(/^There is not enough of Rice.* at this location\. Needed: 1000\.5, left: \d+\.$/),
+  });
   const { id } = await sell({ discount: '15', notes: null });
 
   // A cashier asks for a reversal; a manager posts it.

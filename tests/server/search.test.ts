@@ -37,6 +37,19 @@ test('records are found as people type them', async ({ server }) => {
   }
 });
 
+test('two receipts of one number are told apart', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const receipt = (qty: string) => sale(qty, { customer_id: null, notes: 'Receipt INV-1044' });
+  await till.do(['sale', receipt('1')]);
+  expect(await find(owner, 'inv-1044')).toEqual(['sales: INV-000001 (Receipt INV-1044)']);
+  await till.do(['sale', receipt('2')]);
+  expect(await find(owner, 'inv-1044')).toEqual([
+    'sales: INV-000002 (Receipt INV-1044 · 10 Mar, 12:00 · 2 × Rice)',
+    'sales: INV-000001 (Receipt INV-1044 · 10 Mar, 12:00 · 1 × Rice)',
+  ]);
+});
+
 test('five of a kind, those that begin with the words first, and only what the role may open', async ({ server }) => {
   const owner = await server.signUp();
   const { till } = await openShop(owner);

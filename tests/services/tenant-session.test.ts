@@ -1,22 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTenantSession, type TenantSession } from '../../public/services/tenant-session.ts';
 import { listen, send } from '../../public/shared/events.ts';
-import type { TenantIdentity } from '../../public/shared/tenant-identity.ts';
+import { karim, otherShop } from '../fakes/karim.ts';
 import { type FakePlatform, fakePlatform } from '../fakes/platform.ts';
-
-const karim: TenantIdentity = {
-  userId: 'karim',
-  email: 'karim@example.pk',
-  tenantId: 'shop-1',
-  businessId: 'shop-1',
-  businessName: 'Karim General Store',
-  role: 'owner',
-  currency: 'PKR',
-  timezone: 'Asia/Karachi',
-  modules: ['core'],
-  regulated_stock_requires_connection: false,
-};
-const otherShop = { ...karim, tenantId: 'shop-2', businessId: 'shop-2' };
 
 let platform: FakePlatform;
 let session: TenantSession;

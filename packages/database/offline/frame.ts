@@ -46,6 +46,8 @@ export interface Posting extends Book {
   sign(): RowSignature;
   /** Writes a document's rows in one transaction, and on a device its place in the queue with them. */
   write(document: MutationSpec): OutboxOperation;
+  /** What the next goods to leave a warehouse had cost. Where nobody knows, it is taken from the last purchase. */
+  costOfNext?(productId: string, warehouseId: string, qtyScaled: bigint): bigint;
 }
 
 /** What a document's number begins with. */
@@ -80,16 +82,18 @@ export interface FinalTerms {
   /** The stamp that the document came with, or the server's own. */
   hlc: string;
   numberFor(prefix: NumberPrefix, documentId: string): string;
+  costOfNext?: Posting['costOfNext'];
 }
 
 /** Posts in the book of record. Nothing is queued: the server tells of the change itself, in the same transaction. */
-export function finalPosting({ db, identity, today, hlc, numberFor }: FinalTerms): Posting {
+export function finalPosting({ db, identity, today, hlc, numberFor, costOfNext }: FinalTerms): Posting {
   return {
     identity,
     provisional: 0,
     raw: () => db,
     today: () => today,
     numberFor,
+    ...(costOfNext && { costOfNext }),
     sign: () => ({ tenant_id: identity.tenantId, hlc, sync_state: 'synced' }),
     write(document) {
       db.transaction(() => document.apply(db));

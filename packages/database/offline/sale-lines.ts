@@ -1,8 +1,9 @@
+import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
 import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqlRow } from '../sqlite-like.ts';
-import { accountByCode, type Book } from './frame.ts';
+import { accountByCode, type Book, type Posting } from './frame.ts';
 import { readAccount } from './frame-accounts.ts';
 import { exactMinorInput, exactMoneyTimesQty, exactToNumber, scaledToQty } from './frame-amounts.ts';
 import { localStockOnHandScaled } from './frame-stock.ts';
@@ -34,7 +35,7 @@ const MAX_DESCRIPTION = 500;
 
 /** Checks the products of a sale: that each is there, in stock where it must be, and taxed as it says. */
 export function planProducts(
-  book: Book,
+  book: Book & Pick<Posting, 'costOfNext'>,
   lines: readonly ProductLine[],
   priced: readonly PricedLine[],
   warehouseId: string | null,
@@ -48,8 +49,7 @@ export function planProducts(
     taken.set(terms.productId, wanted);
     if (tracksStock && product.negative_stock === 'deny') refuseOverselling(book, product, wanted, warehouseId);
 
-    const unitCostMinor = tracksStock ? Number(product.cached_unit_cost ?? product.cost_price_minor ?? 0) : 0;
-    const costMinor = exactMoneyTimesQty(unitCostMinor, line.qtyScaled);
+    const cost = costOf(book, product, { wanted, line, warehouseId });
     if (isStated(terms.taxMinor) && terms.taxMinor !== line.taxMinor) {
       throw new OutboxError(
         'TAX_MISMATCH',
@@ -59,7 +59,7 @@ export function planProducts(
     if (isStated(terms.taxCode) && !isTaxCode(terms.taxCode)) {
       throw new OutboxError('BAD_TAX_CODE', `Line ${line.lineNo}: tax code "${terms.taxCode}" is not a valid code`);
     }
-    return { ...line, terms, tracksStock, unitCostMinor, costMinor };
+    return { ...line, terms, tracksStock, ...cost };
   });
 }
 
@@ -118,6 +118,24 @@ function readProduct(book: Book, productId: string): SqlRow {
   );
   if (!product) throw new OutboxError('NO_PRODUCT', `Unknown product ${productId}`);
   return product;
+}
+
+/** The server knows what the goods had cost. Until it says so, a device takes the price of the last purchase. */
+function costOf(
+  { costOfNext }: Pick<Posting, 'costOfNext'>,
+  { id, track_stock, cached_unit_cost, cost_price_minor }: SqlRow,
+  { wanted, line: { qtyScaled }, warehouseId }: { wanted: bigint; line: PlannedLine; warehouseId: string | null },
+): Pick<PlannedProduct, 'unitCostMinor' | 'costMinor'> {
+  if (!costOfNext || !warehouseId || track_stock !== 1 || qtyScaled <= 0n) {
+    const unitCostMinor = track_stock === 1 ? Number(cached_unit_cost ?? cost_price_minor ?? 0) : 0;
+    return { unitCostMinor, costMinor: exactMoneyTimesQty(unitCostMinor, qtyScaled) };
+  }
+  const costOfFirst = (qty: bigint) => (qty > 0n ? costOfNext(String(id), warehouseId, qty) : 0n);
+  const cost = costOfFirst(wanted) - costOfFirst(wanted - qtyScaled);
+  return {
+    unitCostMinor: exactToNumber(divRoundHalfAwayFromZero(cost * QTY_SCALE, qtyScaled), 'A unit cost'),
+    costMinor: exactToNumber(cost, 'A cost'),
+  };
 }
 
 /** What all lines so far want of a product must be there. */

@@ -1,14 +1,14 @@
-import { randomUUID } from 'node:crypto';
 import { encodeHlc, Hlc } from '../../../packages/shared/hlc.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Answer, Client } from '../harness.ts';
 
 /** A device that pushes what it did, as the uploader does it. */
-export function device(client: Client, id = randomUUID()) {
+export function device(client: Client, id = uuidv7()) {
   const clock = new Hlc(id);
   // The hour at which the test server's clock stands.
   const stamp = () => encodeHlc(clock.now(Date.parse('2026-03-10T07:00:00Z')));
   const operation = (kind: string, payload: Record<string, unknown>, type = 'CREATE') => ({
-    op_id: randomUUID(),
+    op_id: uuidv7(),
     entity_type: kind,
     entity_id: payload.id,
     operation_type: type,
@@ -45,27 +45,27 @@ export function device(client: Client, id = randomUUID()) {
 /** A shop with a customer and twenty bags of rice at 100 each, sold for 150. */
 export async function openShop(client: Client) {
   const till = device(client);
-  const [rice, buyer] = [randomUUID(), randomUUID()];
+  const [rice, buyer] = [uuidv7(), uuidv7()];
   await till.do(
     ['party', { id: buyer, party_type: 'customer', display_name: 'Ayesha Traders', opening_balance_minor: 0 }],
     ['product', { id: rice, sku: 'RICE', name: 'Rice', selling_price_minor: 15_000, cost_price_minor: 10_000 }],
     [
       'opening_stock',
       {
-        id: randomUUID(),
+        id: uuidv7(),
         opening_date: '2026-03-01',
         items: [{ product_id: rice, qty: '20', unit_cost_minor: 10_000 }],
       },
     ],
   );
   const sale = (qty: string, more: object = {}) => ({
-    id: randomUUID(),
+    id: uuidv7(),
     customer_id: buyer,
     sale_date: '2026-03-10',
     currency: 'PKR',
     discount_minor: 0,
     tax_minor: 0,
-    items: [{ id: randomUUID(), product_id: rice, qty, unit_price_minor: 15_000 }],
+    items: [{ id: uuidv7(), product_id: rice, qty, unit_price_minor: 15_000 }],
     ...more,
   });
   return { till, rice, buyer, sale };
@@ -73,10 +73,10 @@ export async function openShop(client: Client) {
 
 /** Goods bought for cash at 100 each. */
 export const purchaseOf = (productId: string, qty: string) => ({
-  id: randomUUID(),
+  id: uuidv7(),
   supplier_id: null,
   purchase_date: '2026-03-10',
   currency: 'PKR',
   tax_rate_ppm: 0,
-  items: [{ id: randomUUID(), product_id: productId, qty, unit_cost_minor: 10_000 }],
+  items: [{ id: uuidv7(), product_id: productId, qty, unit_cost_minor: 10_000 }],
 });

@@ -51,6 +51,13 @@ test('a device that pulls every kind of document has the same balances, stock an
   const note = await owner.post('/credit-notes', { party_id: buyer, amount: '20' });
   await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '15', sale_id: first.id });
   await owner.post('/expenses', { party_id: mill, amount: '12', payment_method: 'ap' });
+  const buy = (qty: string, unit_cost: string) =>
+    owner.post('/purchases', { supplier_id: mill, tax_rate_ppm: 0, ...goods(qty, { unit_cost }) });
+  const wrong = await buy('10', '50');
+  await buy('30', '80');
+  await sell('20');
+  // Some of it is sold by now.
+  await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Wrong price' });
 
   const till = device('till');
   await till.pull();
@@ -67,7 +74,12 @@ test('a device that pulls every kind of document has the same balances, stock an
   });
   const onServer = read(stateOf);
   expect(stateOf(till.db)).toEqual(onServer);
-  expect(onServer.stock).toMatchObject([{ qty: 165_000 }]);
+  expect(
+    read((book) => book.get("SELECT COUNT(*) AS n FROM journal_entries WHERE source_type = 'stock_cost'")),
+  ).toEqual({
+    n: 1,
+  });
+  expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
 });

@@ -157,6 +157,16 @@ test('who may not do it on a screen may not push it either', async ({ server }) 
   await expect(till.push([], 7)).rejects.toMatchObject({ status: 409, code: 'DATA_EPOCH_CHANGED' });
 });
 
+test('an item keeps the category that its device named', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, till } = await openShop(owner);
+  const at = till.stamp();
+  const tea = { id: randomUUID(), sku: 'TEA', name: 'Tea', category_name: 'Drinks', field_hlc: { category_id: at } };
+  await till.do(['product', tea], ['product', { ...tea, id: rice, sku: 'RICE', category_name: 'drinks' }]);
+  const products = await owner.get('/products');
+  expect(products.map(({ category_name }: { category_name: string }) => category_name)).toEqual(['Drinks', 'Drinks']);
+});
+
 test('of two edits the later one of each field wins, whichever arrives first', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, till } = await openShop(owner);

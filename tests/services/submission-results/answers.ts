@@ -14,7 +14,7 @@ export const digest = (digit: string) => digit.repeat(64);
 export const USER = id('0');
 
 /** P and Q stand in paths, B is the id that the device made, the others are ids of the server's or of what is there. */
-const [P, Q, B, C, D, E, F] = ['1', '2', '3', '4', '5', '6', '7'].map(id) as [
+export const [P, Q, B, C, D, E, F] = ['1', '2', '3', '4', '5', '6', '7'].map(id) as [
   string,
   string,
   string,
@@ -24,7 +24,7 @@ const [P, Q, B, C, D, E, F] = ['1', '2', '3', '4', '5', '6', '7'].map(id) as [
   string,
 ];
 
-const day = '2024-03-01';
+export const day = '2024-03-01';
 const reversal = {
   body: { id: B },
   answer: { id: P, status: 'void', reversal_entry_id: C },
@@ -37,7 +37,7 @@ const workOrder = {
 };
 const step = { expected_version: 4, status: 'ready', reason: 'Asked' };
 const stepped = { id: P, version: 5, status: 'ready', status_reason: 'Asked' };
-const archive = {
+export const archive = {
   body: { expected_version: 4, reason: 'Sold' },
   answer: { id: P, version: 5, active: false, archive_reason: 'Sold' },
 };

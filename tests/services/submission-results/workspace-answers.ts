@@ -1,16 +1,5 @@
-import { digest, id, type ProvenWrite, USER } from './answers.ts';
+import { archive, B, C, D, day, digest, E, F, P, type ProvenWrite, Q, USER } from './answers.ts';
 
-const [P, Q, B, C, D, E, F] = ['1', '2', '3', '4', '5', '6', '7'].map(id) as [
-  string,
-  string,
-  string,
-  string,
-  string,
-  string,
-  string,
-];
-
-const day = '2024-03-01';
 const unfiled = { filing_ready: false, external_submission_performed: false };
 
 // Pharmacy
@@ -118,11 +107,7 @@ export const WORKSPACE_WRITES: ProvenWrite[] = [
     answer: { id: C, version: 1, kind: 'car', identity: 'LEA-1', description: 'Blue', active: true },
     free: ['id'],
   },
-  {
-    path: `/rentals/${P}/archive`,
-    body: { expected_version: 4, reason: 'Sold' },
-    answer: { id: P, version: 5, active: false, archive_reason: 'Sold' },
-  },
+  { path: `/rentals/${P}/archive`, ...archive },
   {
     path: '/contracts',
     body: {

@@ -2,6 +2,7 @@ import { getCurrency } from '../../../packages/shared/currency.ts';
 import { allocateBigInt, MoneyValue } from '../../../packages/shared/money.ts';
 import { createMoney, type ExactMoney } from '../../../public/shared/money.ts';
 import { publish } from '../../../public/shared/publish.ts';
+import { dice } from '../../fakes/dice.ts';
 
 export const engine = { getCurrency, Money: MoneyValue, allocateBigInt };
 
@@ -13,13 +14,9 @@ export const installPageMoney = (currency = 'PKR') => publish('Money', moneyIn(c
 
 /** Amounts of one to thirty digits and either sign, the same ones at every run. */
 export function randomAmounts(count: number): bigint[] {
-  let state = 20_240_229;
-  const next = (below: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % below;
-  };
+  const { below } = dice(20_240_229);
   return Array.from({ length: count }, () => {
-    const digits = Array.from({ length: 1 + next(30) }, () => next(10)).join('');
-    return next(2) === 0 ? BigInt(digits) : -BigInt(digits);
+    const digits = Array.from({ length: 1 + below(30) }, () => below(10)).join('');
+    return below(2) === 0 ? BigInt(digits) : -BigInt(digits);
   });
 }

@@ -1,0 +1,216 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { refusalOf } from '../../server/http/errors.ts';
+import { postPurchase, postSale } from '../../server/ledger/documents.ts';
+import { createMaster } from '../../server/ledger/masters.ts';
+import { createProduct } from '../../server/ledger/products.ts';
+import { postReturn, reverseReturn } from '../../server/ledger/returns.ts';
+import { reverseTrade } from '../../server/ledger/reversals.ts';
+import { mainPlace } from '../../server/ledger/stock.ts';
+import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock-adjustments.ts';
+import { isStillThere, layStock } from '../../server/ledger/stock-layers.ts';
+import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock-transfers.ts';
+import { createBusinesses } from '../../server/store/businesses.ts';
+import { dice } from '../fakes/dice.ts';
+import { type Method, type Piece, storekeeper, worth } from './storekeeper.ts';
+
+const TODAY = '2026-03-10';
+const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
+
+async function openShop(method: Method) {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  const businesses = createBusinesses(folder, []);
+  onTestFinished(async () => {
+    businesses.close();
+    await rm(folder, { recursive: true });
+  });
+  const profile = { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', countryCode: null };
+  const tenant = businesses.createBusiness(randomUUID(), { ...profile, subdivision: null, registrationStatus: null });
+  const { book } = tenant;
+  book.run('UPDATE server_ledger SET costing_method = ?', [method]);
+  const call = { book, tenant, now: new Date(`${TODAY}T07:00:00Z`), today: TODAY };
+  const [rice, branch] = [randomUUID(), randomUUID()];
+  createProduct(call, rice, { name: 'Rice', selling_price_minor: 2000 });
+  createMaster(call, 'warehouse', branch, { code: 'B', name: 'Branch' });
+  return { call, rice, main: mainPlace(call), branch };
+}
+
+test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((seed) => [method, seed] as const)))(
+  '%s: after any day the stock account is what the pieces on the shelves had cost (seed %i)',
+  async ([method, seed]) => {
+    const { call, rice, main, branch } = await openShop(method);
+    const { book } = call;
+    const { below, pick } = dice(seed);
+    const keeper = storekeeper(method);
+    /** Takes a document back. */
+    const undoings: (() => void)[] = [];
+    let refused = 0;
+
+    /** Posts, and lets the storekeeper do the same. What is refused changes nothing. */
+    const act = (post: () => void, keep: () => void) => {
+      try {
+        book.transaction(post);
+      } catch (error) {
+        if (refusalOf(error).status >= 500) throw error;
+        refused += 1;
+        return;
+      }
+      keep();
+    };
+    const mayUndo = (reverse: () => void, keep: () => void) => undoings.push(() => act(reverse, keep));
+
+    const buy = () => {
+      const [id, date, place, qty, cost] = [
+        randomUUID(),
+        pick(DAYS),
+        pick([main, main, branch]),
+        1 + below(9),
+        300 + below(900),
+      ];
+      const items = [{ productId: rice, qty, unitCostMinor: cost }];
+      act(
+        () => void postPurchase(call, { id, purchaseDate: date, warehouseId: place, taxRatePpm: 0, items }),
+        () => {
+          keeper.bring(place, id, date, Array(qty).fill(cost));
+          mayUndo(
+            () => void reverseTrade(call, 'purchase', id),
+            () => void keeper.take(place, qty, id, { document: id, brought: qty * cost }),
+          );
+          if (place !== main || below(3) > 0) return;
+          const [returnId, back] = [randomUUID(), 1 + below(qty)];
+          const goods = { id: returnId, source: { kind: 'purchase', id }, date: TODAY } as const;
+          act(
+            () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
+            () => {
+              const taken = keeper.take(main, back, returnId, { document: id, brought: back * cost });
+              mayUndo(
+                () => void reverseReturn(call, returnId),
+                () => keeper.giveBack(main, returnId, taken),
+              );
+            },
+          );
+        },
+      );
+    };
+
+    const sell = () => {
+      const [id, place, quantities] = [randomUUID(), pick([main, main, branch]), [1 + below(5), 1 + below(5)]];
+      const items = quantities.map((qty) => ({ productId: rice, qty, unitPriceMinor: 2000 }));
+      const taken: Piece[] = [];
+      act(
+        () => void postSale(call, { id, saleDate: pick(DAYS), warehouseId: place, taxRatePpm: 0, items }),
+        () => {
+          for (const qty of quantities) taken.push(...keeper.take(place, qty, id));
+          mayUndo(
+            () => void reverseTrade(call, 'sale', id),
+            () => keeper.giveBack(place, id, taken.splice(0).reverse()),
+          );
+          if (below(2) > 0) return;
+          const [returnId, back] = [randomUUID(), 1 + below(taken.length)];
+          const goods = { id: returnId, source: { kind: 'sale', id }, date: TODAY } as const;
+          act(
+            () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
+            () => {
+              const returned = taken.splice(-back).reverse();
+              keeper.giveBack(main, returnId, returned);
+              const undone = { document: returnId, brought: worth(returned) };
+              mayUndo(
+                () => void reverseReturn(call, returnId),
+                () => void taken.push(...keeper.take(main, back, id, undone)),
+              );
+            },
+          );
+        },
+      );
+    };
+
+    const adjust = () => {
+      const [id, placeId, qty, cost] = [randomUUID(), pick([main, branch]), 1 + below(4), 300 + below(900)];
+      const isFound = below(3) === 0;
+      const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: cost }];
+      act(
+        () => void postStockAdjustment(call, { id, date: TODAY, placeId, items }),
+        () => {
+          const taken = isFound ? [] : keeper.take(placeId, qty, id);
+          if (isFound) keeper.bring(placeId, id, TODAY, Array(qty).fill(cost));
+          mayUndo(
+            () => void reverseStockAdjustment(call, id),
+            () => {
+              if (isFound) keeper.take(placeId, qty, id, { document: id, brought: qty * cost });
+              else keeper.giveBack(placeId, id, taken.reverse());
+            },
+          );
+        },
+      );
+    };
+
+    const transfer = () => {
+      const [id, qty, [fromId, toId]] = [
+        randomUUID(),
+        1 + below(8),
+        pick([[main, branch] as const, [branch, main] as const]),
+      ];
+      act(
+        () => void postStockTransfer(call, { id, date: TODAY, fromId, toId, items: [{ productId: rice, qty }] }),
+        () => {
+          const taken = keeper.take(fromId, qty, id);
+          const brought = worth(taken);
+          keeper.bring(toId, id, TODAY, Array(qty).fill(brought / qty));
+          const reversalId = randomUUID();
+          mayUndo(
+            () => void reverseStockTransfer(call, id, reversalId),
+            () => {
+              const cost = worth(keeper.take(toId, qty, reversalId, { document: id, brought })) / qty;
+              keeper.giveBack(
+                fromId,
+                reversalId,
+                method === 'WAC' ? taken.map((piece) => ({ ...piece, cost })) : taken.reverse(),
+              );
+            },
+          );
+        },
+      );
+    };
+
+    const undo = () => undoings.splice(below(undoings.length || 1), 1)[0]?.();
+
+    for (let step = 0; step < 150; step++) {
+      pick([buy, buy, sell, sell, sell, adjust, transfer, undo, undo])();
+      const shelves = book.all(
+        `SELECT warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
+       GROUP BY warehouse_id ORDER BY warehouse_id`,
+      );
+      for (const { warehouse_id, qty, cost } of shelves) {
+        expect(Number(qty)).toBe(keeper.count(String(warehouse_id)) * 10_000);
+        expect(Number(cost)).toBeGreaterThanOrEqual(0);
+        if (qty === 0) expect(cost).toBe(0);
+      }
+      const total = shelves.reduce((sum, { cost }) => sum + Number(cost), 0);
+      expect(stockAccount(book)).toBe(total);
+      // Averages are rounded.
+      expect(Math.abs(total - keeper.worth()), `step ${step}`).toBeLessThan(5);
+    }
+    expect(refused).toBeLessThan(75);
+
+    const layers = () => {
+      isStillThere(book, { productId: rice, placeId: main }, '', 0n);
+      return book.all(
+        `SELECT place_id, received_on, qty, cost_minor FROM server_stock_layers WHERE qty <> 0
+       ORDER BY place_id, received_on, id`,
+      );
+    };
+    const running = layers();
+    layStock(book);
+    expect(layers()).toEqual(running);
+  },
+);
+
+const stockAccount = (book: SqliteLike): unknown =>
+  book.get(
+    `SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS balance FROM journal_lines l
+     JOIN accounts a ON a.id = l.account_id WHERE a.code = '1200'`,
+  )?.balance;

@@ -1,0 +1,66 @@
+export type Method = 'FIFO' | 'LIFO' | 'WAC';
+
+/** Things that came together. */
+interface Lot {
+  readonly date: string;
+  readonly at: number;
+  readonly place: string;
+  readonly document: string;
+}
+
+export interface Piece {
+  readonly lot: Lot;
+  cost: number;
+}
+
+export const worth = (pieces: readonly Piece[]): number => pieces.reduce((sum, { cost }) => sum + cost, 0);
+
+/** A storekeeper who writes its cost on every single piece. */
+export function storekeeper(method: Method) {
+  const shelves = new Map<string, Piece[]>();
+  const lotsOf = new Map<string, Set<Lot>>();
+  let lots = 0;
+
+  const shelf = (place: string) => shelves.get(place) ?? [];
+  const put = (place: string, pieces: Piece[]) => {
+    const average = worth(pieces) / pieces.length;
+    shelves.set(place, method === 'WAC' ? pieces.map((piece) => ({ ...piece, cost: average })) : pieces);
+  };
+
+  return {
+    worth: () => worth([...shelves.values()].flat()),
+    count: (place: string) => shelf(place).length,
+    bring(place: string, document: string, date: string, costs: readonly number[]) {
+      const lot = { date, at: ++lots, place, document };
+      put(place, [...shelf(place), ...costs.map((cost) => ({ lot, cost }))]);
+    },
+    /** Things go back to where they lay; in another place they are a lot of their own. */
+    giveBack(place: string, document: string, pieces: readonly Piece[]) {
+      const moved = new Map<Lot, Lot>();
+      const lotHere = (lot: Lot) => {
+        if (lot.place === place) return lot;
+        if (!moved.has(lot)) moved.set(lot, { ...lot, place, document, at: ++lots });
+        return moved.get(lot) as Lot;
+      };
+      const back = pieces.map((piece) => ({ ...piece, lot: lotHere(piece.lot) }));
+      put(place, [...shelf(place), ...back]);
+    },
+    take(place: string, qty: number, drawnBy: string, undone?: { document: string; brought: number }): Piece[] {
+      const drawn = lotsOf.get(drawnBy) ?? new Set();
+      const isOwn = ({ lot }: Piece) => undone !== undefined && (lot.document === undone.document || drawn.has(lot));
+      const sign = method === 'LIFO' ? -1 : 1;
+      const order = shelf(place).toSorted(
+        (a, b) =>
+          Number(isOwn(b)) - Number(isOwn(a)) || sign * (a.lot.date.localeCompare(b.lot.date) || a.lot.at - b.lot.at),
+      );
+      const [taken, left, all] = [order.slice(0, qty), order.slice(qty), worth(order)];
+      lotsOf.set(drawnBy, new Set([...drawn, ...taken.map(({ lot }) => lot)]));
+      if (method === 'WAC' && undone && left.length > 0 && undone.brought <= all) {
+        for (const piece of taken) piece.cost = undone.brought / qty;
+        for (const piece of left) piece.cost = (all - undone.brought) / left.length;
+      }
+      put(place, left);
+      return taken;
+    },
+  };
+}
