@@ -77,6 +77,12 @@ export function installAccessibility({ timers }: Platform): void {
     lastFocus = target;
   }
 
+  /** Who leaves a field for the page itself isn't led back to it. A button that was switched off loses the focus unasked. */
+  function forgetFocus({ target, relatedTarget }: FocusEvent): void {
+    const isLeft = !relatedTarget && document.hasFocus();
+    if (isLeft && target instanceof Element && !target.matches(':disabled')) lastFocus = null;
+  }
+
   function followKey(event: KeyboardEvent): void {
     pressByKey(event);
     refresh();
@@ -112,6 +118,7 @@ export function installAccessibility({ timers }: Platform): void {
   }
 
   document.addEventListener('focusin', followFocus);
+  document.addEventListener('focusout', forgetFocus);
   document.addEventListener('keydown', followKey);
   const everywhere = { subtree: true, childList: true };
   const opening = ['class', 'hidden', 'inert', 'open'];

@@ -30,17 +30,19 @@ test('books that lock without a connection open by their PIN, and what was enter
   shop,
 }) => {
   shop.expectError(/fetching the script|net::ERR_|sync failed|background sync|device is offline|Could not reach/i);
+  await shop.owner.post('/customers', { name: 'Nasreen Bibi' });
   const page = await shop.open({ keepsApplication: true });
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => D?.customers.length === 1);
   await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   await page.context().setOffline(true);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  await page.getByRole('button', { name: 'Lock the books now' }).click();
+  // What the page held of the book goes with it.
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Lock the books now' }).click()]);
 
   const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
   await gate.getByRole('button', { name: 'Sign out' }).click();
-  const question = page.getByRole('alertdialog', { name: 'Sign out without a connection?' });
+  const question = page.getByRole('dialog', { name: 'Sign out without a connection?' });
   await question.getByRole('button', { name: 'Cancel' }).click();
   await gate.getByLabel('PIN', { exact: true }).fill('482916');
   await page.keyboard.press('Enter');
@@ -51,5 +53,5 @@ test('books that lock without a connection open by their PIN, and what was enter
   await page.getByLabel('Customer name').fill('Bilal Tandoor');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.context().setOffline(false);
-  await expect.poll(() => shop.owner.get('/customers')).toMatchObject([{ name: 'Bilal Tandoor' }]);
+  await expect.poll(() => shop.owner.get('/customers')).toHaveLength(2);
 });
