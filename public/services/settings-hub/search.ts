@@ -2,6 +2,8 @@ import { element } from '../confirmation-dialog.ts';
 import { type Areas, titleOf } from './groups.ts';
 
 const FINDABLE = 'label, h2, h3, button, a';
+/** The PIN, the copies and the sign-in codes have a page of their own, but are settings to whoever looks for them. */
+const OTHER_PAGE = { page: 'sync', title: 'Sync & Backup', findable: '.standing b, button' };
 const LONGEST_TEXT = 240;
 const MOST_RESULTS = 20;
 
@@ -15,6 +17,10 @@ export function findSettings(typed: string, areas: Areas, results: HTMLElement):
       .filter((setting) => isFound(setting, query))
       .map((setting) => resultFor(setting, titleOf(id))),
   );
+  const other = document.querySelector(`#zarlenRoot #p-${OTHER_PAGE.page}`);
+  for (const setting of other?.querySelectorAll<HTMLElement>(OTHER_PAGE.findable) ?? []) {
+    if (isFound(setting, query)) found.push(resultFor(setting, OTHER_PAGE.title, OTHER_PAGE.page));
+  }
   const none = 'No matching setting. Open a section to browse all controls.';
   results.append(...(found.length > 0 ? found.slice(0, MOST_RESULTS) : [element('p', { class: 'muted' }, none)]));
 }
@@ -26,11 +32,14 @@ function isFound(setting: HTMLElement, query: string): boolean {
   return [text, ...choices].join(' ').toLowerCase().includes(query);
 }
 
-function resultFor(setting: HTMLElement, title: string): HTMLElement {
+function resultFor(setting: HTMLElement, title: string, page?: string): HTMLElement {
   const place = element('span', { class: 'muted', 'data-i18n-auto': '' }, title);
   const arrow = element('span', { class: 'icon--directed' }, '→');
   const result = element('button', { type: 'button' }, place, ' ', arrow, ' ', element('b', {}, textOf(setting)));
-  result.addEventListener('click', () => show(setting));
+  result.addEventListener('click', () => {
+    if (page) globalThis.ZarlenOpeningBooks?.go?.(page);
+    show(setting);
+  });
   return result;
 }
 
