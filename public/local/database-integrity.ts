@@ -76,7 +76,13 @@ const CHECKS: readonly Check[] = [
   },
 ];
 
+/** Moves on with whatever is written into a book. */
+const STATE = 'SELECT total_changes() AS rows, schema_version AS schema FROM pragma_schema_version';
+
 export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): DatabaseIntegrity {
+  /** An opening book is audited by its page and again by its sync, and all its lines are read for it. */
+  const known = new WeakMap<object, { state: string; issues: IntegrityReport['issues'] }>();
+
   return {
     run(db) {
       if (typeof db?.get !== 'function' || typeof db.all !== 'function') {
@@ -90,18 +96,25 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
         }
       };
 
-      const tables = new Set(read("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name));
-      const missing = REQUIRED_TABLES.filter((table) => !tables.has(table));
-      const found = CHECKS.filter(({ needs }) => needs.every((table) => tables.has(table)))
-        .map(({ code, sql }) => ({ code, count: Number(read(sql)[0]?.n) || 0 }))
-        .filter(({ count }) => count > 0);
-      const issues = [
-        ...missing.map((table) => ({ code: 'MISSING_TABLE', table })),
-        ...found.map(({ code, count }) => (code === 'INVALID_SYNC_CURSOR' ? { code } : { code, count })),
-      ];
+      const state = JSON.stringify(read(STATE));
+      const last = known.get(db);
+      const issues = last?.state === state ? last.issues : look(read);
+      known.set(db, { state, issues });
       return { ok: issues.length === 0, checkedAt: clock.iso(), issueCount: issues.length, issues };
     },
   };
+}
+
+function look(read: (sql: string) => SqlRow[]): IntegrityReport['issues'] {
+  const tables = new Set(read("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name));
+  const missing = REQUIRED_TABLES.filter((table) => !tables.has(table));
+  const found = CHECKS.filter(({ needs }) => needs.every((table) => tables.has(table)))
+    .map(({ code, sql }) => ({ code, count: Number(read(sql)[0]?.n) || 0 }))
+    .filter(({ count }) => count > 0);
+  return [
+    ...missing.map((table) => ({ code: 'MISSING_TABLE', table })),
+    ...found.map(({ code, count }) => (code === 'INVALID_SYNC_CURSOR' ? { code } : { code, count })),
+  ];
 }
 
 export const installDatabaseIntegrity = (platform: Platform) =>

@@ -17,12 +17,28 @@ import { type Pieces, piecesOf, writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** The sealed pieces of an image, one behind the other. The first has the seal of the record. */
-export interface SealedImage extends Omit<SealedBytes, 'bytes'> {
-  /** Images of this size are stored and read several times faster as a blob. */
+/** What is sealed as it lies in the store: it is stored and read several times faster as a blob. */
+interface Stored extends Omit<SealedBytes, 'bytes'> {
   bytes: Bytes | Blob;
+}
+
+/** The sealed pieces of an image, one behind the other. The first has the seal of the record. */
+export interface SealedImage extends Stored {
   /** Earlier releases sealed an image in one piece. */
   more?: { iv: string; size: number }[];
+}
+
+/** A sealed image and, in their order, the changes beside it. */
+interface SealedBook {
+  image: SealedImage;
+  changes: readonly Stored[];
+}
+
+/** All bytes of a sealed book, one behind the other. */
+interface ReadBook {
+  /** Names what was read: the same pieces have the same seals. */
+  seals: string;
+  bytes: Bytes;
 }
 
 export const IMAGES = 'database';
@@ -30,12 +46,11 @@ export const IMAGES = 'database';
 /** Copies from browsers without a PIN. On disk each would be the only readable book there. */
 const copiesInMemory = new Map<string, Uint8Array>();
 
-/** Fetches the sealed image while the person still enters the PIN: that is a third of the opening. */
-export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<SealedImage | null> {
+/** Fetches the sealed book while the person still enters the PIN: that is a third of the opening. */
+export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<ReadBook | null> {
   try {
-    const read = (transaction: IDBTransaction) => answerOf<unknown>(transaction.objectStore(IMAGES).get(placeOf(own)));
-    const value = await database.transact(IMAGES, 'readonly', read);
-    return isSealed(value) ? { ...value.sealedImage, bytes: await bytesOf(value.sealedImage) } : null;
+    const { sealed } = await find(database, placeOf(own));
+    return sealed && { seals: sealsOf(sealed), bytes: await bytesOf(sealed) };
   } catch {
     // The opening itself reads again, and says why it can't.
     return null;
@@ -52,7 +67,7 @@ export function browserImageStore(
   lock: BookLock,
   tenantId: string,
   names: BookNames,
-  ahead: Promise<SealedImage | null> | null = null,
+  ahead: Promise<ReadBook | null> | null = null,
 ): ImageStore {
   const [own] = names;
   let key: HeldKey | null = null;
@@ -69,41 +84,32 @@ export function browserImageStore(
 
   async function read(name: string): Promise<{ image: BookFile; stored: StoredImage | null } | null> {
     const place = placeOf(name);
-    const [value, changes] = await database
-      .transact(IMAGES, 'readonly', async (transaction) => {
-        const images = transaction.objectStore(IMAGES);
-        const value = await answerOf<unknown>(images.get(place));
-        const later = isSealed(value) ? images.getAll(changesOf(place, value.sealedImage.iv)) : null;
-        return [value, later ? await answerOf<SealedBytes[]>(later) : []] as const;
-      })
-      .catch(unreadable);
+    const { value, sealed } = await find(database, place).catch(unreadable);
     if (value === undefined) return null;
-    if (!isSealed(value)) return { image: BookFile.of(plainImage(value)), stored: null };
+    if (!sealed) return { image: BookFile.of(plainImage(value)), stored: null };
 
     const early = await ahead;
     // The book may have been open in another tab since.
-    const isCurrent = early?.iv === value.sealedImage.iv;
-    const image = await open(place, isCurrent ? early : value.sealedImage);
-    const { size } = image;
-    const id = value.sealedImage.iv;
-    const later = await Promise.all(changes.map((change, at) => lock.openBytes(changeName(place, id, at + 1), change)));
-    writeChanges(image, later);
-    return { image, stored: storedImage(id, size, later) };
-  }
-
-  async function open(place: string, sealedImage: SealedImage): Promise<BookFile> {
-    const { alg, iv, more = [] } = sealedImage;
-    const sealed = await bytesOf(sealedImage);
-    const image = new BookFile();
-    let end = more.reduce((rest, { size }) => rest - size, sealed.length);
-    image.append(await lock.openBytes(place, { alg, iv, bytes: sealed.subarray(0, end) }));
-    for (const [at, piece] of more.entries()) {
+    const bytes = early?.seals === sealsOf(sealed) ? early.bytes : await bytesOf(sealed);
+    const { alg, iv: id, more = [] } = sealed.image;
+    let end = 0;
+    function open(name: string, iv: string, size: number): Promise<Bytes> {
       const start = end;
-      end += piece.size;
-      const part = { alg, iv: piece.iv, bytes: sealed.subarray(start, end) };
-      image.append(await lock.openBytes(pieceName(place, iv, at + 1), part));
+      end += size;
+      return lock.openBytes(name, { alg, iv, bytes: bytes.subarray(start, end) });
     }
-    return image;
+
+    const image = new BookFile();
+    const first = more.reduce((rest, { size }) => rest - size, sizeOf(sealed.image));
+    image.append(await open(place, id, first));
+    for (const [at, { iv, size }] of more.entries()) image.append(await open(pieceName(place, id, at + 1), iv, size));
+    const { size } = image;
+    const changes: Bytes[] = [];
+    for (const [at, change] of sealed.changes.entries()) {
+      changes.push(await open(changeName(place, id, at + 1), change.iv, sizeOf(change)));
+    }
+    writeChanges(image, changes);
+    return { image, stored: storedImage(id, size, changes) };
   }
 
   async function write(name: string, image: Pieces, { sealBytes }: HeldKey): Promise<StoredImage> {
@@ -141,16 +147,20 @@ export function browserImageStore(
       if (sealed.length > 0) await nextTurn();
       sealed.push(await sealBytes(changeName(place, to.id, to.changes + sealed.length + 1), piece));
     }
-    return database.transact(IMAGES, 'readwrite', async (transaction) => {
-      const images = transaction.objectStore(IMAGES);
-      // The browser or the person may have cleared its storage under the open page.
-      if ((await answerOf(images.getKey(place))) === undefined) return null;
-      for (const [at, change] of sealed.entries()) images.put(change, [place, to.id, to.changes + at + 1]);
-      return withMore(
-        to,
-        sealed.map(({ bytes }) => bytes),
-      );
-    });
+    const put = (changes: readonly Stored[]) =>
+      database.transact(IMAGES, 'readwrite', async (transaction) => {
+        const images = transaction.objectStore(IMAGES);
+        // The browser or the person may have cleared its storage under the open page.
+        if ((await answerOf(images.getKey(place))) === undefined) return null;
+        for (const [at, change] of changes.entries()) images.put(change, [place, to.id, to.changes + at + 1]);
+        return withMore(
+          to,
+          sealed.map(({ bytes }) => bytes),
+        );
+      });
+    const blobs = sealed.map((change) => ({ ...change, bytes: new Blob([change.bytes]) }));
+    // As with the whole image.
+    return put(blobs).catch(() => put(sealed));
   }
 
   return {
@@ -207,6 +217,19 @@ export function browserImageStore(
   };
 }
 
+/** What lies in a place now. */
+const find = (database: IndexedStore, place: string) =>
+  database.transact(IMAGES, 'readonly', async (transaction) => {
+    const images = transaction.objectStore(IMAGES);
+    const value = await answerOf<unknown>(images.get(place));
+    if (!isSealed(value)) return { value, sealed: null };
+    const image = value.sealedImage;
+    const changes = await answerOf<Stored[]>(images.getAll(changesOf(place, image.iv)));
+    return { value, sealed: { image, changes } satisfies SealedBook };
+  });
+
+const sealsOf = ({ image, changes }: SealedBook) => [image, ...changes].map(({ iv }) => iv).join();
+
 const placeOf = (name: string) => `${name}.sqlite`;
 
 /** The keys of the changes beside one image, or beside any that was ever in its place. */
@@ -214,8 +237,13 @@ const changesOf = (...image: [place: string, id?: string]) => IDBKeyRange.bound(
 
 const changeName = (place: string, id: string, number: number) => `${place}.${id}.${number}`;
 
-const bytesOf = async ({ bytes }: SealedImage): Promise<Bytes> =>
-  bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer().catch(unreadable)) : bytes;
+/** Many blobs are read fastest as one. */
+async function bytesOf({ image, changes }: SealedBook): Promise<Bytes> {
+  const all = new Blob([image, ...changes].map(({ bytes }) => bytes));
+  return new Uint8Array(await all.arrayBuffer().catch(unreadable));
+}
+
+const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : bytes.length);
 
 /** The first piece is sealed for the place alone, as whole images were. Its seal ties the others to it. */
 const pieceName = (place: string, id: string, at: number) => `${place}.${id}/${at}`;

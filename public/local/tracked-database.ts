@@ -47,8 +47,9 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
   const image = { length: { value: file.size }, slice: { value: () => file } };
   const database = new SQL.Database(Object.defineProperties(new Uint8Array(), image));
   // What is undone never reaches the file: the engine would cut it back into another one.
-  // Undoing needs no file: nothing here outlives the page. Written to one, every commit takes twice as long.
-  database.run('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY');
+  // Undoing and sorting need no files: nothing here outlives the page. With files every commit takes twice as long, and
+  // so does every sum by account.
+  database.run('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY; PRAGMA temp_store = MEMORY');
 
   /** The engine moves to another file when it shortens one. Every commit writes the first block, also an idle one. */
   function isInUse(): boolean {

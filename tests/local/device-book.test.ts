@@ -11,6 +11,7 @@ import { createDeviceBookEncryption } from '../../public/local/device-book-encry
 import { answerOf, indexedStore } from '../../public/platform/indexed-store.ts';
 import { createBookLock } from '../../public/services/book-lock.ts';
 import { createTenantSession } from '../../public/services/tenant-session.ts';
+import type { SealedBytes } from '../../public/shared/book-lock.ts';
 import { listen } from '../../public/shared/events.ts';
 import type { TenantIdentity } from '../../public/shared/tenant-identity.ts';
 import { idOf, NEXT_DOOR, openSql, SHOP } from '../database/book.ts';
@@ -272,21 +273,51 @@ test('a second tab says that the books are open and reads nothing of them until 
   expect(customers(await device().boot())).toEqual(['Ayesha']);
 });
 
-test('what another tab stores while the PIN is entered here is in the book that opens', async () => {
+test.for([
+  ['in changes', 'DELETE FROM settings'],
+  ['in a new image', "INSERT INTO settings (key, value) VALUES ('notes', hex(zeroblob(2000000)))"],
+] as const)('what another tab stores %s while the PIN is entered here is in the book that opens', async ([, more]) => {
   const first = await open(karim);
   await lock().setPin(PIN);
   await first.rewriteNow();
+  addCustomer(first, 'Ayesha');
+  expect(await first.flush()).toBe(true);
 
   const tab = platform.otherTab();
   startPage(tab);
   await signIn(karim);
   const opening = device().boot();
   await tab.settle();
-  addCustomer(first, 'Ayesha');
-  // So much that the whole image is stored anew.
-  first.run("INSERT INTO settings (key, value) VALUES ('notes', hex(zeroblob(2000000)))");
+  addCustomer(first, 'Bilal');
+  first.run(more);
   expect(await first.flush()).toBe(true);
   first.close();
+  await lock().unlock(PIN);
+  expect(customers(await opening)).toEqual(['Ayesha', 'Bilal']);
+});
+
+test('a change that another tab writes over while the PIN is entered here is in the book that opens', async () => {
+  const book = await open(karim);
+  await lock().setPin(PIN);
+  await book.rewriteNow();
+  addCustomer(book, 'Ayesha');
+  await book.flush();
+  await session().release();
+  const [key = [], change] = await openImages().transact('database', 'readwrite', async (transaction) => {
+    const store = transaction.objectStore('database');
+    const key = (await answerOf(store.getAllKeys())).find((key) => Array.isArray(key));
+    const change: SealedBytes = await answerOf(store.get(key ?? []));
+    store.put({ ...change, iv: 'an earlier try' }, key);
+    return [key, change];
+  });
+
+  startPage(platform);
+  await signIn(karim);
+  const opening = device().boot();
+  await platform.settle();
+  await openImages().transact('database', 'readwrite', (transaction) => {
+    transaction.objectStore('database').put(change, key);
+  });
   await lock().unlock(PIN);
   expect(customers(await opening)).toEqual(['Ayesha']);
 });
