@@ -30,6 +30,8 @@ export interface LockRecords {
   forgetFailures(scope: string): Promise<void>;
   /** False when the stored key isn't the known one: replacing it would lose all that it has sealed. */
   replace(known: LockRecord | null, record: LockRecord): Promise<boolean>;
+  /** The keystore's copy goes first: it would bring the record back. */
+  remove(scope: string): Promise<void>;
 }
 
 /** A refusal with the time from which the next PIN is tried. */
@@ -126,6 +128,10 @@ export function createLockRecords({ clock, timers, phone }: Platform): LockRecor
       });
       if (replaced) await copyToKeystore(record);
       return replaced;
+    },
+    async remove(scope) {
+      await phone?.secureStorage?.set(keystoreName(scope), '');
+      await transact('readwrite', async (locks) => void locks.delete(scope));
     },
   };
 }

@@ -147,6 +147,15 @@ export function createBookLock(platform: Platform): BookLock {
     return notify();
   }
 
+  async function discardPin(): Promise<void> {
+    const own = selected;
+    if (!own) throw scopeRequired();
+    await records.remove(own.scope);
+    if (selected !== own) return;
+    selected = null;
+    await configure(own.scope);
+  }
+
   function whenOpen(scope: string): Promise<BookLockStatus> {
     return new Promise((resolve, reject) => {
       const look = (now: BookLockStatus) => {
@@ -174,6 +183,7 @@ export function createBookLock(platform: Platform): BookLock {
     configure,
     unlock,
     setPin,
+    discardPin,
     lock() {
       if (selected) selected.key = null;
       return notify();

@@ -55,3 +55,53 @@ test('books that lock without a connection open by their PIN, and what was enter
   await page.context().setOffline(false);
   await expect.poll(() => shop.owner.get('/customers')).toHaveLength(2);
 });
+
+test('who forgot the PIN proves the password and gets the books from the server again', async ({ shop }) => {
+  shop.expectError(/status of 40[13]|The book did not open|canonical bootstrap/);
+  await shop.owner.post('/customers', { name: 'Nasreen Bibi' });
+  const page = await shop.open({ width: 360 });
+  const hasBooks = () =>
+    page.waitForFunction(
+      () =>
+        D?.customers[0]?.n === 'Nasreen Bibi' &&
+        ZarlenDB?.db?.get("SELECT 1 FROM parties WHERE display_name = 'Nasreen Bibi'") !== undefined,
+    );
+  const setPin = () =>
+    page.evaluate(async () => {
+      await ZarlenBookLock?.setPin('482916');
+      await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+    });
+  await hasBooks();
+  await setPin();
+  await page.reload();
+
+  const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
+  const forgotten = gate.getByRole('button', { name: 'Forgot the PIN?' });
+  await page.context().setOffline(true);
+  await forgotten.click();
+  await gate.getByText('the books can only come from the server').waitFor();
+  await page.context().setOffline(false);
+  await forgotten.click();
+  await page.getByText('never uploaded is lost for good').waitFor();
+  await page.getByRole('button', { name: 'Delete and download again' }).click();
+  const proof = page.getByRole('dialog', { name: 'Confirm it is you' });
+  await proof.getByLabel('Password').fill('not the password');
+  await page.keyboard.press('Enter');
+  await proof.getByText('Incorrect password').waitFor();
+  expect(await page.evaluate(() => ZarlenBookLock?.status())).toMatchObject({ mode: 'pin', locked: true });
+  await proof.getByLabel('Password').fill(shop.owner.password);
+  await page.keyboard.press('Enter');
+  await gate.waitFor({ state: 'hidden' });
+  await hasBooks();
+  expect(await page.evaluate(() => ZarlenBookLock?.status().mode)).toBe('none');
+
+  // A browser may lose the PIN by itself. Then both books are closed for good.
+  await setPin();
+  await page.evaluate(() => ZarlenBookLock?.discardPin());
+  await page.reload();
+  const unreadable = page.getByRole('dialog', { name: 'This copy of the books cannot be opened' });
+  await unreadable.getByRole('button', { name: 'Discard this copy and download again' }).click();
+  await unreadable.getByRole('button', { name: 'Discard it now' }).click();
+  await unreadable.waitFor({ state: 'hidden' });
+  await hasBooks();
+});

@@ -74,7 +74,7 @@ export const CLEARABLE: Readonly<
 
 const SAVE_AFTER_MS = 400;
 
-const KEY_LOST =
+export const KEY_LOST =
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
 const UNKNOWN_FORM =
   'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';

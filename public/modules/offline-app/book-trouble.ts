@@ -1,14 +1,20 @@
 import { busy } from '../../core/busy-button.ts';
-import { tell } from '../../core/phrases.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { confirm } from '../../core/questions.ts';
 import { element } from '../../services/confirmation-dialog.ts';
+import { discardDeviceBook } from '../../services/device-copy.ts';
 import { listen } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { KEY_LOST } from './book-store.ts';
 import type { Shell } from './context.ts';
+import { codeOf, reasonOf } from './form-controls.ts';
 
 /**
  * Says above every page that the device's book did not open, for as long as it stays closed: without it nothing can be sold,
  * and nobody knows what waits. Mostly it is open in another tab, so coming back to this one is reason enough to try again.
  */
-export function tellBookTrouble({ $, platform }: Shell): void {
+export function tellBookTrouble(shell: Shell): void {
+  const { $, platform } = shell;
   const { page } = platform;
   const reason = element('p', {});
   const retry = element('button', { type: 'button', class: 'btn', 'data-i18n': 'Retry' }, 'Retry');
@@ -21,7 +27,17 @@ export function tellBookTrouble({ $, platform }: Shell): void {
     done();
   }
 
-  retry.addEventListener('click', openAgain);
+  retry.addEventListener('click', async () => {
+    const done = busy(retry);
+    await replaceDeviceBook(shell, () =>
+      confirm({
+        title: say('This copy of the books cannot be opened'),
+        message: say(KEY_LOST),
+        confirmText: say('Discard this copy and download again'),
+      }),
+    );
+    done();
+  });
   listen(page, 'zarlen:book-error', () => {
     if (!globalThis.ZarlenTenantSession?.context()) return;
     const why = globalThis.__ZARLEN_CANONICAL_BOOT__?.reason ?? '';
@@ -32,4 +48,28 @@ export function tellBookTrouble({ $, platform }: Shell): void {
     if (note.isConnected && page.document.visibilityState === 'visible') void openAgain();
   });
   for (const event of ['zarlen:book-ready', 'zarlen:tenant-reset'] as const) listen(page, event, () => note.remove());
+}
+
+/**
+ * Opens the device book, and starts it anew from the server when its key is gone. One that fails for any other reason may
+ * open tomorrow, with work that is nowhere else.
+ */
+export async function replaceDeviceBook(
+  { bookLocked, platform, toast }: Pick<Shell, 'bookLocked' | 'platform' | 'toast'>,
+  isAgreed: () => Promise<boolean> = async () => true,
+): Promise<void> {
+  const { __zarlenBootCanonicalDatabase: open, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
+  const identity = session?.context();
+  if (!open || !identity || (await open()) || bookLocked()) return;
+  if (!uploader?.isAuthenticated() || !platform.network.online()) return;
+  const owner = businessOwner();
+  const problem = await globalThis.ZarlenDB?.boot().then(() => null, codeOf);
+  if (problem !== 'BOOK_LOCKED' && problem !== 'BOOK_UNREADABLE') return;
+  if (!owner.holds() || !(await isAgreed()) || !owner.holds()) return;
+  try {
+    await discardDeviceBook(platform, identity);
+    await open();
+  } catch (error) {
+    toast(reasonOf(error, 'The books could not be deleted from this device. Try again.'));
+  }
 }

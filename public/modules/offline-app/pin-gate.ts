@@ -1,7 +1,11 @@
 import { busy } from '../../core/busy-button.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
+import { confirm } from '../../core/questions.ts';
+import { discardDeviceCopy } from '../../services/device-copy.ts';
 import { listen } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { type BookLockFunctions, installBookLocking } from './book-locking.ts';
+import { replaceDeviceBook } from './book-trouble.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
 
@@ -71,6 +75,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       ?.closest('.fld')
       ?.classList.toggle('hide', fields === 0);
     $('#pinAgainF')?.classList.toggle('hide', fields < 2);
+    $('#pinForgot')?.classList.toggle('hide', form !== 'unlock');
     label('#pinGo', main);
     label('#pinOut', second);
     fill('#pinIn, #pinIn2', '');
@@ -136,8 +141,37 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       label('#pinGo', ['discard-now', 'Discard it now']);
       return refuse('Records that never uploaded from this device will be lost. Press again to discard this copy.');
     }
-    if (await shell.downloadBookAgain((message) => tell($('#pinSub'), message))) close();
-    else refuse('The books could not be downloaded. The old copy is still here. Try again.');
+    if (!(await shell.downloadBookAgain((message) => tell($('#pinSub'), message)))) {
+      return refuse('The books could not be downloaded. The old copy is still here. Try again.');
+    }
+    close();
+    // The key that was lost had sealed both.
+    await replaceDeviceBook(shell);
+  }
+
+  /**
+   * Without the PIN nobody reads this copy, but the server has what was uploaded. Whoever holds the device may be signed in
+   * here without being that person, so the server hears the password again, and the second step.
+   */
+  async function giveUpCopy(): Promise<void> {
+    const { ZarlenUploader: uploader, DodevaVtepUp: stepUp, ZarlenTenantSession: session } = globalThis;
+    const identity = session?.context();
+    if (!identity || !uploader?.isAuthenticated() || !stepUp || !platform.network.online()) {
+      return refuse(
+        'Without the PIN the books can only come from the server. Connect and sign in with your password first.',
+      );
+    }
+    const owner = businessOwner();
+    const isSure = await confirm({
+      title: say('Delete the books from this device?'),
+      message: say(
+        'Nobody can open them without the PIN. What was uploaded is safe and downloads again. Whatever was entered on this device and never uploaded is lost for good.',
+      ),
+      confirmText: say('Delete and download again'),
+    });
+    if (!isSure || !(await stepUp.ask(uploader.post)) || !owner.holds()) return;
+    await discardDeviceCopy(platform, identity);
+    if (owner.holds()) await retry();
   }
 
   const work: Readonly<Record<MainMode, (mode: MainMode) => Promise<void>>> = {
@@ -158,6 +192,18 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     } catch (error) {
       refuse(refusalOf(error, mode === 'set' ? 'Could not set the PIN' : 'Could not unlock'));
       $('#pinIn')?.focus();
+    } finally {
+      done();
+    }
+  });
+
+  onTap('#pinForgot', async (button) => {
+    const done = busy(button);
+    refuse('');
+    try {
+      await giveUpCopy();
+    } catch (error) {
+      refuse(reasonOf(error, 'The books could not be deleted from this device. Try again.'));
     } finally {
       done();
     }

@@ -110,6 +110,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
     'اس موبائل کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس موبائل میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'Discard this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
+  'Forgot the PIN?': 'پن بھول گئے؟',
+  'Without the PIN the books can only come from the server. Connect and sign in with your password first.':
+    'پن کے بغیر کھاتہ صرف سرور سے آ سکتا ہے۔ پہلے انٹرنیٹ چلائیں اور اپنے پاس ورڈ سے سائن اِن کریں۔',
+  'Delete the books from this device?': 'اس موبائل سے کھاتہ مٹا دیں؟',
+  'Nobody can open them without the PIN. What was uploaded is safe and downloads again. Whatever was entered on this device and never uploaded is lost for good.':
+    'پن کے بغیر اسے کوئی نہیں کھول سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ محفوظ ہے اور دوبارہ ڈاؤن لوڈ ہوگا۔ جو کچھ اس موبائل پر لکھا گیا اور کبھی اپ لوڈ نہیں ہوا وہ ہمیشہ کے لیے ضائع ہو جائے گا۔',
+  'Delete and download again': 'مٹا کر دوبارہ ڈاؤن لوڈ کریں',
+  'The books could not be deleted from this device. Try again.':
+    'کھاتہ اس موبائل سے مٹایا نہیں جا سکا۔ دوبارہ کوشش کریں۔',
   'Discard it now': 'ابھی ہٹا دیں',
   'Records that never uploaded from this device will be lost. Press again to discard this copy.':
     'جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔ یہ کاپی ہٹانے کے لیے دوبارہ دبائیں۔',

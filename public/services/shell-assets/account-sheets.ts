@@ -55,6 +55,7 @@ const pin = sheet(
   ${field('pinIn', 'PIN', hiddenDigits)}
   <div class="hide" id="pinAgainF">${field('pinIn2', 'Enter the PIN again', hiddenDigits)}</div>
   ${mainButton('Unlock', 'id="pinGo"')}
+  ${button('Forgot the PIN?', 'id="pinForgot"')}
   ${button('Sign out', 'id="pinOut"')}`,
 );
 
