@@ -21,7 +21,7 @@ export {
   type SearchResultRow,
 } from './header-search-records.ts';
 
-export { openSearchRecord } from './search-record.ts';
+export { canShowRecord, openSearchRecord } from './search-record.ts';
 export { normalizeSearch };
 
 export interface HeaderSearchOptions {
@@ -31,6 +31,8 @@ export interface HeaderSearchOptions {
   /** Searches the records of this device for a folded text. */
   local(query: string): unknown;
   open(row: SearchResultRow): void;
+  /** What can't be opened isn't offered. */
+  canOpen?(row: SearchResultRow): boolean;
   preserveInputId?: boolean;
   /** Where the results are drawn. */
   container?: Element;
@@ -57,7 +59,7 @@ const ACCESS_CHANGED: readonly unknown[] = [401, 403, 404];
 
 /** Makes a field of the top bar find the business's records: on the server, or on this device when that can't answer. */
 export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearchOptions): HeaderSearch {
-  const { get, context, local, open, preserveInputId = false, prefix = 'zarlen' } = options;
+  const { get, context, local, open, canOpen = () => true, preserveInputId = false, prefix = 'zarlen' } = options;
   const container = options.container ?? document.getElementById('zarlenRoot') ?? document.body;
   const bar = field.closest<HTMLElement>('.search') ?? field;
 
@@ -210,7 +212,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     try {
       const answer = await get(`/search?q=${encodeURIComponent(query)}`, { signal });
       if (!isRecord(answer) || answer.source !== 'online') throw new Error('Online search source is unconfirmed');
-      const found = readSearchResults(answer.results);
+      const found = readSearchResults(answer.results).filter(canOpen);
       return { rows: found, message: found.length > 0 ? 'Online results' : 'No matching online records.' };
     } catch (error) {
       const { status: code, name, code: reason } = (error instanceof Object ? error : {}) as Record<string, unknown>;

@@ -7,7 +7,7 @@ import { element } from './confirmation-dialog.ts';
 import { documentLease } from './document-delivery.ts';
 import { isDocumentId } from './document-identity.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
-import type { SearchResultRow } from './header-search-records.ts';
+import type { SearchKind, SearchResultRow } from './header-search-records.ts';
 import { type OwnedDialog, openOwnedDialog } from './owned-dialog.ts';
 import { savedTime } from './saved-time.ts';
 
@@ -29,9 +29,28 @@ const REFERENCES: Readonly<Record<string, readonly string[]>> = {
   bills: ['bill_number', 'billNumber'],
   sales: ['invoice_no'],
   purchases: ['bill_no'],
+  purchase_orders: ['order_no'],
 };
 
 const PARTIES: Readonly<Record<string, string>> = { customers: 'customer', suppliers: 'supplier' };
+
+/** What is neither a party nor a trade document. */
+const BOOKS: Readonly<Record<string, (record: Record<string, unknown>) => Field[]>> = {
+  accounts: accountFields,
+  journals: journalFields,
+};
+
+/** Where a record is read, if not at the name of its kind. */
+const PATHS: Readonly<Record<string, string>> = {
+  customers: 'parties',
+  suppliers: 'parties',
+  journals: 'journal',
+  purchase_orders: 'purchase-orders',
+};
+
+/** Whether there is anything to show of such a record. */
+export const canShowRecord = (kind: SearchKind): boolean =>
+  kind === 'products' || [PARTIES, REFERENCES, BOOKS].some((kinds) => Object.hasOwn(kinds, kind));
 
 let shown: OwnedDialog | undefined;
 
@@ -112,8 +131,7 @@ export function openSearchRecord(
     status.setAttribute('role', 'status');
     tell(status, 'Loading selected record…');
     try {
-      const path = row.kind in PARTIES ? '/parties' : `/${row.kind}`;
-      const record = await get(`${path}/${row.id}`, { signal: view.signal });
+      const record = await get(`/${PATHS[row.kind] ?? row.kind}/${row.id}`, { signal: view.signal });
       if (!view.isCurrent()) return;
       showFields(searchRecordFields(record, row));
       tell(status, ['Current selected record · {time}', { time: savedTime(new Date().toISOString()) }]);
@@ -138,7 +156,36 @@ export function searchRecordFields(
   if (ids.length === 0 || ids.some((one) => one !== id) || !isDocumentId(id)) {
     throw new Error('Selected record identity has changed');
   }
-  return kind in PARTIES ? partyFields(record, kind) : documentFields(record, kind, label);
+  if (kind in PARTIES) return partyFields(record, kind);
+  return BOOKS[kind]?.(record) ?? documentFields(record, kind, label);
+}
+
+function accountFields({ code, name, type, currency }: Record<string, unknown>): Field[] {
+  return [
+    ['Code', textOf(code, 'Account code')],
+    ['Name', textOf(name, 'Account name')],
+    ['Type', textOf(type, 'Account type')],
+    ...optionalField('Currency', currency),
+  ];
+}
+
+function journalFields({ entry_date, reference, memo, currency, lines }: Record<string, unknown>): Field[] {
+  const day = financialDate(entry_date);
+  if (!day) throw new Error('Selected document date is unavailable');
+  const unit = textOf(currency, 'Document currency');
+  if (!Array.isArray(lines) || lines.length === 0) throw new Error('Journal lines are unavailable');
+  return [
+    ['Date', day],
+    ...optionalField('Reference', reference),
+    ...optionalField('Notes', memo),
+    ['Currency', unit],
+    ...lines.map((line: unknown): Field => {
+      const { code, name, debit, credit } = isRecord(line) ? line : {};
+      const isDebit = amountMinor(debit, unit, day) > 0n;
+      const amount = textOf(isDebit ? debit : credit, 'Journal amount');
+      return [isDebit ? 'Debit' : 'Credit', `${code} ${textOf(name, 'Account name')} · ${amount}`];
+    }),
+  ];
 }
 
 function partyFields(party: Record<string, unknown>, kind: string): Field[] {
@@ -159,7 +206,7 @@ function documentFields(document: Record<string, unknown>, kind: string, label: 
     throw new Error('Selected public reference has changed');
   }
   const first = (...fields: string[]) => fields.map((name) => document[name]).find(isPresent);
-  const day = financialDate(first('issue_date', 'bill_date', 'sale_date', 'purchase_date'));
+  const day = financialDate(first('issue_date', 'bill_date', 'sale_date', 'purchase_date', 'order_date'));
   if (!day) throw new Error('Selected document date is unavailable');
   const status = textOf(document.status, 'Current status');
   const currency = textOf(document.currency, 'Document currency');

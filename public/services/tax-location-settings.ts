@@ -104,14 +104,31 @@ function draw(screen: Screen, countries: readonly TaxCountryRow[], history: read
   if (mayChange) host.append(changeForm(screen, countries, history[0]));
 }
 
+/** Where a business is that has never said it: by its time zone, or by its currency, which begins with its country's code. */
+function likelyCountry(countries: readonly TaxCountryRow[]): string | undefined {
+  const { timezone = '', currency = '' } = globalThis.__ZARLEN_ME__ ?? {};
+  const isThere = ({ code }: TaxCountryRow) => {
+    // Not every browser knows the zones of a country.
+    const place: Intl.Locale & { getTimeZones?(): string[] | undefined } = new Intl.Locale(`und-${code}`);
+    return place.getTimeZones?.()?.includes(timezone);
+  };
+  return (countries.find(isThere) ?? countries.find(({ code }) => code === currency.slice(0, 2)))?.code;
+}
+
 function changeForm(
   { card, platform, status, again }: Screen,
   countries: readonly TaxCountryRow[],
   latest: TaxLocationRevision | undefined,
 ): HTMLFormElement {
   const labelled = labeller(platform);
-  const country = element('select', { required: '' }, ...countries.map(({ code, name }) => choice(code, name)));
-  if (latest) country.value = latest.country_code;
+  const own = latest?.country_code ?? likelyCountry(countries);
+  const country = element(
+    'select',
+    { required: '' },
+    ...(own ? [] : [choice('', 'Select country')]),
+    ...countries.map(({ code, name }) => choice(code, name)),
+  );
+  if (own) country.value = own;
   const registration = element(
     'select',
     { required: '' },

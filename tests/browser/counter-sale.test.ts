@@ -103,6 +103,12 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   const complete = till.locator('#posComplete');
   const toast = till.locator('#toast');
   const warnings = till.locator('#posPayWarn');
+  /** It stands beside the button already: said once more, it would cover itself. */
+  const isPointedAt = async (reason: string) => {
+    expect(await warnings.innerText()).toContain(reason);
+    expect(await warnings.evaluate((area) => area === document.activeElement)).toBe(true);
+    expect(await toast.innerText()).not.toContain(reason);
+  };
 
   await ringUp(till);
   await till.locator('#posTender').fill('1000');
@@ -116,7 +122,7 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   await choose('Bilal');
   await till.getByRole('button', { name: 'On A/c' }).click();
   await complete.click();
-  await toast.getByText('This customer has no credit limit set.').waitFor();
+  await isPointedAt('This customer has no credit limit set.');
 
   await choose('Ahmed');
   await complete.click();
@@ -124,7 +130,7 @@ test('what stands against a sale is named in its order, and nothing is posted', 
 
   await setPeriods('open');
   await complete.click();
-  await toast.getByText('Record the STD tax rule review').waitFor();
+  await isPointedAt('Record the STD tax rule review');
   expect(await warnings.innerText()).toContain('Sale cannot be posted yet.');
   expect([await salesOnDevice(till), await salesOnServer(shop)]).toEqual([0, []]);
 
@@ -132,7 +138,8 @@ test('what stands against a sale is named in its order, and nothing is posted', 
     const proof = { source_type: 'authority', source_reference: 'Sales Tax Act', review_note: 'Checked' };
     await owner.post('/tax/rate-reviews', { ...proof, ...row, expected_review_id: null, confirmed: true });
   }
-  await till.evaluate(() => window.dispatchEvent(new CustomEvent('zarlen:tax-rule-reviewed')));
+  // Reviewed on another device: the till learns of it when somebody comes back to it.
+  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange', { bubbles: true })));
   await expect.poll(() => warnings.innerText(), UPLOAD).toBe('');
   await complete.click();
   await till.getByText('Sale complete').waitFor();

@@ -5,7 +5,11 @@ import { openScreen } from './screen-kit.ts';
 test('a search result is read again, and says when it is not what was found', async ({ shop }) => {
   const { id } = await shop.owner.post('/customers', { name: 'Ayesha', phone: '0300 1234567' });
   const page = await openScreen(shop, '<button id="result">Ayesha</button>');
-  const open = (kind: 'customers' | 'suppliers', source: 'online' | 'local' = 'online') =>
+  const open = (
+    kind: 'customers' | 'suppliers' | 'accounts' | 'journals',
+    source: 'online' | 'local' = 'online',
+    record = id,
+  ) =>
     page.evaluate(
       (row) => {
         const business = {} as NonNullable<typeof __ZARLEN_ME__>;
@@ -13,7 +17,7 @@ test('a search result is read again, and says when it is not what was found', as
         document.getElementById('result')?.focus();
         kit.openSearchRecord({ ...row, label: 'Ayesha' }, { get, context: () => business, generation: () => 1 });
       },
-      { id, kind, source },
+      { id: record, kind, source },
     );
   const dialog = page.getByRole('dialog', { name: 'Ayesha' });
 
@@ -23,6 +27,22 @@ test('a search result is read again, and says when it is not what was found', as
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('result');
+
+  const accounts: { id: string; code: string }[] = await shop.owner.get('/accounts');
+  const [cash = '', capital = ''] = ['1000', '3000'].map((code) => accounts.find((one) => one.code === code)?.id);
+  await open('accounts', 'online', cash);
+  await dialog.getByText('Current selected record · ').waitFor();
+  expect(await dialog.locator('dl').innerText()).toMatch(/Code\s+1000\s+Name\s+Cash in Hand/);
+  const lines = [
+    { account_id: cash, debit: '500' },
+    { account_id: capital, credit: '500' },
+  ];
+  const journal = await shop.owner.post('/journal', { memo: 'Opening cash', lines });
+  await open('journals', 'online', journal.id);
+  await dialog.getByText('Current selected record · ').waitFor();
+  expect(await dialog.locator('dl').innerText()).toMatch(
+    /Debit\s+1000 Cash in Hand · 500.00\s+Credit\s+3000 .* · 500.00/,
+  );
 
   await open('suppliers');
   const problem =

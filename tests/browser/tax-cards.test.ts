@@ -119,6 +119,7 @@ test('a change of the tax location is recorded once though its answer was lost, 
     await card.getByLabel('I reviewed').check();
   };
   await card.getByText('No country has been selected for this business.').waitFor();
+  expect(await card.getByLabel('Tax country').inputValue()).toBe('PK');
   await fillIn('Not registered');
   await page.route('**/api/tax/location', (route) => route.fetch().then(() => route.abort()));
   await press('Save tax location');

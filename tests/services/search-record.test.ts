@@ -33,7 +33,7 @@ test.each([
   ['bills', { ...bill, total: undefined }, 'Exact saved document total is unavailable'],
   ['bills', { ...bill, total: '-1' }, 'Selected document amount is invalid'],
   ['bills', { ...bill, status: ' ' }, 'Current status is unavailable'],
-  ['journals', { id }, 'Selected document family is unavailable'],
+  ['fixed_assets', { id }, 'Selected document family is unavailable'],
   ['customers', { id, partyType: 'supplier' }, 'Selected party type has changed'],
   ['customers', { id, partyType: 'customer' }, 'Current party name is unavailable'],
 ] as const)('%s %o: %s', (kind, record, message) => {

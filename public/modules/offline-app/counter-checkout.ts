@@ -39,10 +39,13 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (quote && mayBeOwed(quote) && mayBeSold(quote) && mayBePostedToday()) void post(quote);
   });
 
-  const refuse = (phrase: Phrase) => {
-    toast(say(phrase));
+  /** What stands beside the button already is pointed at: said once more, it would cover itself. */
+  function refuse(phrase: Phrase): false {
+    const warnings = $('#posPayWarn');
+    if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
+    else toast(say(phrase));
     return false;
-  };
+  }
   const refusePosting = (reason: string) => refuse(['Sale was not posted: {reason}', { reason }]);
 
   // What stands against the bill, in the order in which the person is told
@@ -104,7 +107,6 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     bill.blockedSale = problem && { cart: shell.posCartKey(), problem };
     if (!problem) return true;
     shell.posPayWarnOnly();
-    $('#posPayWarn')?.scrollIntoView({ block: 'nearest' });
     return refuse(problemPhrase(problem));
   }
 

@@ -41,7 +41,7 @@ export function installSearch(shell: Shell): SearchFunctions {
 
   async function install(search: HTMLInputElement): Promise<void> {
     try {
-      const { mountHeaderSearch, cachedSearchResults, openSearchRecord } = await import(
+      const { mountHeaderSearch, cachedSearchResults, canShowRecord, openSearchRecord } = await import(
         '../../services/header-search.ts'
       );
       const navigation = shell.callIfThere('installSearchNavigation', {
@@ -63,6 +63,7 @@ export function installSearch(shell: Shell): SearchFunctions {
           const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
           return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
         },
+        canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
         open(row) {
           open(row, () => openSearchRecord(row, { get, context: identity, generation, action: returnOf(row) }));
         },
@@ -85,10 +86,12 @@ export function installSearch(shell: Shell): SearchFunctions {
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
   }
 
+  const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;
+
   function open(row: object, showAlone: () => unknown): void {
     try {
       // A record whose screen is missing is shown by itself.
-      if (shell.callIfThere('hasRoute', searchDestination(row).path) === false) {
+      if (!hasScreen(row)) {
         showAlone();
         return;
       }

@@ -140,6 +140,10 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   });
   listen(page, 'zarlen:tax-rule-reviewed', learnTaxAfresh);
   listen(page, 'zarlen:offline-sales-ready', () => void learnServerTaxRate());
+  // Meanwhile somebody may have changed them on another device.
+  listen(page, 'visibilitychange', () => {
+    if (page.document.visibilityState === 'visible') void learnServerTaxRate();
+  });
   listen(page, 'online', () => {
     // The rest of the shell hears of the connection in the same moment.
     if (S.gstUnsent) timers.after(0, () => void learnServerTaxRate());
