@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
+import { createContext, runInContext } from 'node:vm';
 import * as esbuild from 'esbuild';
 import { version } from '../package.json';
 import { digest, type Files, list, writeTree } from './build/files.ts';
@@ -45,7 +46,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const routes = await list('server', /^routes\/[^/]+\.ts$/);
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'] };
-  const plugins = [sheetsAsText(look)];
+  const plugins = [sheetsAsText(look), recordsAsText];
   const [modules, alone, classics, styles, server] = await Promise.all([
     bundle('public', scripts.modules, {
       ...readable,
@@ -67,6 +68,8 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   refuseSecondAddress(modules.outputs);
 
   const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files]);
+  const shell = 'services/shell-assets.js';
+  files.set(shell, putTogether(required(files, shell)));
   for (const path of await list('public', /(?<!\.ts|\.css|\.html)$/)) {
     if (!modules.inputs[`public/${path}`]) files.set(path, await readFile(`public/${path}`));
   }
@@ -123,6 +126,26 @@ function sheetsAsText(options: esbuild.BuildOptions): esbuild.Plugin {
       });
     },
   };
+}
+
+/** Browsers read long records several times faster as text, and every start reads them. */
+const recordsAsText: esbuild.Plugin = {
+  name: 'records-as-text',
+  setup(build) {
+    build.onLoad({ filter: /\.json$/ }, async ({ path }) => {
+      // Of this one only a few words are read.
+      if (path === resolve('package.json')) return undefined;
+      const text = JSON.stringify(JSON.parse(await readFile(path, 'utf8')));
+      return { contents: `export default /* @__PURE__ */ JSON.parse(${JSON.stringify(text)});` };
+    });
+  },
+};
+
+/** The shell's document is the same on every device, so it is put together here and not at each start. */
+function putTogether(script: Uint8Array) {
+  const page: { DodevaVhellAssets?: object } = createContext({ ZarlenProductIdentity: { version } });
+  runInContext(Buffer.from(script).toString(), page);
+  return Buffer.from(`globalThis.DodevaVhellAssets=Object.freeze(${JSON.stringify(page.DodevaVhellAssets)});\n`);
 }
 
 /**

@@ -2,6 +2,7 @@
 
 import { html } from '../core/markup.ts';
 import type { Platform } from '../platform/platform.ts';
+import { listen } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { installAccountForms } from './offline-app/account-forms.ts';
 import { installAccountHeads } from './offline-app/account-heads.ts';
@@ -9,7 +10,7 @@ import { installAppearance } from './offline-app/appearance.ts';
 import { installAssetForms } from './offline-app/asset-forms.ts';
 import { installBackups } from './offline-app/backups.ts';
 import { installBookStore } from './offline-app/book-store.ts';
-import { startShell } from './offline-app/boot.ts';
+import { finishStart, openSignIn } from './offline-app/boot.ts';
 import { installBusinessSwitch } from './offline-app/business-switch.ts';
 import { installBusinessTimeZone } from './offline-app/business-time-zone.ts';
 import { installCanonicalRead } from './offline-app/canonical-read.ts';
@@ -103,6 +104,16 @@ declare global {
   var __dodevaVhellStarted: boolean | undefined;
 }
 
+/** The sign-in screen has the page for itself while the server says whether somebody is still signed in, at most so long. */
+const LONGEST_ALONE_MS = 100;
+/** Then it gets a frame or two in which to appear. */
+const PAINT_MS = 32;
+/** Who types meanwhile waits no longer than this, and for the section that is being built. */
+const BUILDS_AT_ONCE_MS = 16;
+
+/** What the sign-in screen shows. It is there before everything else. */
+const SIGN_IN: readonly Section[] = [installSignIn, installSession];
+
 /** In the order in which they are built: each may use what stands above it while it is being built. */
 const SECTIONS: readonly Section[] = [
   installRecovery,
@@ -171,8 +182,6 @@ const SECTIONS: readonly Section[] = [
   installTillLocation,
   installTaxSettings,
   installSecondStep,
-  installSignIn,
-  installSession,
   installSignUp,
   installRecoveryCodes,
   installTwoStep,
@@ -200,6 +209,7 @@ const SECTIONS: readonly Section[] = [
   installPendingSubmissions,
   installFacade,
   installLeaving,
+  finishStart,
 ];
 
 /** From here on the shell owns the page: the hosted front end, which starts later, only lends it its screens. */
@@ -219,15 +229,21 @@ export function installShell(platform: Platform): void {
     globalThis.__dodevaVhellStarted = true;
     early.release();
     hideHostedFrontEnd();
-    try {
-      startShell(buildShell(platform, root));
-    } catch (error) {
+    const fail = (error: unknown) => {
+      runs = false;
       console.error('[zarlenapp] init failed', error);
       offerReload(root);
+    };
+    try {
+      const shell = buildShell(platform, root);
+      const isAnswered = openSignIn(shell);
+      runs = true;
+      globalThis.DodevaVtartup?.mark('login-ready');
+      buildTheRest(shell, isAnswered, fail);
+    } catch (error) {
+      fail(error);
       return false;
     }
-    runs = true;
-    globalThis.DodevaVtartup?.mark('login-ready');
     early.deliver();
     return true;
   }
@@ -244,7 +260,46 @@ export function installShell(platform: Platform): void {
 function buildShell(platform: Platform, root: HTMLElement): Shell {
   setSafeArea(platform);
   const D = publish('D', emptyBook(), { freeze: false });
-  return createShell({ platform, root, D, S: newSettings(platform), SEQ: newDocumentCounters() }, SECTIONS);
+  return createShell({ platform, root, D, S: newSettings(platform), SEQ: newDocumentCounters() }, SIGN_IN, SECTIONS);
+}
+
+/**
+ * The sign-in screen can be used while the rest is built behind it, a little at a time. Whoever is faster, by a tap or with
+ * a session that still holds, waits for all of it: each section hears of the business from the first moment.
+ */
+function buildTheRest(shell: Shell, isAnswered: Promise<void>, fail: (error: unknown) => void): void {
+  const { clock, page, timers } = shell.platform;
+  let hasFailed = false;
+
+  function attempt(build: () => void): void {
+    if (hasFailed) return;
+    try {
+      build();
+    } catch (error) {
+      hasFailed = true;
+      fail(error);
+    }
+  }
+
+  function buildOn(): void {
+    const end = clock.elapsed() + BUILDS_AT_ONCE_MS;
+    attempt(() => {
+      while (shell.buildNext()) {
+        if (clock.elapsed() < end) continue;
+        timers.after(0, buildOn);
+        return;
+      }
+    });
+  }
+
+  const complete = () => attempt(shell.complete);
+  // Before the control hears of it: whatever it leads to is there. Who only types waits for nothing.
+  const hear = ({ target }: Event) => target instanceof HTMLInputElement || complete();
+  shell.root.addEventListener('click', hear, { capture: true });
+  // The first word of a business that opens. Who begins to listen only now doesn't hear it any more.
+  const prepare = () => attempt(() => shell.complete() && shell.clearTenantView());
+  listen(page, 'zarlen:tenant-reset', prepare, { once: true });
+  Promise.race([isAnswered, timers.wait(LONGEST_ALONE_MS)]).then(() => timers.after(PAINT_MS, buildOn));
 }
 
 /** Also what is drawn later: the rule stands above styles that elements carry themselves. */
@@ -268,12 +323,17 @@ function setSafeArea({ phone }: Platform): void {
   if (height < 1) document.documentElement.style.setProperty('--sat', '28px');
 }
 
-/** The sign-in screen stands there without its handlers: say so instead of letting somebody press in vain. */
+/** The sign-in screen stands there without what it leads to: say so instead of letting somebody press in vain. */
 function offerReload(root: HTMLElement): void {
+  root.addEventListener('click', stopUnlessReload, { capture: true });
   const box = root.querySelector('#inErr');
   if (!box) return;
   box.innerHTML = html`<div class="warnbox" role="alert">
     <span data-i18n="The app did not initialize properly.">The app did not initialize properly.</span>
     <button type="button" class="btn" data-reload data-i18n="Retry">Retry</button>
   </div>`;
+}
+
+function stopUnlessReload(event: Event): void {
+  if (!(event.target instanceof Element) || !event.target.closest('[data-reload]')) event.stopImmediatePropagation();
 }

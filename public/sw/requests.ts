@@ -42,16 +42,22 @@ export function createRequests(scope: WorkerScope, { assets, snapshots, tabs, en
     let page: Response;
     let snapshot: Snapshot | null;
     let reason: string | null = null;
+    // Most often the server still has the release that is here. To find that out takes as long as its answer.
+    const newest = snapshots.latestSnapshot().catch(() => null);
     try {
       const fetched = await ask(scope, request, { cache: 'no-store', redirect: 'follow' });
       // An address without a page is an answer too: the fallback page would wait for a server that is there.
       if (!fetched.ok && fetched.status !== 404) throw new Error('The UI server is unavailable.');
       const { copy } = await receive(fetched);
       const release = documentRelease(copy, await copy.clone().text(), origin);
-      const preparation = ensureSnapshot(release, pathname === '/app.html' ? copy.clone() : undefined);
-      // On a slow line it goes on without the page, which has the release before: nobody waits minutes for a till.
-      event.waitUntil(preparation.catch(() => {}));
-      snapshot = await inTime(preparation);
+      snapshot = await newest;
+      if (snapshot?.record.release === release) await snapshots.setLatest(release);
+      else {
+        const preparation = ensureSnapshot(release, pathname === '/app.html' ? copy.clone() : undefined);
+        // On a slow line it goes on without the page, which has the release before: nobody waits minutes for a till.
+        event.waitUntil(preparation.catch(() => {}));
+        snapshot = await inTime(preparation);
+      }
       page = (await copyOf(snapshot, pathname)) ?? copy;
     } catch (failure) {
       reason = messageOf(failure);

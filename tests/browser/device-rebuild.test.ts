@@ -103,7 +103,7 @@ test('a rebuild that ends at any step can be begun again', { timeout: 240_000 },
       .catch(() => load);
     const outcome = await Promise.race([load, run]);
     if (outcome !== 'cut') {
-      expect(outcome).toMatchObject({ epoch: 1, kept: { canonical_outbox: 1, shell_unsynced: 1 } });
+      expect(outcome).toMatchObject({ epoch: 1, kept: { canonical_outbox: 1, records: 2 } });
       break;
     }
     cuts.push((await page.evaluate(() => sessionStorage.getItem('cut at'))) ?? '');

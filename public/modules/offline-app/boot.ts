@@ -1,7 +1,7 @@
 import { listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book-trouble.ts';
-import type { Shell } from './context.ts';
+import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
 import { BOOT_RENDERS, drawInTurn } from './renders.ts';
 
@@ -14,19 +14,24 @@ const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
   ['freelance', 'service'],
 ]);
 
-/** The built shell becomes the sign-in screen, or the business's hub where the browser is still signed in. */
-export function startShell(shell: Shell): void {
+/** Makes the sign-in screen work. Ends when the server has said whether somebody is still signed in: their hub opens. */
+export function openSignIn(shell: Shell): Promise<void> {
+  globalThis.DodevaVhellAuthControls?.install(shell.root);
+  followLink(shell, new URLSearchParams(globalThis.location?.search));
+  return reopenSession(shell);
+}
+
+/** The last section: it draws what the others have built. */
+export function finishStart(shell: Shell): Partial<ShellFunctions> {
   followSession(shell);
   coverMissingScreens(shell);
   tellBookTrouble(shell);
   shell.callIfThere('paint');
   shell.callIfThere('restore');
-  globalThis.DodevaVhellAuthControls?.install(shell.root);
-  followLink(shell, new URLSearchParams(globalThis.location?.search));
   drawInTurn(shell, BOOT_RENDERS, '[boot render]');
   hydrate(shell);
-  reopenSession(shell);
   keepStorage(shell);
+  return {};
 }
 
 function followSession(shell: Shell): void {
@@ -85,8 +90,8 @@ async function reopenSession(shell: Shell): Promise<void> {
   const stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, showForm);
   try {
     const session = await uploader.restoreFromServer();
-    if (!session && !S.authed) {
-      if (!platform.network.online()) reopenOnline(shell);
+    if (!session && !S.authed && !platform.network.online()) {
+      reopenOnline(shell);
       await shell.callIfThere('resumeOffline');
     }
     const mayEnter = session?.role === 'owner' || session?.role === 'accountant';

@@ -40,6 +40,10 @@ export interface ShellGround {
     name: Name,
     ...values: Parameters<ShellFunctions[Name]>
   ): ReturnType<ShellFunctions[Name]> | undefined;
+  /** Builds the next of the sections that the sign-in screen can do without. False when all of them stand. */
+  buildNext(): boolean;
+  /** Builds all that are left, for somebody who needs them now. False when none was. */
+  complete(): boolean;
 }
 
 /** Every function that a section offers to the others. Sections add theirs from their own files. */
@@ -55,28 +59,57 @@ export interface Shell extends ShellGround, ShellFunctions, ShellStates {}
 /** Builds one part of the shell and gives back the functions that it adds. */
 export type Section = (shell: Shell) => Partial<ShellFunctions>;
 
+/** The `later` sections are built one by one, or all at once as soon as anybody calls what isn't there. */
 export function createShell(
   ground: Pick<ShellGround, 'platform' | 'root' | 'D' | 'S' | 'SEQ'>,
   sections: readonly Section[],
+  later: readonly Section[] = [],
 ): Shell {
   const functions = new Map<PropertyKey, (...values: never[]) => unknown>();
+  const left = [...later];
+  let isBuilding = false;
   const held = new Map<PropertyKey, unknown>();
   const known: ShellGround = {
     ...ground,
     $: (selector, within = ground.root) => within.querySelector(selector),
     $$: (selector, within = ground.root) => [...within.querySelectorAll<never>(selector)],
-    offers: (name) => functions.has(name),
+    offers: (name) => find(name) !== undefined,
     callIfThere(name, ...values) {
-      const target = functions.get(name);
+      const target = find(name);
       return target && Reflect.apply(target, undefined, values);
     },
+    buildNext() {
+      const [next] = left;
+      try {
+        if (next) build(next);
+      } catch (error) {
+        // Nobody may work with a shell that lacks a section: whoever needs one from here on gets this failure.
+        left[0] = () => {
+          throw error;
+        };
+        throw error;
+      }
+      left.shift();
+      return left.length > 0;
+    },
+    complete() {
+      const wasOpen = left.length > 0 && !isBuilding;
+      while (left.length > 0 && !isBuilding) known.buildNext();
+      return wasOpen;
+    },
   };
+
+  function find(name: PropertyKey) {
+    // A section that is being built gets what stands above it.
+    if (!functions.has(name)) known.complete();
+    return functions.get(name);
+  }
 
   /** Asks for the function when it is called, so that sections may take names out before their owner is built. */
   const forwarder =
     (name: string) =>
     (...values: unknown[]): unknown => {
-      const target = functions.get(name);
+      const target = find(name);
       if (!target) throw new CodedError('SHELL_FUNCTION_MISSING', `The shell has no "${name}"`);
       return Reflect.apply(target, undefined, values);
     };
@@ -91,11 +124,18 @@ export function createShell(
     },
   }) as Shell;
 
-  for (const section of sections) {
-    for (const [name, add] of Object.entries(section(shell))) {
-      if (name in known || functions.has(name)) throw new Error(`Two sections of the shell add "${name}"`);
-      functions.set(name, add);
+  function build(section: Section): void {
+    isBuilding = true;
+    try {
+      for (const [name, add] of Object.entries(section(shell))) {
+        if (name in known || functions.has(name)) throw new Error(`Two sections of the shell add "${name}"`);
+        functions.set(name, add);
+      }
+    } finally {
+      isBuilding = false;
     }
   }
+
+  for (const section of sections) build(section);
   return shell;
 }

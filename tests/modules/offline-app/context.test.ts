@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { drawInTurn } from '../../../public/modules/offline-app/renders.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -28,6 +29,30 @@ test('what is missing fails when it is called, and not when nobody would miss it
 test('two sections never add the same function', () => {
   const section: Section = () => ({ persist: () => {} });
   expect(() => openShell('', [section, section])).toThrow('persist');
+});
+
+test('who calls what isn’t built yet finds the whole shell, or learns each time why it can’t be had', () => {
+  const built: string[] = [];
+  const named =
+    (name: string, adds = {}): Section =>
+    () => {
+      built.push(name);
+      return adds;
+    };
+  const persist = vi.fn();
+  const shell = openShell('', [], fakePlatform(), [named('book'), named('store', { persist }), named('menu')]);
+  expect(shell.buildNext()).toBe(true);
+  expect(built).toEqual(['book']);
+  shell.callIfThere('persist');
+  expect(persist).toHaveBeenCalledOnce();
+  expect(built).toEqual(['book', 'store', 'menu']);
+
+  const broken: Section = () => {
+    throw new Error('broken');
+  };
+  const half = openShell('', [], fakePlatform(), [broken, named('never')]);
+  for (const _ of [1, 2]) expect(() => half.persist()).toThrow('broken');
+  expect(built).not.toContain('never');
 });
 
 test('a group of values is one record for all who use it', () => {

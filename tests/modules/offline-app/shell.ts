@@ -27,12 +27,17 @@ export interface TestShell extends Shell {
  * The shell's ground with the sections under test, on a page of its own that holds the markup. Belongs into a file with
  * `@vitest-environment happy-dom`, which calls `vi.unstubAllGlobals()` after each test.
  */
-export function openShell(markup = '', sections: readonly Section[] = [], platform = fakePlatform()): TestShell {
+export function openShell(
+  markup = '',
+  sections: readonly Section[] = [],
+  platform = fakePlatform(),
+  later: readonly Section[] = [],
+): TestShell {
   document.body.innerHTML = `<div id="zarlenRoot"><div id="toast"></div>${markup}</div>`;
   const root = document.body.firstElementChild as HTMLElement;
   vi.stubGlobal('Money', createMoney({ engine: () => ({ getCurrency }), identities: () => [] }));
   Reflect.deleteProperty(globalThis, 'DodevaVhellToMinor');
   installToMinor();
   const ground = { platform, root, D: emptyBook(), S: newSettings(platform), SEQ: newDocumentCounters() };
-  return createShell(ground, [...GROUND, ...sections]) as TestShell;
+  return createShell(ground, [...GROUND, ...sections], later) as TestShell;
 }
