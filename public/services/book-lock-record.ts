@@ -23,9 +23,10 @@ export interface LockRecords {
   read(scope: string): Promise<LockRecord | null>;
   /**
    * Counts an attempt as a wrong one before it is made, so that tabs can't guess side by side, and gives the record as
-   * it then is. Refuses while the person has to wait.
+   * it then is. Refuses while the person has to wait. Null when the PIN has been taken away: the known record would bring
+   * it back.
    */
-  countAttempt(known: LockRecord): Promise<LockRecord>;
+  countAttempt(known: LockRecord): Promise<LockRecord | null>;
   /** After a correct PIN. */
   forgetFailures(scope: string): Promise<void>;
   /** False when the stored key isn't the known one: replacing it would lose all that it has sealed. */
@@ -100,12 +101,16 @@ export function createLockRecords({ clock, timers, phone }: Platform): LockRecor
     },
     async countAttempt(known) {
       const attempt = transact('readwrite', async (locks) => {
-        const result = counted((await recordIn(locks, known.scope)) ?? known);
+        const stored = await recordIn(locks, known.scope);
+        if (!stored) return null;
+        const result = counted(stored);
         locks.put(result.record, known.scope);
         return result;
       });
       // A full device must not keep the person out: this tab counts for itself.
-      const { record, mustWait } = await attempt.catch(() => counted(known));
+      const result = await attempt.catch(() => counted(known));
+      if (!result) return null;
+      const { record, mustWait } = result;
       if (!mustWait) return record;
       throw new PinRefused('LOCK_BACKOFF', 'Too many wrong PINs. Try again later.', record.retryAt);
     },

@@ -66,12 +66,14 @@ export function createBookLock(platform: Platform): BookLock {
   }
 
   async function readMode(own: Selection): Promise<BookLockStatus> {
+    const known = own.record;
     try {
       const record = await records.read(own.scope);
       if (selected !== own) return status();
       // Another tab has set a new PIN: it must be entered here too.
       if (record && record.pin.data !== own.record?.pin.data) own.key = null;
-      own.record = record ?? own.record;
+      // One that is gone was taken away in another tab, unless it was set only while this was being read.
+      if (record || own.record === known) own.record = record;
       if (own.record) {
         own.mode = 'pin';
       } else {
@@ -105,6 +107,7 @@ export function createBookLock(platform: Platform): BookLock {
     if (!own?.record) throw new CodedError('LOCK_NOT_SET', 'No PIN is set for this shop');
     requireCrypto();
     const record = await records.countAttempt(own.record);
+    if (!record) return selectAgain(own.scope);
     const key = await unwrapKey(record.pin, pin, own.scope).catch(() => null);
     if (key) await records.forgetFailures(own.scope);
     if (selected !== own) throw new CodedError('LOCK_SCOPE_CHANGED', 'The shop changed while unlocking');
@@ -147,13 +150,16 @@ export function createBookLock(platform: Platform): BookLock {
     return notify();
   }
 
-  async function discardPin(): Promise<void> {
-    const own = selected;
-    if (!own) throw scopeRequired();
-    await records.remove(own.scope);
-    if (selected !== own) return;
+  async function discardPin(scope: string): Promise<void> {
+    await records.remove(scope);
+    await selectAgain(scope);
+  }
+
+  /** The PIN has gone, and with it all that was known of it. */
+  async function selectAgain(scope: string): Promise<BookLockStatus> {
+    if (selected?.scope !== scope) return status();
     selected = null;
-    await configure(own.scope);
+    return configure(scope);
   }
 
   function whenOpen(scope: string): Promise<BookLockStatus> {

@@ -36,7 +36,7 @@ export async function discardDeviceCopy(platform: Platform, owner: Owner): Promi
     const { local } = platform.storage;
     for (const key of [book, ...keptRecords(platform, tenantId)]) await deleteFromVault(key);
     for (const note of NOTES) local.remove(businessKey(note, tenantId));
-    await globalThis.ZarlenBookLock?.discardPin();
+    await globalThis.ZarlenBookLock?.discardPin(tenantId);
   });
 }
 

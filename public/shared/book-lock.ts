@@ -38,7 +38,7 @@ export interface BookLock {
   /** Sets the first PIN or changes it. What was sealed before still opens. */
   setPin(pin: string): Promise<BookLockStatus>;
   /** Takes the PIN away without knowing it. All that it sealed must be gone by then: nothing opens it afterwards. */
-  discardPin(): Promise<void>;
+  discardPin(scope: string): Promise<void>;
   /** Forgets the key. */
   lock(): BookLockStatus;
   /** Lets the business go; its PIN stays. */

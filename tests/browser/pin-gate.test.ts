@@ -97,7 +97,7 @@ test('who forgot the PIN proves the password and gets the books from the server 
 
   // A browser may lose the PIN by itself. Then both books are closed for good.
   await setPin();
-  await page.evaluate(() => ZarlenBookLock?.discardPin());
+  await page.evaluate(() => ZarlenBookLock?.discardPin(ZarlenTenantSession?.context()?.tenantId ?? ''));
   await page.reload();
   const unreadable = page.getByRole('dialog', { name: 'This copy of the books cannot be opened' });
   await unreadable.getByRole('button', { name: 'Discard this copy and download again' }).click();

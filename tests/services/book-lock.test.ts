@@ -187,6 +187,20 @@ describe('the key that sealed the book is never replaced', () => {
   });
 });
 
+test('a PIN that was given up in one tab isn’t brought back by another', async () => {
+  const [asksForPin, isOpen] = [createBookLock(platform.otherTab()), createBookLock(platform.otherTab())];
+  await lock.configure('shop');
+  await lock.setPin(PIN);
+  await asksForPin.configure('shop');
+  await isOpen.configure('shop');
+  await isOpen.unlock(PIN);
+  await lock.discardPin('shop');
+
+  expect(await asksForPin.unlock('wrong!')).toMatchObject({ mode: 'none', locked: false });
+  expect(await isOpen.configure('shop')).toMatchObject({ mode: 'none', locked: false });
+  expect(await lock.setPin('new one')).toMatchObject({ mode: 'pin', locked: false });
+});
+
 test('a browser without any indexed store has no PIN', async () => {
   vi.stubGlobal('indexedDB', undefined);
   expect(await lock.configure('shop')).toMatchObject({ mode: 'none', locked: false });

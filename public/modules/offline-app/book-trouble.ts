@@ -65,7 +65,7 @@ export async function replaceDeviceBook(
   const owner = businessOwner();
   const problem = await globalThis.ZarlenDB?.boot().then(() => null, codeOf);
   if (problem !== 'BOOK_LOCKED' && problem !== 'BOOK_UNREADABLE') return;
-  if (!owner.holds() || !(await isAgreed()) || !owner.holds()) return;
+  if (!owner.holds() || !(await isAgreed()) || !owner.holds() || bookLocked()) return;
   try {
     await discardDeviceBook(platform, identity);
     await open();
