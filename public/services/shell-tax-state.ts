@@ -67,15 +67,10 @@ export function stdRateInForce(rates: readonly TaxRateRow[], today: string): num
 export const isStdReviewMissing = (rates: readonly TaxRateRow[], today: string): boolean =>
   rates.some((rate) => rate.tax_code === 'STD' && covers(rate, today) && needsReview(rate));
 
-/** The business can sell zero-rated: it has a rule for it that holds from now on. */
+/** The business can sell zero-rated today. A change that is planned already ends its rule on a later day. */
 export const hasZeroTaxCode = (rates: readonly TaxRateRow[], today: string): boolean =>
   rates.some(
-    (rate) =>
-      rate.tax_code === 'ZERO' &&
-      Number(rate.rate_ppm) === 0 &&
-      !rate.valid_to &&
-      covers(rate, today) &&
-      isUsable(rate),
+    (rate) => rate.tax_code === 'ZERO' && Number(rate.rate_ppm) === 0 && covers(rate, today) && isUsable(rate),
   );
 
 /** The sales tax percentages that are usual in a country. */

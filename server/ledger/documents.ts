@@ -15,9 +15,9 @@ import { needParty } from './control-parties.ts';
 import { checkCounterLimits } from './counter-limits.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
-import { checkPeriod } from './periods.ts';
+import { checkPeriod, shift } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
-import { saleReferences } from './sale-references.ts';
+import { pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';
 
 /** A document in the book. */
@@ -37,7 +37,8 @@ export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Pos
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
   checkCounterLimits(call, sale);
   const receipts = sale.receipt?.splits ?? [];
-  const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, saleReferences(call)), hlc);
+  const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
+  const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale);
   for (const { id } of receipts) publishDocument(call, 'payment', id);
   return posted;
@@ -63,7 +64,19 @@ export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: str
 /** Posts a supplier's bill for goods, with the stock that it brought. */
 export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, hlc?: string): Posted {
   const date = purchase.purchaseDate || call.today;
-  const taxRule = (code: string) => taxRuleOn(call, code, date);
+  const rulesOn = (day: string) => (code: string) => taxRuleOn(call, code, day);
+  const isTaxedOn = (day: string) => {
+    try {
+      pricePurchase(purchase, rulesOn(day));
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  // A device may have entered the bill before it heard that the tax changes on this day.
+  const dayBefore = shift(date, { days: -1 });
+  const isEarlier = hlc !== undefined && !isTaxedOn(date) && isTaxedOn(dayBefore);
+  const taxRule = rulesOn(isEarlier ? dayBefore : date);
   const known = findDocument(call, 'purchase', purchase.id);
   if (known) {
     const { totalMinor } = pricePurchase(purchase, taxRule);

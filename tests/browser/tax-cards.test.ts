@@ -137,3 +137,38 @@ test('a change of the tax location is recorded once though its answer was lost, 
   await card.getByText('revision 2').waitFor();
   expect((await shop.owner.get('/tax/location')).history).toHaveLength(2);
 });
+
+test('a bill comes to what the till said, though another tax rate waits for the connection', async ({ shop }) => {
+  shop.expectError(/ERR_INTERNET_DISCONNECTED|fetching the script/);
+  const { owner, server } = shop;
+  const day = server.now().toISOString().slice(0, 10);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: day });
+  // Taxed one by one, they would come to a paisa more.
+  for (const name of ['Salt', 'Sugar']) {
+    await owner.post('/products', {
+      name,
+      selling_price: '10.03',
+      purchase_price: '8',
+      opening_qty: '9',
+      opening_date: day,
+    });
+  }
+  const page = await shop.open();
+  const isReady = () =>
+    page.evaluate(() => __ZarlenOfflineSales?.context().rates.length === 1 && globalThis.D?.items.length);
+  await expect.poll(() => isReady().catch(() => 0), { timeout: 30_000 }).toBe(2);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await page.locator('#p-settings summary', { hasText: 'Accounting & Taxes' }).click();
+  await page.locator('#gstChips').getByText('18%').waitFor();
+  await page.context().setOffline(true);
+  await page.locator('#gstChips').getByRole('button', { name: '16%' }).click();
+  await page.getByText('The new tax rate is kept on this device').waitFor();
+
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  for (const name of ['Salt', 'Sugar']) await page.locator('#posGrid [data-add]', { hasText: name }).click();
+  await page.getByText('Complete Sale · 23.67').waitFor();
+  await page.fill('#posTender', '23.67');
+  await page.getByRole('button', { name: /^Complete Sale/ }).click();
+  const sold = () => page.evaluate(() => __ZARLEN_V6_LOCAL__?.raw().get('SELECT total_minor FROM sales')?.total_minor);
+  await expect.poll(sold).toBe(2367);
+});

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
-import { openShop } from './ledger/device.ts';
+import { openShop, purchaseOf } from './ledger/device.ts';
 import { inPunjab, register, reviewAll } from './register.ts';
 
 const ratesOf = async (owner: Client, code = 'STD') =>
@@ -25,7 +25,13 @@ test('a business that is not registered sells at once, without tax', async ({ se
   });
   const { till, sale } = await openShop(owner);
   const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };
-  await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
+  const sell = () => sale('1', { ...untaxed, tax_minor: undefined });
+  await till.do(['sale', sell()]);
+
+  // It registers in the middle of the day, while a till without a connection still has a sale of the morning.
+  const early = sell();
+  await register(owner, { STD: '18' });
+  await till.do(['sale', early]);
 });
 
 test('goods and services are sold under their own reviewed rules', async ({ server }) => {
@@ -68,6 +74,26 @@ test('goods and services are sold under their own reviewed rules', async ({ serv
     ['175000', '2026-03-11', null, 'unreviewed'],
   ]);
   await till.do(['sale', taxed()]);
+});
+
+test('what was sold and bought before the rate changed that day keeps its rate', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered' });
+  const { till, sale, rice } = await openShop(owner);
+  const setRate = async (rate_percent: string, valid_from: string) => {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+    await reviewAll(owner, valid_from);
+  };
+  const taxedAt = (tax_rate_ppm: number) =>
+    sale('1', { calculation_version: 2, tax_minor: undefined, tax_code: 'STD', price_mode: 'exclusive', tax_rate_ppm });
+  await setRate('18', '2026-03-01');
+  const early = taxedAt(180_000);
+  await setRate('17', '2026-03-10');
+  const boughtAt = (tax_rate_ppm: number) => ({ ...purchaseOf(rice, '1'), tax_rate_ppm });
+  await till.do(['sale', early], ['sale', taxedAt(170_000)], ['purchase', boughtAt(180_000)]);
+  const wrong = [till.operation('sale', taxedAt(160_000)), till.operation('purchase', boughtAt(160_000))];
+  expect((await till.push(wrong)).results).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.find(({ code }: Answer) => code === '2100')).toMatchObject({ c: '52.50' });
 });
 
 test('rates of one code never overlap, and none outlives its location', async ({ server }) => {

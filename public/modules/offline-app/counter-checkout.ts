@@ -194,7 +194,10 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   }
 
   function draftOf(no: string, quote: Quote, party = 'Walk-in', cust?: string): SaleDraft {
-    const rates = bill.cart.flatMap(({ c }) => shell.item(c) ?? []).map(shell.rateFor);
+    const items = bill.cart.flatMap(({ c }) => shell.item(c) ?? []);
+    const standard = items.find((item) => shell.taxOf(item).code === 'STD');
+    // The rate that is set on this device may still wait for the server.
+    const rate = standard ? shell.rateFor(standard) : S.gst;
     return {
       ...(quote.calculationVersion && { calculationVersion: quote.calculationVersion }),
       no,
@@ -207,8 +210,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       tax: quote.tax,
       discountMinor: String(quote.discountMinor),
       roundingMinor: String(quote.roundingMinor),
-      rate: S.gst,
-      mixed: rates.some((rate) => rate !== S.gst),
+      rate,
+      mixed: items.some((item) => shell.rateFor(item) !== rate),
       res: 'sale',
       ln: lines(),
       src: 'pos',
