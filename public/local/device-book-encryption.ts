@@ -1,6 +1,6 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { isRecord } from '../../packages/shared/record.ts';
-import { type AppFiles, isMissing } from '../platform/phone-bridge.ts';
+import { type AppFiles, type AppFolder, isMissing } from '../platform/phone-bridge.ts';
 import type { Platform } from '../platform/platform.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
 import { publish } from '../shared/publish.ts';
@@ -153,11 +153,16 @@ export function messageOf(failure: unknown): string {
 }
 
 /** The old file stays whole until the new one is proven: the phone may be switched off at any moment. */
-export async function replaceFile(files: AppFiles, path: string, text: string): Promise<void> {
+export async function replaceFile(
+  files: AppFiles,
+  path: string,
+  text: string,
+  folder: AppFolder = 'DATA',
+): Promise<void> {
   const beside = `${path}.new`;
-  await files.write('DATA', beside, text);
-  if ((await files.read('DATA', beside)) !== text) throw new Error('the phone did not keep what was written');
-  await files.rename('DATA', beside, path);
+  await files.write(folder, beside, text);
+  if ((await files.read(folder, beside)) !== text) throw new Error('the phone did not keep what was written');
+  await files.rename(folder, beside, path);
 }
 
 /** Null when the phone says that it isn't there. Every other failure leaves open what the phone holds. */

@@ -1,4 +1,5 @@
 import { say } from '../core/phrases.ts';
+import { replaceFile } from '../local/device-book-encryption.ts';
 import type { AppFiles } from '../platform/phone-bridge.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
@@ -43,12 +44,14 @@ async function saveVisible(toast: SaveNeeds['toast'], files: AppFiles, name: str
   let failure: unknown;
   for (const folder of ['EXTERNAL', 'DATA'] as const) {
     try {
-      await files.write(folder, name, text);
+      // A backup saved earlier today has the same name.
+      await replaceFile(files, name, text, folder);
       const address = await files.uri(folder, name);
       toast(say(['Saved: {place}', { place: address.replace(/^file:\/\//, '') || name }]));
       return true;
     } catch (error) {
       failure = error;
+      await files.delete(folder, `${name}.new`).catch(() => {});
     }
   }
   toast(say(['Could not save: {reason}', { reason: reasonOf(failure) }]));

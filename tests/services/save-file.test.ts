@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { saveFile } from '../../public/services/save-file.ts';
+import { installSaveFile } from '../../public/services/shell-save-file.ts';
 import { send } from '../../public/shared/events.ts';
 import { localKeys } from '../../public/shared/storage-keys.ts';
 import { fakePhone } from '../fakes/phone.ts';
@@ -37,6 +38,23 @@ test('a dismissed share sheet is no failure, a full phone is one', async () => {
   await controls.fail('storage full');
   await expect(save('backup.json')).rejects.toThrow('No space left on device');
   expect(platform.storage.local.readJson(localKeys.stagedFiles)).toHaveLength(2);
+});
+
+test('without an application to take it, a file is kept on the phone; a full phone harms none kept before', async () => {
+  const disk = memoryDisk();
+  const { bridge, controls } = fakePhone({ disk });
+  const share = { canShare: async () => false, share: () => Promise.reject(new Error('No application')) };
+  installSaveFile(fakePlatform({ phone: { ...bridge, share } }));
+  const toast = vi.fn();
+  const save = globalThis.DodevaVhellSaveFile?.create({ toast });
+  expect(await save?.('backup.json', 'the first')).toBe(true);
+  expect(toast).toHaveBeenLastCalledWith('Saved: phone://EXTERNAL/backup.json');
+  await controls.fail('storage full');
+  expect(await save?.('backup.json', 'the second')).toBe(false);
+  expect(toast).toHaveBeenLastCalledWith('Could not save: No space left on device');
+  const kept = (await disk.names()).filter((name) => /^(EXTERNAL|DATA)/.test(name));
+  expect(kept).toEqual(['EXTERNAL/backup.json']);
+  expect(await disk.get('EXTERNAL/backup.json')).toBe('the first');
 });
 
 test.for(['', '../book.json', 'a\\b'])('%j is no plain file name', async (name) => {
