@@ -64,6 +64,14 @@ async function open(identity: TenantIdentity): Promise<BookAdapter> {
   return device().boot();
 }
 
+/** Karim's book, sealed behind his PIN. */
+async function openSealed(): Promise<BookAdapter> {
+  const book = await open(karim);
+  await lock().setPin(PIN);
+  await book.rewriteNow();
+  return book;
+}
+
 /** A customer that waits for its upload. */
 function addCustomer(book: BookAdapter, name: string) {
   const tenant_id = book.getLocalDatabase().identity.tenantId;
@@ -122,9 +130,7 @@ test('an ended session loses no document that was only kept for review', async (
 });
 
 test('a sale adds to what a browser has stored only what it changed, and a reload finds all', async () => {
-  const book = await open(karim);
-  await lock().setPin(PIN);
-  await book.rewriteNow();
+  const book = await openSealed();
   for (const name of ['Ayesha', 'Bilal', 'Chanda']) {
     addCustomer(book, name);
     expect(await book.flush()).toBe(true);
@@ -167,9 +173,7 @@ test('a book that an earlier release sealed in one piece opens, and goes on from
 });
 
 test('a book whose stored image was cleared away under the open page is not taken for saved', async () => {
-  const book = await open(karim);
-  await lock().setPin(PIN);
-  await book.rewriteNow();
+  const book = await openSealed();
   addCustomer(book, 'Ayesha');
   await book.flush();
   await openImages().transact('database', 'readwrite', (transaction) => {
@@ -229,9 +233,7 @@ test('a phone finds all after many small saves, one that failed and one whose re
 });
 
 test('what is written last is stored although the lock has forgotten the key by then', async () => {
-  let book = await open(karim);
-  await lock().setPin(PIN);
-  await book.rewriteNow();
+  let book = await openSealed();
   addCustomer(book, 'Ayesha');
   await session().release();
 
@@ -277,9 +279,7 @@ test.for([
   ['in changes', 'DELETE FROM settings'],
   ['in a new image', "INSERT INTO settings (key, value) VALUES ('notes', hex(zeroblob(2000000)))"],
 ] as const)('what another tab stores %s while the PIN is entered here is in the book that opens', async ([, more]) => {
-  const first = await open(karim);
-  await lock().setPin(PIN);
-  await first.rewriteNow();
+  const first = await openSealed();
   addCustomer(first, 'Ayesha');
   expect(await first.flush()).toBe(true);
 
@@ -297,9 +297,7 @@ test.for([
 });
 
 test('a change that another tab writes over while the PIN is entered here is in the book that opens', async () => {
-  const book = await open(karim);
-  await lock().setPin(PIN);
-  await book.rewriteNow();
+  const book = await openSealed();
   addCustomer(book, 'Ayesha');
   await book.flush();
   await session().release();
