@@ -173,7 +173,7 @@ const ENTRIES = `
     e.source_id AS sourceId, CAST(SUM(l.debit_minor) AS TEXT) AS debitMinor, CAST(SUM(l.credit_minor) AS TEXT) AS creditMinor
   FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
   WHERE e.tenant_id = ? AND e.state <> 'superseded'
-  GROUP BY e.id ORDER BY e.entry_date DESC, e.created_at DESC`;
+  GROUP BY e.id ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC`;
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>
