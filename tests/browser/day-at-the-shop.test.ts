@@ -53,6 +53,8 @@ const TROUBLE = [
   /device is offline|sync failed|background sync/i,
   /DATA_EPOCH_CHANGED|restored? or reset|verified rebuild|previous session/,
   /The book did not open|open in another tab/,
+  // A download was still storing when the idle lock took the key.
+  /writes frozen: .*The books are locked on this device/,
 ];
 
 test('a day at the shop', { timeout: 300_000 }, async ({ shop }) => {
