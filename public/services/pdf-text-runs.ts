@@ -5,7 +5,7 @@ export interface TextRun {
 }
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
-const DIGIT = /[0-9\u0660-\u0669\u06f0-\u06f9]/;
+const DIGIT = /[0-9²³¹\u0660-\u0669\u06f0-\u06f9]/;
 const LETTER = /\p{L}/u;
 /** Between two digits, part of the number: 2.5, 0300-1234567, 31/12/2026 and ۲٫۵ keep their order in Urdu. */
 const INSIDE_NUMBER = /[.,:/+\-\u066b\u066c]/;

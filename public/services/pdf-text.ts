@@ -34,8 +34,11 @@ const FONT = '/assets/fonts/NotoNaskhArabic-Regular.ttf';
 /** All that Helvetica has. */
 const LATIN = /^[ -~\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/;
 
-/** Names copied from a phone's contacts bring marks along that say how to read them, and show nothing. */
-const INVISIBLE = /[\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g;
+/** Names copied from a phone's contacts or a page bring marks along that say how to read them, and show nothing. */
+const INVISIBLE = /[\xad\u200b\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g;
+
+/** Signs that only Helvetica has; in Arabic script they stand between the words, as in "½ کلو". */
+const ONLY_HELVETICA = /([¤¦¬±²³µ¹¼½¾ƒ†‡‰]+)/;
 
 const MIRRORED: Readonly<Record<string, string>> = {
   '(': ')',
@@ -94,6 +97,13 @@ export async function pdfTextFonts(
     return width;
   }
 
+  /** From left to right, each in one font. */
+  const runsOf = (line: string, rtl?: boolean): TextRun[] =>
+    visualRuns(line, rtl).flatMap((run) => {
+      const parts = LATIN.test(run.text) ? [run.text] : run.text.split(ONLY_HELVETICA).filter(Boolean);
+      return (run.rtl ? parts.reverse() : parts).map((text) => ({ text, rtl: run.rtl }));
+    });
+
   /** For a font size of one. */
   const runWidth = (run: TextRun) =>
     LATIN.test(run.text) ? latinWidth(helvetica, run.text) : shape(run).advanceWidth / unitsPerEm;
@@ -127,7 +137,7 @@ export async function pdfTextFonts(
     width(given, size, latin = helvetica) {
       const text = drawable(given);
       if (LATIN.test(text)) return latinWidth(latin, text) * size;
-      return visualRuns(text).reduce((width, run) => width + runWidth(run), 0) * size;
+      return runsOf(text).reduce((width, run) => width + runWidth(run), 0) * size;
     },
 
     draw(page, given, place) {
@@ -137,7 +147,7 @@ export async function pdfTextFonts(
         return;
       }
       let { x } = place;
-      for (const run of visualRuns(text, place.rtl)) {
+      for (const run of runsOf(text, place.rtl)) {
         drawRun(page, run, { ...place, x });
         x += runWidth(run) * place.size;
       }
@@ -145,11 +155,12 @@ export async function pdfTextFonts(
   };
 }
 
-/** As the fonts can draw it. No font has the Pakistani rupee sign; it stands for these two letters. */
+/** As the fonts can draw it. None has the Pakistani rupee sign, or the hyphens that word processors put into a name. */
 function drawable(text: string): string {
   return text
     .replace(INVISIBLE, '')
     .replace(/[\s\p{Cc}]/gu, ' ')
+    .replace(/[\u2010-\u2012]/g, '-')
     .replaceAll('₨', 'Rs');
 }
 

@@ -16,6 +16,7 @@ test.each([
   ['Urdu decimals', 'چاول ۲٫۵', ['۲٫۵', '<چاول >']],
   ['a day and a telephone', 'تاریخ 2026-12-26 فون 0300-123', ['0300-123', '< فون >', '2026-12-26', '<تاریخ >']],
   ['a bracket before a number', 'Tea (چائے) 25', ['Tea (', '<چائے>', ') ', '25']],
+  ['a raised digit', 'ٹائل 5 m² نیا', ['< نیا>', 'm²', '< >', '5', '<ٹائل >']],
   ['Latin in brackets', 'چائے (5 kg) 2', ['2', '<) >', 'kg', '< >', '5', '<چائے (>']],
 ])('figures keep their order beside Urdu: %s', (_, text, runs) => {
   expect(visualRuns(text).map((run) => (run.rtl ? `<${run.text}>` : run.text))).toEqual(runs);
@@ -40,6 +41,7 @@ test.each([
   ['Tea\tgreen\u0085\u2009', 'Tea green  '],
   ['\u202a+92 300\u202c', '+92 300'],
   ['₨ 100', 'Rs 100'],
+  ['Coca\u2011Co\xadla', 'Coca-Cola'],
 ])('%j needs no second font', async (text, shown) => {
   const { texts, font } = await draw(text);
   expect(texts).toEqual([shown]);
@@ -48,6 +50,10 @@ test.each([
 
 test('brackets open towards the text that they enclose', async () => {
   expect((await draw('چائے (5 kg) Lipton')).texts).toEqual(['Lipton', ' (', 'kg', ' ', '5']);
+});
+
+test('a sign that the font of the Urdu words lacks is no empty box', async () => {
+  expect((await draw('چینی ½ کلو')).texts).toEqual(['½']);
 });
 
 test('a line is as wide as it is drawn', async () => {
