@@ -49,6 +49,7 @@ export interface SummaryEntry {
   op_id: string;
   entity_id: string | null;
   reason: string | null;
+  dropped?: boolean;
 }
 
 /** The outcome of an upload in batches, each operation in exactly one list. */

@@ -17,6 +17,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/signup': async () => (await import('./auth.ts')).signupPage,
   '/pos': async () => (await import('./pos.ts')).posPage,
   '/users': async () => (await import('./users.ts')).usersPage,
+  '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

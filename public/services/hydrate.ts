@@ -63,8 +63,11 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     for (const record of read(db, sql)) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
-      if (record.gone) count += removeRecord(rows, String(record.id));
-      else if (held && merged.get(held) === content) count += 1;
+      if (record.gone) {
+        // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
+        if (held && 'v6' in held && held.v6) held.fresh = false;
+        count += removeRecord(rows, String(record.id));
+      } else if (held && merged.get(held) === content) count += 1;
       else if (merge(rows, record, at)) {
         count += 1;
         const [row] = rows.find('uid', record.id);

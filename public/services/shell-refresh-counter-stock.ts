@@ -8,6 +8,8 @@ import { type ShellFunctionModule, shellFunctionModule } from './shell-function-
 export interface CounterStockState {
   /** One refresh at a time. */
   counterStockRefreshing?: boolean;
+  /** Somebody asked during it: what it read may be from before. */
+  counterStockAskedAgain?: boolean;
 }
 
 export interface CounterStockNeeds {
@@ -53,10 +55,16 @@ export const installRefreshCounterStock = () =>
       },
       (needs) => async () => {
         const state = needs.COUNTER_STOCK_STATE;
+        state.counterStockAskedAgain = true;
         if (state.counterStockRefreshing) return 0;
         state.counterStockRefreshing = true;
         try {
-          return await refresh(needs);
+          let changed = 0;
+          while (state.counterStockAskedAgain) {
+            state.counterStockAskedAgain = false;
+            changed += await refresh(needs);
+          }
+          return changed;
         } catch (error) {
           console.info('[counter] stock was not refreshed:', error instanceof Error ? error.message : error);
           return 0;

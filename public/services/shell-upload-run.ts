@@ -4,8 +4,9 @@ import type { Clock, Platform } from '../platform/platform.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import type { ReadyEntry, SyncBuckets, UploadRunResult } from '../shared/shell-queue.ts';
-import type { AccountDeletion, AccountHead, ShellBook } from '../shared/shell-records.ts';
+import type { AccountDeletion, AccountHead, ShellBook, SyncMarks } from '../shared/shell-records.ts';
 import type { OutboxDrainResult } from '../shared/write-through.ts';
+import { onHand, quantityText } from './pull-book/stock.ts';
 import type { BuiltOperation } from './shell-build-ops.ts';
 import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
 
@@ -112,9 +113,10 @@ function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary:
     const operation = sent.get(op_id);
     if (operation) accept(needs, operation, at);
   }
-  for (const { op_id } of summary.rejected) {
-    const entry = sent.get(op_id)?._ref;
-    if (entry?.kind === 'acctdel') undelete(needs, entry.e, at);
+  for (const { op_id, dropped } of summary.rejected) {
+    const operation = sent.get(op_id);
+    if (operation?._ref.kind === 'acctdel') undelete(needs, operation._ref.e, at);
+    else if (operation && dropped) takeBack(needs, operation, at);
   }
   if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
   persist();
@@ -146,6 +148,27 @@ function accept({ D }: RunNeeds, { op_id, entity_id, _ref: entry }: BuiltOperati
   } else {
     // Edited meanwhile: the server knows the record, and the edit still has to go.
     entry.e.srv = at;
+  }
+}
+
+/**
+ * A person has dropped this change on the server. What the server has of the record comes with the next pull; what it never
+ * had goes, as no other document can name it yet.
+ */
+function takeBack({ D }: RunNeeds, { op_id, _ref: entry }: BuiltOperation, at: string): void {
+  if (entry.kind === 'opening') {
+    for (const { e, qty } of entry.lines) Object.assign(e, { so: at, s: quantityText(onHand(e.s) - onHand(qty)) });
+    return;
+  }
+  const record: SyncMarks = entry.e;
+  // Edited meanwhile: that is another change.
+  if (record.oid !== op_id) return;
+  if (record.srv) Object.assign(record, { sy: at, fresh: false });
+  const { customers, suppliers, items, assets, employees, returns, gdns = [] } = D;
+  const lists: SyncMarks[][] = record.srv ? [] : [customers, suppliers, items, assets, employees, returns, gdns];
+  for (const list of lists) {
+    const place = list.indexOf(record);
+    if (place >= 0) list.splice(place, 1);
   }
 }
 

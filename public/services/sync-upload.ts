@@ -231,8 +231,11 @@ function isReadable({ payload }: QueuedOperation): boolean {
   }
 }
 
-function entryOf({ op_id, entity_id }: Pick<SyncResult, 'op_id' | 'entity_id'>, reason: string | null): SummaryEntry {
-  return { op_id, entity_id: entity_id ?? null, reason };
+function entryOf(
+  { op_id, entity_id, dropped }: Pick<SyncResult, 'op_id' | 'entity_id' | 'dropped'>,
+  reason: string | null,
+): SummaryEntry {
+  return { op_id, entity_id: entity_id ?? null, reason, ...(dropped === true && { dropped }) };
 }
 
 function wholeArgument(value: unknown, otherwise: number, name: string): number {

@@ -31,6 +31,8 @@ export interface OpeningBooks {
   syncBuckets(): SyncBuckets;
   /** Takes in the server's changes and gives the number of records that changed. */
   pullNow(): Promise<number>;
+  /** Sends what waits, if the person lets it go by itself. */
+  autoUpload?(): void;
   /** How the business is registered for tax today; empty when nobody has said. */
   taxRegistration(): string;
 }

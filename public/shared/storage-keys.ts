@@ -56,6 +56,8 @@ export const localKeys = {
   uploadDevice: 'dodevav_device_id',
   /** JSON: user id to upload device id. */
   uploadDevices: 'dodevav_device_ids_v2',
+  /** Milliseconds since 1970: the server's latest stamp that this device's slow clock had not reached. */
+  serverTimeSeen: 'dodevav_server_time_seen',
   registeredDevice: 'dodevav_deviceId',
   /** "true" after the server took the registration. */
   deviceRegistered: 'dodevav_deviceRegistered',

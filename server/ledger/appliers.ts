@@ -149,12 +149,12 @@ const dispatch = record({
  */
 function stampsOf(call: Call, { payload, hlc }: Change, fields: Fields): FieldStamps {
   const edited = readBody(record({ field_hlc: optional(stamps) }), payload).field_hlc;
-  if (!edited) return Object.fromEntries(Object.keys(given(fields)).map((field) => [field, hlc]));
   const latest = call.now.getTime() + MAX_DRIFT_MS;
   const arrival = stamp(call);
-  return Object.fromEntries(
-    Object.entries(edited).map(([field, at]) => [field, at.physical > latest ? arrival : encodeHlc(at)]),
-  );
+  const counted = (at: HlcStamp | null) => (!at || at.physical > latest ? arrival : encodeHlc(at));
+  return edited
+    ? Object.fromEntries(Object.entries(edited).map(([field, at]) => [field, counted(at)]))
+    : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(decodeHlc(hlc))]));
 }
 
 const given = (fields: Fields): Fields =>

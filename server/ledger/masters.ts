@@ -102,12 +102,18 @@ export function editMaster(
   const { table, more }: Master = MASTERS[kind];
   const held = readStamps(call, kind, id);
   const newer = Object.keys(fields).filter((field) => (stamps[field] ?? '') > (held[field] ?? ''));
-  if (newer.length === 0) return false;
-  writeStamps(call, kind, id, { ...held, ...Object.fromEntries(newer.map((field) => [field, stamps[field] ?? ''])) });
   const row = findMaster(call, kind, id) ?? {};
-  const changed = newer.filter((field) => row[columnOf(kind, field)] !== fields[field]);
+  const differs = (field: string) => row[columnOf(kind, field)] !== fields[field];
+  const changed = newer.filter(differs);
+  if (newer.length > 0) {
+    writeStamps(call, kind, id, { ...held, ...Object.fromEntries(newer.map((field) => [field, stamps[field] ?? ''])) });
+  }
   // A new device sends the whole chart, as it found it.
-  if (changed.length === 0 && row.sync_state !== 'deleted') return false;
+  if (changed.length === 0 && (newer.length === 0 || row.sync_state !== 'deleted')) {
+    // The device whose edit came too late shows it until it is told what holds.
+    if (row.sync_state !== 'deleted' && Object.keys(fields).some(differs)) publishChange(call, kind, 'UPDATE', id);
+    return false;
+  }
   const [own, other] = columnsOf(kind, Object.fromEntries(changed.map((field) => [field, fields[field] ?? null])));
   // Devices say with an edit which version they edited.
   const version = 'base_version' in row ? { base_version: Number(row.base_version ?? 1) + 1 } : {};
@@ -117,6 +123,17 @@ export function editMaster(
   keepTrail(call, kind, id, changed, row);
   return true;
 }
+
+/** Tells the devices again what holds, if it has changed since then: one of them still shows an edit of its own. */
+export function repeatMaster(call: LedgerCall, kind: string, id: string, since = ''): void {
+  if (!isMaster(kind)) return;
+  const row = findMaster(call, kind, id);
+  const sql = 'SELECT 1 FROM server_feed WHERE kind = ? AND entity_id = ? AND received_at > ?';
+  if (!row || row.sync_state === 'deleted' || !call.book.get(sql, [kind, id, since])) return;
+  publishChange(call, kind, 'UPDATE', id);
+}
+
+const isMaster = (kind: string): kind is MasterKind => Object.hasOwn(MASTERS, kind);
 
 /** Says in the trail who made a change. What the server does by itself has nobody to name. */
 function keepTrail(call: LedgerCall, kind: MasterKind, id: string, fields: readonly string[], before?: SqlRow): void {

@@ -7,6 +7,7 @@ import type { Call } from '../http/route.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
 import { closeConflict, isDropped, openConflict } from './conflicts.ts';
+import { repeatMaster } from './masters.ts';
 
 /** A change that a device made, as it sent it. What couldn't be read is undefined. */
 export interface Operation {
@@ -38,9 +39,15 @@ export function applyOperations(call: Call, operations: readonly Operation[]): S
 export function applyOperation(call: Call, operation: Operation): SyncResult {
   const { book, now } = call;
   const { op_id, entity_id = null } = operation;
-  const known = book.get('SELECT entity_id FROM server_operations WHERE op_id = ?', [op_id]);
-  if (known) return { op_id, entity_id: String(known.entity_id), status: 'duplicate' };
+  const known = book.get('SELECT entity_id, applied_at FROM server_operations WHERE op_id = ?', [op_id]);
+  if (known) {
+    const id = String(known.entity_id);
+    // While the device waited for its answer it kept its own edit, and passed over those that came after.
+    repeatMaster(call, operation.entity_type ?? '', id, String(known.applied_at));
+    return { op_id, entity_id: id, status: 'duplicate' };
+  }
   if (isDropped(call, op_id)) {
+    repeatMaster(call, operation.entity_type ?? '', withAliases(call, String(entity_id)));
     return { op_id, entity_id, status: 'rejected', reason: 'This change was dropped.', dropped: true };
   }
   try {

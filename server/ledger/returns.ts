@@ -168,12 +168,15 @@ function returnedLines(
     }
     const part = (whole: bigint) => partOf(whole, line, before, qty);
     const costMinor = part(line.costMinor);
+    // Rounded apart, price and tax would give back a coin more than was paid.
+    const paidMinor = part(line.netMinor + line.taxMinor);
+    const taxMinor = paidMinor === 0n ? 0n : part(line.taxMinor);
     const undoing = { undone: source.id, drawnBy: id };
     return {
       ...line,
       qty,
-      netMinor: part(line.netMinor),
-      taxMinor: part(line.taxMinor),
+      netMinor: paidMinor - taxMinor,
+      taxMinor,
       costMinor,
       movedMinor:
         source.kind === 'sale'

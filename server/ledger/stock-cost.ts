@@ -21,11 +21,12 @@ import { readGoods } from './stock-moves.ts';
 export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?: Undoing): bigint {
   const parts = nextParts(call.book, shelf, qty, undoing);
   const missing = qty - sum(parts.map((part) => part.qty));
-  const cost = costOf(parts);
+  const left = costOf(parts);
+  // What was sold before it came, or in books of earlier releases, may have been charged with more than it had cost.
+  const cost = left > 0n ? left : 0n;
+  if (missing <= 0n) return cost;
   // What isn't there costs as much as at the last purchase.
-  if (missing > 0n) return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
-  // Books of earlier releases may have charged their sales with more than the goods had cost.
-  return cost > 0n ? cost : 0n;
+  return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
 }
 
 /** The same for the lines of a document, one after the other, as `moveStock` writes them. */

@@ -86,11 +86,11 @@ test('a screen that isn’t there yet says so in the shell, and a sheet closes b
   shop,
 }) => {
   const page = await openShell(shop);
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('conflicts'));
-  await page.getByText('This screen (/conflicts) is not available in this version of Zarlen.').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('audit'));
+  await page.getByText('This screen (/audit-logs) is not available in this version of Zarlen.').waitFor();
   await page.click('#connChip');
   await page.locator('#connSheet.on').waitFor();
   await page.goBack({ waitUntil: 'commit' });
   await page.locator('#connSheet').waitFor({ state: 'hidden' });
-  expect(await shown(page)).toBe('p-conflicts');
+  expect(await shown(page)).toBe('p-audit');
 });

@@ -89,9 +89,9 @@ test('the minimum stock is edited on a device and on the server, and both have t
   server.pass({ minutes: 1 });
   await owner.put(`/products/${rice}`, { name: 'Rice', selling_price: '150', min_stock: '4' });
   expect((await till.push([late ?? {}])).results).toMatchObject([{ status: 'duplicate' }]);
-  expect(await till.pull(before)).toMatchObject([
-    { op_type: 'product:UPDATE', payload: { id: rice, reorder_level: '4', version: 3 } },
-  ]);
+  // Once for the edit, and once for the device that still shows its own.
+  const held = { op_type: 'product:UPDATE', payload: { id: rice, reorder_level: '4', version: 3 } };
+  expect(await till.pull(before)).toMatchObject([held, held]);
 });
 
 test('categories hold items together and go only when they are empty', async ({ server }) => {

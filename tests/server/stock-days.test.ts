@@ -209,6 +209,20 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((se
   },
 );
 
+test('goods that were sold before they came never cost less than nothing', async () => {
+  const { call, rice, main } = await openShop('FIFO');
+  call.book.run("UPDATE products SET negative_stock = 'allow', cost_price_minor = 500");
+  const common = () => ({ id: randomUUID(), warehouseId: main, taxRatePpm: 0 });
+  const sell = () =>
+    postSale(call, { ...common(), saleDate: TODAY, items: [{ productId: rice, qty: 2, unitPriceMinor: 2000 }] });
+  sell();
+  // They had been charged with far more: one is left, and worth less than nothing.
+  const items = [{ productId: rice, qty: 3, unitCostMinor: 100 }];
+  postPurchase(call, { ...common(), purchaseDate: TODAY, items });
+  sell();
+  expect(call.book.all('SELECT cogs_minor AS cost FROM sales ORDER BY rowid')).toEqual([{ cost: 1000 }, { cost: 100 }]);
+});
+
 const stockAccount = (book: SqliteLike): unknown =>
   book.get(
     `SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS balance FROM journal_lines l

@@ -94,6 +94,12 @@ test('a return gives back what was paid, part by part, to the last minor unit', 
   await till.do(['return', goods('3', cash.id)]);
   expect(await balances(owner, '1010', '1200')).toEqual(['0', '2000.00']);
   expect((await till.pull()).filter(({ entity_type }) => entity_type === 'return')).toHaveLength(4);
+
+  const pair = await sell({ items: [{ product_id: rice, qty: '2', unit_price: '150' }], discount: '0.03' });
+  expect(pair.total).toBe('350.96');
+  for (const qty of ['1', '1']) {
+    expect(await owner.post('/returns', goods(qty, pair.id))).toMatchObject({ total: '175.48' });
+  }
 });
 
 test('goods leave with a note, at their cost where no invoice took them', async ({ server }) => {

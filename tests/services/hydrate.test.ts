@@ -67,6 +67,18 @@ test('a sale waits under its own number until the device book has heard of it fr
   expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
 });
 
+test('a document that was taken back before the list heard of its upload leaves it', () => {
+  const device = openTrading();
+  const payment = String(device.db.get('SELECT id FROM payments')?.id);
+  const book = openShellBook({
+    invoices: [{ no: 'INV-1043', uid: idOf('sale'), v6: true, fresh: true }],
+    payments: [{ no: 'RCT-907', uid: payment, dir: 1, v6: true, fresh: true }],
+  });
+  for (const table of ['sales', 'payments']) device.db.run(`UPDATE ${table} SET sync_state = 'deleted'`);
+  hydration.hydrate(device.db, book);
+  expect([book.invoices, book.payments]).toEqual([[], []]);
+});
+
 test('what the shell knows better stays: quantities, codes, ageing and unsent edits', () => {
   const device = openTrading();
   const book = openShellBook({

@@ -12,7 +12,7 @@ test('each part of the shell is found by an id of its own', () => {
 });
 
 test('entries lead to pages that are there, or to those that a module brings', () => {
-  const broughtByModules = ['lowstock', 'payrollops', 'billsserver', 'journalvoucher'];
+  const broughtByModules = ['lowstock', 'payrollops', 'billsserver', 'journalvoucher', 'conflicts'];
   const targets = new Set(all(/ data-go="([^"]*)"/g));
   expect([...targets].filter((page) => !ids.includes(`p-${page}`)).sort()).toEqual(broughtByModules.sort());
 });
@@ -29,4 +29,10 @@ test.for([
 ] as const)('release %s is shown as %s', ([version, label]) => {
   expect(shellMarkup(version)).toContain(`<span data-no-i18n>${label}</span>`);
   expect(shellMarkup(version)).toContain(`>${label} · Synced</small>`);
+});
+
+test('a choice that is shown in another language still sends the same value', () => {
+  const choices = all(/<option([^>]* data-i18n=[^>]*)>/g);
+  expect(choices.length).toBeGreaterThan(20);
+  expect(choices.filter((attributes) => !attributes.includes(' value="'))).toEqual([]);
 });

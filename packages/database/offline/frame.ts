@@ -246,6 +246,12 @@ export function defaultWarehouse(book: Book): string | undefined {
   return main && String(main.id);
 }
 
+/** Refuses a document for somebody who came to the server from here and has not come back with the download yet. */
+export function needPartyHere({ raw, identity }: Book, id: string | null | undefined): void {
+  if (!id || raw().get('SELECT 1 FROM parties WHERE id = ? AND tenant_id = ?', [id, identity.tenantId])) return;
+  throw new OutboxError('MISSING_PARTY', 'This customer or supplier is not in the book of this device');
+}
+
 /** An operation that stands in no queue. */
 function unqueued(
   { tenantId, deviceId, userId }: DeviceIdentity,

@@ -1,3 +1,4 @@
+import { decodeHlc } from '../../shared/hlc.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -168,9 +169,14 @@ function findOwn(local: LocalBook, table: 'parties' | 'products', id: string, wh
 
 /** Signs an edit. Each field keeps the stamp of its last edit, so that those of several devices can be merged. */
 function stampEdit(local: LocalBook, stored: SqlRow | undefined, fields: Fields) {
-  const signed = devicePosting(local).sign();
   const before: Record<string, string> = stored ? JSON.parse(String(stored.field_hlc)) : {};
   const edited = Object.keys(stored ? given(fields) : fields);
+  for (const name of edited) {
+    // What the person saw and changed is the earlier one, however slow this device's clock is.
+    const replaced = decodeHlc(before[name] ?? '');
+    if (replaced) local.hlc.resumeAfter(replaced);
+  }
+  const signed = devicePosting(local).sign();
   return { signed, stamps: { ...before, ...Object.fromEntries(edited.map((name) => [name, signed.hlc])) } };
 }
 

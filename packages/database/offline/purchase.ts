@@ -2,7 +2,7 @@ import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { beginDocument, defaultWarehouse, devicePosting, type Posting, repeatOf } from './frame.ts';
+import { beginDocument, defaultWarehouse, devicePosting, needPartyHere, type Posting, repeatOf } from './frame.ts';
 import { purchasePayload } from './purchase-payload.ts';
 import { insertPurchase, type PurchasePlan, postPurchaseEntry } from './purchase-posting.ts';
 import { pricePurchase } from './purchase-pricing.ts';
@@ -12,7 +12,9 @@ import { isStated } from './sale-terms.ts';
 
 /** Takes in goods on this device: the supplier's bill, the stock and its cost, and the journal, all or nothing. */
 export function offlinePurchase(local: LocalBook, purchase: OfflinePurchase): OutboxOperation {
-  return writeOfflinePurchase(devicePosting(local), purchase);
+  const book = devicePosting(local);
+  needPartyHere(book, purchase.supplierId);
+  return writeOfflinePurchase(book, purchase);
 }
 
 /** The same in any book. The server hands in the rules that are its own. */

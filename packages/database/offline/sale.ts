@@ -5,6 +5,7 @@ import {
   beginDocument,
   defaultWarehouse,
   devicePosting,
+  needPartyHere,
   type Posting,
   refuseOtherThanDay,
   repeatOf,
@@ -22,7 +23,9 @@ import { isStated, linesOf, type OfflineSale } from './sale-terms.ts';
 
 /** Sells on this device: the sale, its stock, its journal and the money that came with it, all or nothing. */
 export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperation {
-  return writeOfflineSale(devicePosting(local), sale);
+  const book = devicePosting(local);
+  needPartyHere(book, sale.customerId);
+  return writeOfflineSale(book, sale);
 }
 
 /** The same in any book. */

@@ -28,6 +28,7 @@ const PASSED_ON = [
   'clearedDeliberately',
   'bookIsEmpty',
   'pendingCount',
+  'autoUpload',
 ] as const satisfies readonly (keyof ShellFunctions)[];
 
 /** Publishes what the shell offers the scripts outside it. */

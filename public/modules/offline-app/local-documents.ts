@@ -26,7 +26,12 @@ const REFUSED: Readonly<Record<string, string>> = {
   'customer-not-yet-on-server': notYet('this customer'),
   'party-not-yet-on-server': notYet('this name'),
   'product-not-yet-on-server': notYet('an item'),
+  MISSING_PARTY:
+    "this name has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
 };
+
+export const PERIOD_IS_CLOSED = 'The fiscal period of this date is closed. Choose a date in an open period.';
+const REFUSED_ENTRY: Readonly<Record<string, string>> = { ...REFUSED, 'period-closed': PERIOD_IS_CLOSED };
 
 /** What the engine's words for a refusal mean at the counter. */
 const REFUSED_SALE: Readonly<Record<string, string>> = {
@@ -61,6 +66,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     saleRefusalText(reason) {
       return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';
     },
-    refusalText: (reason) => textOf(REFUSED[reason ?? ''], reason) || say(reason || 'canonical accounting unavailable'),
+    refusalText: (reason) =>
+      textOf(REFUSED_ENTRY[reason ?? ''], reason) || say(reason || 'canonical accounting unavailable'),
   };
 }

@@ -88,7 +88,7 @@ export function coverMissingScreens(shell: Shell): void {
   }
 }
 
-function waysToWork({ platform, mayOpen }: Shell): HTMLElement {
+function waysToWork({ platform, mayOpen, $ }: Shell): HTMLElement {
   const card = noteOf('card', 'What would you like to do?');
   const buttons = Object.entries(WAYS).map(([go, label], at) =>
     element(
@@ -97,9 +97,17 @@ function waysToWork({ platform, mayOpen }: Shell): HTMLElement {
       say(label),
     ),
   );
-  card.append(element('div', { class: 'answers' }, ...buttons));
+  // An accountant has neither, and writes entries.
+  const entry = element(
+    'button',
+    { type: 'button', class: 'btn btn--primary', 'data-i18n': 'Create new' },
+    say('Create new'),
+  );
+  entry.addEventListener('click', () => $('#zarlenFab')?.click());
+  card.append(element('div', { class: 'answers' }, ...buttons, entry));
   listen(platform.page, 'zarlen:tenant-active', () => {
     for (const button of buttons) button.hidden = !mayOpen(button.dataset.go ?? '');
+    entry.hidden = buttons.some(({ hidden }) => !hidden);
   });
   return card;
 }

@@ -1,8 +1,9 @@
+import { onHand } from '../../services/pull-book/stock.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
 import { listen, send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
-import type { PullState } from '../../shared/shell-records.ts';
+import type { PullState, ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../shared/storage-keys.ts';
 import { createChangeStream } from './change-stream.ts';
 import type { Shell } from './context.ts';
@@ -38,7 +39,7 @@ interface Task {
 const EVERY_MS = 15 * 60_000;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
-  const { S, PULL_STATE, platform, callIfThere } = shell;
+  const { D, S, PULL_STATE, platform, callIfThere } = shell;
   const { page, storage, timers } = platform;
   const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell);
   let task: Task | null = null;
@@ -70,12 +71,16 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
     let total = 0;
+    const stockChanges = countStockChanges(D);
     do {
       own.isAskedAgain = false;
       // A book that is still being read would replace what arrived. It pulls when it is open.
       if (!own.owner.holds() || !shell.bookIsOpen()) break;
       total += await pullOnce(onStatus);
     } while (own.isAskedAgain);
+    // The counter may have read the server's stock in between: nobody can tell then which changes were in it already.
+    const isUnsure = countStockChanges(D) !== stockChanges || (total > 0 && D.items.some(differsFromServer));
+    if (own.owner.holds() && isUnsure) void callIfThere('refreshCounterStock');
     return total;
   }
 
@@ -151,6 +156,11 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     closeSyncStream: stream.close,
   };
 }
+
+const differsFromServer = ({ s, fed }: StockItem) => fed !== undefined && onHand(s) !== onHand(fed);
+
+const countStockChanges = ({ adjustments, openingStock, stockMoves }: ShellBook): number =>
+  [adjustments, openingStock, stockMoves].reduce((sum, list) => sum + (list?.length ?? 0), 0);
 
 /** True also when one of the places doesn't answer: books that nobody sees would be mixed with those of the server. */
 function holdsBook({ bookIsOpen, bookIsEmpty, platform }: Shell): boolean {

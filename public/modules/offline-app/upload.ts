@@ -160,16 +160,19 @@ export function installUpload(shell: Shell): UploadFunctions {
   async function uploadWaiting(): Promise<void> {
     if (!mayUpload() || !platform.network.online() || !queueSnapshot().pending) return;
     const owner = businessOwner();
+    // A run that is under way began before this was written, and perhaps without a connection: another one follows it.
+    const isJoining = running?.owner.holds() === true;
     try {
       const { applied: count } = await uploadNow();
       if (!owner.holds()) return;
       await callIfThere('pullNow');
-      if (!owner.holds() || count === 0) return;
-      shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
+      if (!owner.holds() || (count === 0 && !isJoining)) return;
+      if (count > 0) shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
       // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
       if (mayUpload() && queueSnapshot().pending) autoUpload();
     } catch (error) {
       console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
+      if (isJoining && owner.holds()) autoUpload();
     }
   }
 

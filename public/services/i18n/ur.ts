@@ -1178,6 +1178,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Finish or cancel the sale being completed first.': 'پہلے جو سیل مکمل ہو رہی ہے اسے ختم کریں۔',
   'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.':
     'کھاتے میں اتنا مال نہیں جتنا اس بل پر ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
+  'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.':
+    'سٹاک میں "{item}" صرف {quantity} ہے، بل پر اس سے زیادہ ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
+  'A record': 'ایک اندراج',
+  '{number} was refused by the server: {reason} It stays under Sync & Backup.':
+    'سرور نے {number} نہیں لیا: {reason} یہ سنک اور بیک اپ میں موجود ہے۔',
+  '{count} records were refused by the server: {reason} They stay under Sync & Backup.':
+    'سرور نے {count} اندراج نہیں لیے: {reason} یہ سنک اور بیک اپ میں موجود ہیں۔',
   'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
     'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال سٹاک سے نکالیں۔',
   'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
@@ -2261,6 +2268,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ کا سائن اِن ختم ہو گیا — کھاتے کی رقمیں دیکھنے کے لیے دوبارہ سائن اِن کریں',
   'We could not create the account. Please try again.': 'اکاؤنٹ نہیں بن سکا۔ دوبارہ کوشش کریں۔',
   'Select country': 'ملک چنیں',
+  'Retail / Trading': 'دکان / خرید و فروخت',
   '30 June': '30 جون',
   '31 December': '31 دسمبر',
   '31 March': '31 مارچ',
@@ -2595,12 +2603,44 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ مال نہیں بھیجا جا سکتا',
   'Dated return currency needs a confirmed backend contract':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ واپسی درج نہیں ہو سکتی',
+  'The fiscal period of this date is closed. Choose a date in an open period.':
+    'اس تاریخ کی مالی مدت بند ہے۔ کھلی مدت کی تاریخ چنیں۔',
   'this supplier has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'یہ سپلائر ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'this customer has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'یہ گاہک ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'this name has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'یہ نام ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  "this name has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.":
+    'یہ نام ابھی اس فون کے کھاتے میں نہیں پہنچا۔ ڈاؤن لوڈ مکمل ہونے دیں (سنک میں نظر آتا ہے)، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
+  'Resolve conflicts between device and server': 'اس ڈیوائس اور سرور کے ٹکراؤ نمٹائیں',
+  'Failed to load conflicts': 'ٹکراؤ کھل نہیں سکے',
+  'All Conflicts Resolved': 'سب ٹکراؤ نمٹ گئے',
+  'No unresolved sync conflicts. Device is in sync with server.': 'کوئی ٹکراؤ باقی نہیں۔ ڈیوائس اور سرور ایک جیسے ہیں۔',
+  'Unresolved Conflicts: {count}': 'باقی ٹکراؤ: {count}',
+  'Pending Local': 'ڈیوائس پر باقی',
+  'Pending local changes': 'ڈیوائس کی تبدیلیاں ابھی باقی ہیں',
+  'Version Mismatch': 'نسخہ مختلف',
+  'Version mismatch between device and server': 'ڈیوائس اور سرور کے نسخے مختلف ہیں',
+  Rejected: 'رد ہوا',
+  'Operation rejected by server': 'سرور نے یہ اندراج رد کر دیا',
+  'Server message:': 'سرور کا پیغام:',
+  'Server Message': 'سرور کا پیغام',
+  'Original Payload': 'اصل اندراج',
+  'Resolve Conflict': 'ٹکراؤ نمٹائیں',
+  'Type:': 'قسم:',
+  'Operation:': 'اندراج:',
+  'Reason:': 'وجہ:',
+  'Created:': 'وقت:',
+  'Accept Server': 'سرور والا رکھیں',
+  Ignore: 'اسے چھوڑ دیں',
+  now: 'ابھی',
+  '{count}m ago': '{count} منٹ پہلے',
+  '{count}h ago': '{count} گھنٹے پہلے',
+  '{count}d ago': '{count} دن پہلے',
+  'Conflict resolved: accepting server version': 'ٹکراؤ نمٹ گیا: سرور والا رکھا گیا',
+  'Conflict resolved: ignoring local changes': 'ٹکراؤ نمٹ گیا: ڈیوائس کی تبدیلی چھوڑ دی گئی',
+  'Conflict resolved: operation will be retried': 'ٹکراؤ نمٹ گیا: دوبارہ بھیجا جائے گا',
   'an item has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'ایک آئٹم ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'unconvertible-amount': 'رقم درست نہیں',
@@ -2887,4 +2927,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Taxable / standard': 'عام ٹیکس',
   'Not tax registered': 'ٹیکس میں رجسٹرڈ نہیں',
   'Name unavailable': 'نام معلوم نہیں',
+  'Check the date': 'تاریخ دیکھ لیں',
+  'Change the date': 'تاریخ بدلیں',
+  'The date is right': 'تاریخ درست ہے',
+  '{date} is more than a week ahead. Is that the right date?':
+    '{date} ایک ہفتے سے زیادہ آگے کی تاریخ ہے۔ کیا یہی درست تاریخ ہے؟',
+  'Confirm it is you': 'تصدیق کریں کہ یہ آپ ہی ہیں',
+  'This cannot be undone. Enter your password to continue.':
+    'یہ کام واپس نہیں ہو سکتا۔ جاری رکھنے کے لیے اپنا پاس ورڈ لکھیں۔',
+  'Code from your authenticator app, or a recovery code': 'تصدیقی ایپ کا کوڈ، یا ریکوری کوڈ',
+  'Incorrect password. Try again.': 'پاس ورڈ غلط ہے۔ دوبارہ کوشش کریں۔',
+  'The password or code was not accepted. Try again.': 'پاس ورڈ یا کوڈ درست نہیں۔ دوبارہ کوشش کریں۔',
+  'Could not confirm. Try again.': 'تصدیق نہیں ہو سکی۔ دوبارہ کوشش کریں۔',
+  'Purchase rate differs from the cached dated tax rule': 'ٹیکس کی یہ شرح آج کے طے شدہ ٹیکس سے مختلف ہے',
+  'Purchase price mode differs from the cached tax rule': 'طے شدہ ٹیکس کے مطابق قیمت میں ٹیکس کا حساب اس طرح نہیں ہوتا',
+  'Supplier tax differs from calculated tax': 'سپلائر کا ٹیکس حساب کیے گئے ٹیکس سے مختلف ہے',
+  'Tax rates overlap for this purchase date': 'اس تاریخ کے لیے ٹیکس کی ایک سے زیادہ شرحیں درج ہیں',
+  'No tax rate covers this purchase date': 'اس تاریخ کے لیے ٹیکس کی کوئی شرح درج نہیں',
+  'Reconnect to refresh tax rule reviews before posting': 'پہلے انٹرنیٹ سے جڑیں تاکہ ٹیکس کے اصول تازہ ہو جائیں',
+  'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.':
+    '{document} پر صرف {amount} باقی ہیں۔ اس سے زیادہ نہ لکھیں، یا پہلے پرانے بل چنیں۔',
 });

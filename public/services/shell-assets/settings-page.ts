@@ -20,7 +20,8 @@ const panel = (id: string, title: string, lead: string, content: string, isShown
   block(title, lead, content, `class="set${isShown ? '' : ' hide'}" id="${id}"`);
 
 /** On for good: it comes with the type of business. */
-const given = (title: string, line: string) => `<div class="opt lock">${lines(title, line)}<i class="sw"></i></div>`;
+const given = (title: string, line: string) =>
+  `<div class="opt lock" data-i18n-auto>${lines(title, line)}<i class="sw"></i></div>`;
 
 const businessType = [
   block(
@@ -91,7 +92,8 @@ const appearance = [
     'Interface',
     'Changes the layout only. Your books and permissions stay the same.',
     `<div class="fld"><select id="settingsInterface" ${named('Interface')}>
-      <option value="professional">Professional</option><option value="simple">Simple</option>
+      <option value="professional" data-i18n="Professional">Professional</option>
+      <option value="simple" data-i18n="Simple">Simple</option>
     </select></div>`,
   ),
 ].join('');

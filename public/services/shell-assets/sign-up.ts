@@ -42,10 +42,9 @@ const fiscalYearEnds: readonly Option[] = [['30 June'], ['31 December'], ['31 Ma
 
 const options = (list: readonly Option[]) =>
   list
-    .map(([text, value, currency]) => {
-      const attributes =
-        (value === undefined ? '' : ` value="${value}"`) + (currency ? ` data-currency="${currency}"` : '');
-      return `<option${attributes}>${text}</option>`;
+    .map(([text, value = text, currency]) => {
+      const attributes = currency ? ` data-currency="${currency}"` : '';
+      return `<option value="${value}"${attributes} data-i18n="${text}">${text}</option>`;
     })
     .join('');
 

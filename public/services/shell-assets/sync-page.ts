@@ -29,7 +29,8 @@ const pendingUpload = `
     toggle: 'autoPull',
     icon: icons.download,
   })}
-  ${mainButton('Upload offline records now', 'id="pushNow"')}`;
+  ${mainButton('Upload offline records now', 'id="pushNow"')}
+  ${button('Sync Conflicts', 'data-go="conflicts"')}`;
 
 /** How something stands, in words that are kept current. */
 const standing = (title: string, statusId: string, status: string, icon = '') =>

@@ -1,4 +1,4 @@
-import { encodeHlc, LOGICAL_MAX } from '../../../packages/shared/hlc.ts';
+import { decodeHlc, encodeHlc, LOGICAL_MAX } from '../../../packages/shared/hlc.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -14,6 +14,11 @@ export interface DeviceIds {
   newOpId(): string;
   /** Later than every stamp before it on this page, also when the clock is set back. */
   nextHlc(): string;
+  /**
+   * Takes in the stamp of a change that came from the server. What a person edits after seeing it must count as later,
+   * or a device whose clock is slow loses its edits to those that they correct.
+   */
+  noteSeen(stamp: string): void;
 }
 
 export function createDeviceIds(
@@ -25,6 +30,14 @@ export function createDeviceIds(
   let unsaved: Record<string, unknown> = {};
   let lastTime = 0;
   let counter = 0;
+  // This page counts anew: what it stamps must be later than what the last one stamped.
+  noteTime(Number(local.read(localKeys.serverTimeSeen)) || 0);
+
+  function noteTime(seen: number): void {
+    if (seen < Math.max(lastTime, clock.now())) return;
+    lastTime = seen + 1;
+    local.write(localKeys.serverTimeSeen, String(lastTime));
+  }
 
   function installDeviceId(): string {
     if (installId) return installId;
@@ -71,5 +84,6 @@ export function createDeviceIds(
       lastTime = Math.max(clock.now(), counter === 0 ? lastTime + 1 : lastTime);
       return encodeHlc({ physical: lastTime, logical: counter, node: deviceId().replaceAll('-', '').slice(0, 8) });
     },
+    noteSeen: (stamp) => noteTime(decodeHlc(stamp)?.physical ?? 0),
   };
 }

@@ -25,7 +25,7 @@ export function createSync(
   { timers }: Pick<Platform, 'timers'>,
   live: LiveSession,
   { request }: Transport,
-  { deviceId, replaceRefusedDeviceId }: DeviceIds,
+  { deviceId, noteSeen, replaceRefusedDeviceId }: DeviceIds,
   epoch: DataEpoch,
   reads: Pick<SharedReads, 'share'>,
 ): Sync {
@@ -120,6 +120,7 @@ export function createSync(
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }
+      noteSeen(String(page.changes.at(-1)?.hlc));
       return page;
     },
   };

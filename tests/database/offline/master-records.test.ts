@@ -6,6 +6,7 @@ import {
   offlineUpsertParty,
   offlineUpsertProduct,
 } from '../../../packages/database/offline/master-records.ts';
+import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import { idOf, NEXT_DOOR, openShop, SHOP } from '../book.ts';
 import { DAY, openTill, payloadOf, rowCounts } from './till.ts';
 
@@ -44,6 +45,15 @@ test('an edit changes and stamps what it names, and sends the whole record', () 
     hlc: field_hlc.email,
     sync_state: 'local',
   });
+});
+
+test('an edit is later than the one that it replaces, also on a device whose clock is slow', () => {
+  const book = openTill();
+  const id = idOf('buyer');
+  const seen = encodeHlc({ physical: Date.now() + 3_600_000, logical: 7, node: 'server' });
+  book.db.run('UPDATE parties SET field_hlc = ? WHERE id = ?', [JSON.stringify({ phone: seen }), id]);
+  const edit = offlineUpsertParty(book, { id, partyType: 'customer', phone: '0300 1234567' });
+  expect(payloadOf(edit).field_hlc.phone > seen).toBe(true);
 });
 
 test('a product is added with all its fields, edited from its last version, archived and taken back', () => {

@@ -139,6 +139,7 @@ test.each<[string, Partial<OfflinePurchase>, { net: number; tax: number; payload
 test.each<[string, Partial<OfflinePurchase>]>([
   ['OFFLINE_FX_UNSUPPORTED', { currency: 'USD' }],
   ['NO_ITEMS', { items: [] }],
+  ['MISSING_PARTY', { supplierId: idOf('nobody') }],
   ['BAD_TAX_CODE', { taxCode: 'gst' }],
   ['BAD_TAX_CODE', { items: [line(1, 100, { taxCode: 'gst' })] }],
   ['AMBIGUOUS_TAX', { taxRatePpm: 0, items: [line(1, 100, { taxCode: 'GST' })] }],

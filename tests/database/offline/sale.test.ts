@@ -246,6 +246,7 @@ test.each<[string, OfflineSale | Record<string, unknown>]>([
   ['BAD_SERVICE_DESCRIPTION', { serviceLines: [{ ...sewing, description: 'x'.repeat(501) }] }],
   ['TOO_FEW_LINES', { ...sold, discountMinor: 500 }],
   ['SQLITE_CONSTRAINT_TRIGGER', { ...sold, customerId: idOf('mill') }],
+  ['MISSING_PARTY', { ...sold, customerId: idOf('nobody') }],
 ])('%s: nothing is written (%#)', (code, sale) => {
   expect(codeOf(sale as OfflineSale)).toBe(code);
 });

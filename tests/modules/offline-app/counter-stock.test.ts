@@ -56,6 +56,18 @@ test('stock from the server gives way to what happens here', async () => {
   expect([await changed.till.refreshCounterStock(), changed.quantities()]).toEqual([0, ['100']]);
 });
 
+test('who asks while the stock is being read is answered with what holds afterwards', async () => {
+  const { till, read, quantities } = openStock([{ uid: 'tea' }], () => {
+    if (read.mock.calls.length === 1) {
+      till.setStock('I0', '-82');
+      void till.refreshCounterStock();
+    }
+    return [{ id: 'tea', sellable_qty_exact: '7' }];
+  });
+  await till.refreshCounterStock();
+  expect([read.mock.calls.length, quantities()]).toEqual([2, ['7']]);
+});
+
 test('the stock page says what its figures rest on', () => {
   const goods = [
     { uid: 'tea', n: 'Tea', s: '5', k: '10.50' },

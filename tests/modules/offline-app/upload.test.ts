@@ -201,6 +201,22 @@ test('an edit made while its record goes up still has to go', async () => {
   expect(customer).toMatchObject({ fresh: false, sy: '2026-03-10T07:00:00.000Z' });
 });
 
+test('what a person dropped on the server is not sent again: an edit is undone by the next pull, a new record goes', async () => {
+  const { shell, network } = sender;
+  const { D } = shell;
+  const edited = { ...ali, n: 'Aly', fresh: true };
+  shell.markEdited(edited);
+  D.customers.push(edited, { c: 'CUST-002', n: 'Nobody' });
+  D.items.push({ ...rice, k: 1, oq: '5', s: '6.5', so: '' });
+  const reply = (request: FakeRequest) =>
+    operationsOf(request).map(({ op_id }) => ({ op_id, status: 'rejected', dropped: true }));
+  network.answer('POST /api/sync/push', (request) => ({ body: { results: reply(request) } }));
+  await shell.uploadNow();
+  expect(D.customers).toMatchObject([{ c: 'CUST-001', fresh: false }]);
+  expect(D.items).toMatchObject([{ s: '1.5' }]);
+  expect(shell.pendingCount()).toBe(0);
+});
+
 test('an answer for one business changes nothing in the next, which has a run of its own', async () => {
   const { shell, network, platform } = sender;
   const held = heldAnswer({ results: [] });
@@ -253,6 +269,20 @@ describe('by itself,', () => {
     expect(isOnServer(party)).toBe(true);
     await shell.sendFirst(party);
     expect(pushes(sender)).toHaveLength(1);
+  });
+
+  test('what is written while an upload is failing follows it', async () => {
+    const { platform, network, shell } = sender;
+    const held = heldAnswer({ results: [] });
+    network.answer('POST /api/sync/push', held.answer);
+    change();
+    await platform.advance(1_500);
+    change();
+    await platform.advance(1_500);
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    held.release();
+    await platform.advance(60_000);
+    expect(shell.pendingCount()).toBe(0);
   });
 
   test('what is refused isn’t sent over and over', async () => {

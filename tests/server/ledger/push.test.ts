@@ -180,13 +180,23 @@ test('of two edits the later one of each field wins, whichever arrives first', a
   const latest = async () => (await till.pull()).filter(({ entity_id }) => entity_id === rice).at(-1).payload;
   // The price came without a stamp: nobody edited it.
   expect(await latest()).toMatchObject({ name: 'Basmati', selling_price_minor: '15000', version: 2 });
+  // The till shows its own name until it is told that another one holds.
+  expect((await till.pull()).filter(({ entity_id }) => entity_id === rice)).toHaveLength(3);
 
   const nextYear = Date.parse('2027-03-10').toString(16).padStart(12, '0');
   await phone.do(['product', name('From the future', `${nextYear}:0000:phone`)]);
+  const unstamped = phone.operation('product', { id: rice, sku: 'RICE', name: 'From further on' });
+  const ahead = { ...unstamped, hlc: `${nextYear}:0001:phone` };
+  await phone.push([ahead]);
   server.pass({ minutes: 1 });
   const now = server.now().getTime().toString(16).padStart(12, '0');
   await till.do(['product', name('Rice', `${now}:0000:till`)]);
   expect((await latest()).name).toBe('Rice');
+
+  // The phone had no answer, and kept its name when this one came.
+  const { length } = await till.pull();
+  await phone.push([ahead]);
+  expect((await till.pull(length)).map(({ payload }) => payload.name)).toEqual(['Rice']);
 });
 
 test('two devices that make the same product sell one and the same', async ({ server }) => {
@@ -227,4 +237,12 @@ test('a refused operation waits for a person, once, and can be tried again', asy
   expect(await owner.get(`/sync/conflicts/${left.id}`)).toMatchObject({ resolution: 'ignored' });
   expect((await owner.get('/sync/conflicts')).total).toBe(0);
   await expect(owner.get(`/sync/conflicts/${randomUUID()}`)).rejects.toMatchObject({ status: 404 });
+
+  // The device that shows a dropped edit is told what holds.
+  const edit = till.operation('product', { id: rice, sku: 'RICE', name: 'R'.repeat(201) });
+  await till.push([edit]);
+  const [{ id }] = (await owner.get('/sync/conflicts')).conflicts;
+  await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
+  expect((await till.push([edit])).results).toMatchObject([{ status: 'rejected', dropped: true }]);
+  expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { id: rice, name: 'Rice' } });
 });

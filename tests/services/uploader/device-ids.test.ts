@@ -67,3 +67,11 @@ test('stamps keep the order of the changes, over a full counter and a clock that
   expect(stamps).toEqual([...stamps].sort());
   expect(stamps.at(-1)?.split(':')[1]).toBe('0000');
 });
+
+test('an edit counts as later than what the person saw, on a device whose clock is slow', () => {
+  const seen = `${(platform.clock.now() + 3_600_000).toString(16).padStart(12, '0')}:0007:server`;
+  createDeviceIds(platform, live).noteSeen(seen);
+  const before = createDeviceIds(platform, live);
+  const edits = [before.nextHlc(), before.nextHlc(), createDeviceIds(platform, live).nextHlc()];
+  expect([seen, ...edits]).toEqual([seen, ...edits].sort());
+});

@@ -1,0 +1,41 @@
+import { expect } from 'vitest';
+import { openShop } from '../server/ledger/device.ts';
+import { test } from './harness.ts';
+
+test('a refused sale is settled by the person who reads why', async ({ shop }) => {
+  shop.expectError(/status of 409|There is not enough|net::ERR_/);
+  const { owner } = shop;
+  const { till, sale } = await openShop(owner);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => ZarlenDB?.db?.get('SELECT 1 FROM sales UNION ALL SELECT 1 FROM products'));
+  const held = () => page.evaluate(() => __ZARLEN_V6_LOCAL__?.queueSummary().held);
+  const sync = () => page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
+
+  // Both sell all that there is.
+  await page.context().setOffline(true);
+  const sales = [sale('20', { tax_rate_ppm: 0 }), sale('20', { tax_rate_ppm: 0 })];
+  await page.evaluate(
+    (body) => __ZarlenWriteThrough?.writeThrough('/sales', body),
+    sales[0] as Record<string, unknown>,
+  );
+  await till.do(['sale', sales[1] as Record<string, unknown>]);
+  await page.context().setOffline(false);
+  await expect
+    .poll(async () => {
+      await sync();
+      return held();
+    })
+    .toBe(1);
+
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
+  await page.getByRole('button', { name: 'Server message:' }).click();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('Failed to resolve conflict').waitFor();
+  await page.getByRole('button', { name: 'Ignore' }).click();
+  await page.getByText('All Conflicts Resolved').waitFor();
+  await expect.poll(held).toBe(0);
+  const shown = () => page.evaluate(() => [globalThis.D?.items.map(({ s }) => s), globalThis.D?.invoices.length]);
+  await expect.poll(shown).toEqual([['0'], 1]);
+});
