@@ -37,6 +37,7 @@ import { installLocalJournalRecovery } from './services/local-journal-recovery.t
 import { installLocalRouter } from './services/local-router.ts';
 import { installMerchantI18n } from './services/merchant-i18n.ts';
 import { installNetworkManager } from './services/network-manager.ts';
+import { installNumberKeys } from './services/number-keys.ts';
 import { installOfflineAuth } from './services/offline-auth.ts';
 import { installOfflineCommands } from './services/offline-commands-queue.ts';
 import { installOfflineCopies } from './services/offline-copies.ts';
@@ -206,6 +207,7 @@ installInOrder(browserPlatform(), [
   installWorkspace,
   installPermissions,
   installVoiceInput,
+  installNumberKeys,
   installDismissal,
   installUndo,
 

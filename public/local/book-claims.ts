@@ -15,6 +15,8 @@ export interface BookClaim {
 export interface BookClaims {
   /** Fails when another tab has the book open, or this page keeps unsent work of another person in it. */
   claim(name: string, userId: string): Promise<BookClaim>;
+  /** True while this page's memory is the only place of work that the server lacks. */
+  keepsUnsentWork(): boolean;
 }
 
 /** A tab that is just closing, or a book whose last save is under way, lets go within this time. */
@@ -36,6 +38,7 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
   }
 
   return {
+    keepsUnsentWork: () => kept.size > 0,
     async claim(name, userId) {
       const own = kept.get(name);
       if (own && own.userId !== userId) throw heldForAnother();

@@ -5,7 +5,7 @@ import { indexedStore } from '../platform/indexed-store.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { BookLock } from '../shared/book-lock.ts';
 import { localKeys } from '../shared/storage-keys.ts';
-import { createBookClaims } from './book-claims.ts';
+import { type BookClaims, createBookClaims } from './book-claims.ts';
 import { BookFile } from './book-file.ts';
 import type { BookNames, ImageStore } from './image-store.ts';
 import { browserImageStore, IMAGES, readAhead } from './image-store-browser.ts';
@@ -16,7 +16,10 @@ import { openStoredBook } from './stored-book.ts';
 import { openTracked, type TrackedDatabase } from './tracked-database.ts';
 
 /** Opens the book of a business as this device keeps it, or starts one where there is none. */
-export type OpenBook = (deviceIdentity: DeviceIdentity) => Promise<LocalDatabaseAdapter>;
+export interface OpenBook {
+  (deviceIdentity: DeviceIdentity): Promise<LocalDatabaseAdapter>;
+  keepsUnsentWork?: BookClaims['keepsUnsentWork'];
+}
 
 export interface BookFactoryOptions {
   startSqlEngine(): Promise<SqlJsStatic>;
@@ -46,7 +49,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return phoneImageStore(phone.files, encryption, names);
   }
 
-  return async function createLocalDatabaseAdapter(identity) {
+  async function createLocalDatabaseAdapter(identity: DeviceIdentity): Promise<LocalDatabaseAdapter> {
     const { tenantId, userId } = identity;
     if (!tenantId || !userId) throw new Error('Authenticated tenant required');
     const SQL = await startSqlEngine();
@@ -75,7 +78,9 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       claim.release(claim.unsaved);
       throw error;
     }
-  };
+  }
+
+  return Object.assign(createLocalDatabaseAdapter, { keepsUnsentWork: claims.keepsUnsentWork });
 }
 
 /** Without its lock a book could only be stored for everybody to read. */

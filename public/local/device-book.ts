@@ -54,6 +54,7 @@ export function createDeviceBook(platform: Platform, openBook: OpenBook): Device
     pull: null,
     push: null,
     boot,
+    keepsUnsentWork: () => openBook.keepsUnsentWork?.() ?? false,
     healthCheck() {
       if (!device.db) return { ok: false, reason: 'database not initialized' };
       try {

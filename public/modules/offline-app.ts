@@ -79,6 +79,7 @@ import { installRouting } from './offline-app/routing.ts';
 import { installSearch } from './offline-app/search.ts';
 import { installSearchHistory } from './offline-app/search-history.ts';
 import { installSecondStep } from './offline-app/second-step.ts';
+import { installServerRefusals } from './offline-app/server-refusals.ts';
 import { installSession } from './offline-app/session.ts';
 import { installSheets } from './offline-app/sheets.ts';
 import { installSignIn } from './offline-app/sign-in.ts';
@@ -209,6 +210,7 @@ const SECTIONS: readonly Section[] = [
   installPendingSubmissions,
   installFacade,
   installLeaving,
+  installServerRefusals,
   finishStart,
 ];
 

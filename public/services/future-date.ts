@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { say } from '../core/phrases.ts';
 import { publish } from '../shared/publish.ts';
 import { answerOf, element } from './confirmation-dialog.ts';
 
@@ -48,7 +49,7 @@ export function createFutureDate(): FutureDate {
       const question = `${date} ${message}`;
       const asked = waiting.get(question);
       if (asked) return asked;
-      const answer = last.then(() => confirmDate(message)).finally(() => waiting.delete(question));
+      const answer = last.then(() => confirmDate(inOwnWords(message, date))).finally(() => waiting.delete(question));
       waiting.set(question, answer);
       last = answer;
       return answer;
@@ -57,6 +58,12 @@ export function createFutureDate(): FutureDate {
 }
 
 export const installFutureDate = () => publish('ZarlenFutureDate', createFutureDate());
+
+/** What the server asks, in the person's language. */
+function inOwnWords(message: string, date: string): string {
+  const question = '{date} is more than a week ahead. Is that the right date?';
+  return message === question.replace('{date}', date) ? say([question, { date }]) : message;
+}
 
 async function confirmDate(message: string): Promise<boolean> {
   const dialog = element(

@@ -11,6 +11,8 @@ export interface ReviewRecord<Intent = unknown> {
   busy: boolean;
   /** Redraws the form that shows the record now. */
   refresh: (() => void) | null;
+  /** The form, shown or left for another screen, has something in it that nobody has sent. */
+  hasDraft?: () => boolean;
 }
 
 const records = new WeakMap<EventTarget, Map<string, ReviewRecord>>();
@@ -32,6 +34,10 @@ export function liveSaleReview<Intent>(
   kinds.set(kind, fresh as ReviewRecord);
   return fresh;
 }
+
+/** Whether anything on this page would go with the session, or with the page. */
+export const holdsDraft = (page: PageTargets): boolean =>
+  [...(records.get(page.window)?.values() ?? [])].some((record) => record.hasDraft?.());
 
 function recordsOf(page: PageTargets): Map<string, ReviewRecord> {
   const known = records.get(page.window);

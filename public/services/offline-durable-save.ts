@@ -23,9 +23,9 @@ export interface DurableSave {
   checkTerms(body: Body): void;
   /**
    * Posts the document, or finds it posted on the same terms, and ends when it is stored on this device. `check` is asked
-   * about new documents only, in the transaction that posts them.
+   * about new documents only, in the transaction that posts them; `refused` hears that the book has nothing of it.
    */
-  post(path: string, body: Body, check: () => void): Promise<OfflineCreateAnswer>;
+  post(path: string, body: Body, check: () => void, refused?: () => void): Promise<OfflineCreateAnswer>;
 }
 
 interface Sentences {
@@ -104,9 +104,10 @@ export function beginDurableSave(
   }
 
   /** What the caller is told. A ticket of which the book has nothing is refused for good, and may be changed. */
-  async function explain(error: unknown, path: string, body: Body): Promise<unknown> {
+  async function explain(error: unknown, path: string, body: Body, refused?: () => void): Promise<unknown> {
     verify();
     if (isOfflineStockRefusal(error)) return drafts.retainOfflineStockDraft(book, path, body, error);
+    if (holdsNothingOf(book, document, id)) refused?.();
     if (error instanceof Error && STORAGE_IS_FULL.includes(error.name)) return localSaleSaveError({ cause: error });
     if (error instanceof CodedError && !('status' in error) && holdsNothingOf(book, document, id)) {
       return Object.assign(error, { status: 409 });
@@ -119,13 +120,13 @@ export function beginDurableSave(
     verify,
     storeEarlier: () => store(() => holdsNothingOf(book, document, id)),
     checkTerms: (body) => void termsOf(body),
-    async post(path, body, check) {
+    async post(path, body, check, refused) {
       let answer: OfflineCreateAnswer;
       try {
         answer = write(path, body, check);
         holdUploads(document, id);
       } catch (error) {
-        throw await explain(error, path, body);
+        throw await explain(error, path, body, refused);
       }
       await store(() => false);
       releaseUploads(id);

@@ -56,11 +56,10 @@ export function createDurableDocuments({ page }: Pick<Platform, 'page'>, drafts:
       checkPurchaseTerms(body, save.book.identity.functionalCurrency);
       await save.storeEarlier();
       save.checkTerms(body);
-      await drafts.prepareOfflineStockIntent(save.book, path, body);
+      const forget = await drafts.prepareOfflineStockIntent(save.book, path, body);
       save.verify();
-      const answer = await save.post(path, body, () =>
-        checkOfflineSalePeriod(body.purchase_date ?? body.order_date, save.book),
-      );
+      const checkDay = () => checkOfflineSalePeriod(body.purchase_date ?? body.order_date, save.book);
+      const answer = await save.post(path, body, checkDay, forget);
       send(page, 'zarlen:stock-drafts-changed');
       return answer;
     },

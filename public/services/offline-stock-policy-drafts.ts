@@ -18,8 +18,11 @@ export interface OfflineStockDraft {
 }
 
 export interface OfflineStockDrafts {
-  /** Keeps a purchase before it is posted. */
-  prepareOfflineStockIntent(book: LocalBook, path: string, body: unknown): Promise<void>;
+  /**
+   * Keeps a purchase before it is posted. What it gives is called when the purchase was refused and nothing posted: unless
+   * it had been kept for review before, it is forgotten, for the person still has the form.
+   */
+  prepareOfflineStockIntent(book: LocalBook, path: string, body: unknown): Promise<() => void>;
   /**
    * Keeps a document that was refused because of its stock and gives the refusal back, which then says so. Any other
    * error is thrown again.
@@ -42,7 +45,7 @@ export function createOfflineStockDrafts({ page }: Pick<Platform, 'page'>): Offl
     path: string,
     body: unknown,
     { reason, state }: Pick<OfflineStockDraft, 'reason' | 'state'>,
-  ): Promise<void> {
+  ): Promise<() => void> {
     checkStockBook(book);
     if (!isRecord(body) || !isDocumentId(body.id)) {
       throw stockPolicyMissing('The original document identity is missing. Keep the form open.');
@@ -55,14 +58,20 @@ export function createOfflineStockDrafts({ page }: Pick<Platform, 'page'>): Offl
     if (text.length > MAX_DRAFT) {
       throw stockPolicyMissing('This draft is too large for recovery storage. Keep the form open.');
     }
-    const row = [`${prefixOf(book)}${body.id}`, text];
-    book.raw().run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', row);
+    const key = `${prefixOf(book)}${body.id}`;
+    const wasKept = book.raw().get('SELECT 1 FROM settings WHERE key = ?', [key]) !== undefined;
+    book.raw().run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [key, text]);
     if (!(await isStored(book))) {
       throw stockPolicyMissing('Saving this draft on the device could not be confirmed. Keep the form open.');
     }
     owner.verify();
     checkStockBook(book);
     send(page, 'zarlen:stock-drafts-changed');
+    return () => {
+      if (wasKept) return;
+      book.raw().run('DELETE FROM settings WHERE key = ?', [key]);
+      send(page, 'zarlen:stock-drafts-changed');
+    };
   }
 
   return {

@@ -78,8 +78,10 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
   search.addEventListener('blur', () => showsKeyboard(false));
 }
 
-/** The barcodes that a scanner may have typed behind an amount, the longest first. */
-export const barcodesAtEnd = (text: string): string[] =>
-  BARCODE_DIGITS.filter((length) => length <= text.length)
+/** The codes that a scanner may have typed behind an amount, the likeliest first. Amounts have no letters. */
+export const barcodesAtEnd = (text: string): string[] => [
+  ...(/\p{L}.*$/u.exec(text) ?? []),
+  ...BARCODE_DIGITS.filter((length) => length <= text.length)
     .map((length) => text.slice(-length))
-    .filter((digits) => /^\d+$/.test(digits));
+    .filter((digits) => /^\d+$/.test(digits)),
+];

@@ -41,13 +41,14 @@ export interface BlockedSale {
 }
 
 /** The bill of whoever comes next. He must not buy on the account of the last customer. */
-export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender'> => ({
+export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender' | 'q'> => ({
   cart: [],
   disc: 0,
   tender: 0,
   cmode: 'walkin',
   cust: null,
   pay: 'cash',
+  q: '',
 });
 
 export const emptyCounter = (): CounterState => ({
@@ -57,5 +58,4 @@ export const emptyCounter = (): CounterState => ({
   held: [],
   bank: '',
   cat: 'All',
-  q: '',
 });

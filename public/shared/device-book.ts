@@ -17,6 +17,8 @@ export interface DeviceBook {
   push: BookTransfer | null;
   /** Opens the book of the signed-in business. */
   boot(): Promise<BookAdapter>;
+  /** True while this page's memory is the only place of a closed book with work that the server lacks. */
+  keepsUnsentWork(): boolean;
   healthCheck(): { ok: boolean; reason: string };
   /** The whole book as an SQLite file; empty when none is open. */
   exportBytes(): Uint8Array;

@@ -3,15 +3,18 @@
  * different characters, and vowel marks are rarely typed.
  */
 export function normalizeSearch(value: unknown): string {
-  return String(value ?? '')
+  const letters = String(value ?? '')
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[\u064a\u0649]/g, '\u06cc')
     .replaceAll('\u0643', '\u06a9')
-    .replace(/[\u064b-\u065f\u0670]/g, '')
-    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) & 15))
-    .trim();
+    .replace(/[\u064b-\u065f\u0670]/g, '');
+  return plainDigits(letters).trim();
 }
+
+/** Urdu and Arabic digits as 0 to 9. */
+export const plainDigits = (text: string): string =>
+  text.replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
 /** The digits alone, as people write telephone numbers in many ways. */
 export const searchDigits = (value: unknown): string => normalizeSearch(value).replace(/\D/g, '');

@@ -39,6 +39,9 @@ async function ringUp(page: Page) {
 
 const salesOnDevice = (page: Page) =>
   page.evaluate(() => Number(__ZARLEN_V6_LOCAL__?.raw().get('SELECT COUNT(*) AS n FROM sales')?.n));
+/** Closing or reloading the page, as the browser announces it. */
+const asksBeforeLeaving = (page: Page) =>
+  page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
 const UPLOAD = { timeout: 20_000 };
 const salesOnServer = async ({ owner }: Shop): Promise<string[]> =>
   (await owner.get('/sales')).map((sale: Answer) => sale.total_exact);
@@ -209,10 +212,7 @@ test('the till sells without a connection, and sends the sales when it is back',
     await till.locator('#posSaleDone').getByText(number).waitFor();
   }
   await till.getByText('This browser keeps the sale only while the page is open.').waitFor();
-  /** Closing or reloading the page, as the browser announces it. */
-  const asksBeforeLeaving = () =>
-    till.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
-  expect(await asksBeforeLeaving()).toBe(true);
+  expect(await asksBeforeLeaving(till)).toBe(true);
   const [file] = await Promise.all([
     till.waitForEvent('download'),
     till.getByRole('button', { name: 'Save PDF' }).click(),
@@ -222,5 +222,29 @@ test('the till sells without a connection, and sends the sales when it is back',
 
   await till.context().setOffline(false);
   await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00', '1770.00']);
-  await expect.poll(asksBeforeLeaving).toBe(false);
+  await expect.poll(() => asksBeforeLeaving(till)).toBe(false);
+});
+
+test('a sale waits in the page when the session ends before it is sent, and goes up after the next sign-in', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 401|ERR_FAILED|sync failed/i);
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  await till.locator('#posComplete').click();
+  await till.locator('#posSaleDone').getByText('INV-1043').waitFor();
+  await shop.owner.post('/auth/sessions/end-others');
+  await till.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await till.getByText('saved drafts and queued work are kept').waitFor();
+  await expect.poll(() => asksBeforeLeaving(till)).toBe(true);
+
+  await till.unroute('**/api/sync/push');
+  await till.fill('#inEmail', shop.owner.email);
+  await till.fill('#inPass', shop.owner.password);
+  await till.press('#inPass', 'Enter');
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+  await expect.poll(() => asksBeforeLeaving(till)).toBe(false);
 });

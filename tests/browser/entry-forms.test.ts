@@ -38,7 +38,8 @@ async function journal(shop: Shop) {
 test('money that was paid online and moved offline is in both books, once', async ({ shop }) => {
   const page = await openBook(shop);
   await openForm(page, 'payout');
-  await fill(page, '1500.50', '1000', '6000');
+  // As an Urdu keyboard writes 1500.50.
+  await fill(page, '۱۵۰۰٫۵۰', '1000', '6000');
   // Save by keyboard: the last control of the sheet.
   await page.focus('#formSave');
   await page.keyboard.press('Enter');
@@ -60,6 +61,31 @@ test('money that was paid online and moved offline is in both books, once', asyn
     .poll(() => journal(shop), { timeout: 20_000 })
     .toEqual(['Cash paid as rent: 1500.50', 'Transfer from Bank Account to Cash in Hand: 700.00']);
   expect([await balance(page, '1000'), await balance(page, '1010')]).toEqual(['-80050', '-70000']);
+});
+
+test('an offline entry for a closed month is refused at once, and posted with another date', async ({ shop }) => {
+  const { owner } = shop;
+  const page = await openBook(shop);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const [, month] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${month.id}/close`, {});
+  const isKnown = () => page.evaluate(() => globalThis.D?.periods?.some(({ st }) => st === 'closed'));
+  await expect.poll(isKnown, { timeout: 20_000 }).toBe(true);
+
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'payout');
+  const today = await page.inputValue('#form-date');
+  await fill(page, '90', '1000', '6000');
+  await page.fill('#form-date', month.start_date);
+  await page.click('#formSave');
+  await toast(page, 'The fiscal period of this date is closed.');
+  expect(await balance(page, '6000')).toBe('0');
+  await page.fill('#form-date', today);
+  await page.click('#formSave');
+  await toast(page, 'Posted locally · pending sync');
+  expect(await balance(page, '6000')).toBe('9000');
 });
 
 test('an offline entry whose storing failed is offered again, and posted once', async ({ shop }) => {

@@ -236,10 +236,14 @@ test('a purchase that was kept instead of posted is reviewed and sent again', as
       __ZarlenOfflineSales?.cacheContext({ rates, location, settings, periods, periodPolicy });
     }, status);
   await closePeriods('closed');
-  const refused = await page.evaluate(
-    (body) => __ZarlenWriteThrough?.writeThroughDurable('/purchases', body),
-    purchase('0190c000-0000-7000-8000-000000000002'),
-  );
+  const refused = await page.evaluate((body) => {
+    // The page had ended between keeping the purchase and posting it.
+    const { tenantId, userId } = __ZARLEN_V6_LOCAL__?.identity ?? {};
+    const key = `${JSON.stringify(['offline-stock-draft-v1', tenantId, userId])}:${body.id}`;
+    const draft = { version: 1, path: '/purchases', body, reason: 'Kept', state: 'outcome_unconfirmed' };
+    __ZARLEN_V6_LOCAL__?.raw().run('INSERT INTO settings (key, value) VALUES (?, ?)', [key, JSON.stringify(draft)]);
+    return __ZarlenWriteThrough?.writeThroughDurable('/purchases', body);
+  }, purchase('0190c000-0000-7000-8000-000000000002'));
   expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('closed or locked') });
 
   await drafts.click();

@@ -83,20 +83,16 @@ test('a customer pays part of a debt, and an answer that is lost makes no second
   const documents = page.locator('#form-document option');
   expect(await documents.count()).toBe(2);
   expect(await documents.last().textContent()).toContain('PKR 600.00');
-  // More than is due on the one that was chosen: nothing is posted, and it must be given up before the next.
+  // More than is due on the one that was chosen.
   await documents.last().evaluate((option: HTMLOptionElement) => {
     option.selected = true;
   });
   await page.fill('#form-amount', '700');
   await page.click('#formSave');
-  await toast(page, 'Entry was not posted: OVER_ALLOCATED_DOCUMENT');
-  const pending = page.locator('[data-pending-payment]');
-  await pending.getByRole('button', { name: 'Discard only if never posted' }).click();
-  await pending.waitFor({ state: 'detached' });
-
+  await toast(page, 'Only 600.00 is still due on INV-');
   await page.fill('#form-amount', '250.50');
   await page.click('#formSave');
-  await toast(page, 'RCT-908');
+  await toast(page, 'RCT-907');
   expect(await balance(page, customer_id)).toBe(34_950);
   await page.context().setOffline(false);
   await expect

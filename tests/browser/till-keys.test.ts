@@ -69,6 +69,12 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   await scan(barcodeOf(8));
   expect(await till.locator('#posTender').inputValue()).toBe('1500');
   expect(await complete.textContent()).toBe('Complete Sale · 1,430.00');
+  // A label of the shop's own.
+  await till.locator('#posTender').focus();
+  await keyboard.press('End');
+  await scan('SKU8');
+  expect(await till.locator('#posTender').inputValue()).toBe('1500');
+  await keyboard.press('ArrowDown');
   await keyboard.press('ArrowDown');
   expect(await till.locator('#posChange').textContent()).toBe('180.00');
   await keyboard.press('Control+Enter');

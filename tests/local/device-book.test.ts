@@ -105,11 +105,13 @@ test('without a PIN nothing of a book is stored, and an ended session still lose
   await session().release();
   await platform.settle();
   expect(Object.keys(await stored())).toEqual(['schema-template']);
+  expect(device().keepsUnsentWork()).toBe(true);
 
   await expect(open(person('bilal', SHOP))).rejects.toMatchObject({ code: 'BOOK_HELD_FOR_ANOTHER' });
   expect(customers(await open(person('karim', NEXT_DOOR)))).toEqual([]);
   const again = await open(karim);
   expect(customers(again)).toEqual(['Ayesha']);
+  expect(device().keepsUnsentWork()).toBe(false);
 
   // The PIN lets the same work reach the disk.
   await lock().setPin(PIN);

@@ -171,6 +171,18 @@ describe('a purchase', () => {
     expect(drafts.offlineStockDrafts(book)).toEqual([]);
   });
 
+  test('that was refused stays in its form, not for ever among the drafts', async () => {
+    const { book, drafts, buy } = openDesk();
+    const tooMuch = { ...purchase, tax_rate_ppm: 170_000, tax_minor: 5 };
+    await expect(buy('/purchases', tooMuch)).rejects.toMatchObject({ status: 409 });
+    expect([countOf(book, 'purchases'), drafts.offlineStockDrafts(book)]).toEqual([0, []]);
+
+    // What waited there for its review has no form.
+    await drafts.prepareOfflineStockIntent(book, '/purchases', purchase);
+    await expect(buy('/purchases', tooMuch)).rejects.toMatchObject({ status: 409 });
+    expect(drafts.offlineStockDrafts(book).length).toBe(1);
+  });
+
   test('with terms that only the server knows is refused', async () => {
     const { buy } = openDesk();
     await expect(buy('/purchases', { ...purchase, discount: '1' })).rejects.toMatchObject({

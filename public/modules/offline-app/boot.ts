@@ -3,6 +3,7 @@ import { localKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
+import { showRestoring } from './opening-note.ts';
 import { BOOT_RENDERS, drawInTurn } from './renders.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
@@ -113,28 +114,6 @@ function reopenOnline(shell: Shell): void {
     if (!shell.S.offlineSession && isUntouched()) void reopenSession(shell);
   };
   shell.platform.page.window.addEventListener('online', again, { once: true });
-}
-
-/** Shows that the books are being opened, in place of the sign-in form; gives back what brings the form back. */
-function showRestoring({ $ }: Shell): () => void {
-  const card = $('#authCard');
-  // On a slow line somebody is typing by now.
-  if (!card || card.contains(document.activeElement)) return () => {};
-  let note = $('#authRestoring');
-  if (!note) {
-    note = document.createElement('div');
-    note.id = 'authRestoring';
-    note.className = 'auth-restoring';
-    note.setAttribute('role', 'status');
-    note.innerHTML = '<i aria-hidden="true"></i><span data-i18n="Opening your books…">Opening your books…</span>';
-    card.prepend(note);
-  }
-  note.hidden = false;
-  card.classList.add('restoring');
-  return () => {
-    card.classList.remove('restoring');
-    if (note) note.hidden = true;
-  };
 }
 
 /** Asks the browser once for storage that it doesn't clear by itself; later starts only look. */

@@ -58,6 +58,7 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
       }
       await uploader.switchShop(tenantId);
       if (!platform.phone) {
+        callIfThere('leaveUnasked');
         location.reload();
         return;
       }

@@ -3,6 +3,7 @@ import { holdUploads } from '../../local/unconfirmed-saves.ts';
 import type { Quote } from '../../services/shell-calc.ts';
 import type { PostedSale } from '../../services/shell-confirm-counter-sale-storage.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../services/shell-counter-receipt.ts';
+import { documentMoney } from '../../services/shell-document-money.ts';
 import { attempt } from '../../services/shell-pos/values.ts';
 import { posMoney } from '../../services/shell-pos-money.ts';
 import type { SaleDraft } from '../../shared/document-posting.ts';
@@ -27,6 +28,8 @@ const NO_CONTROLS =
 const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
 const NO_ZERO_CODE =
   '"{item}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner\'s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
+const TOO_FEW =
+  'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
 
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
@@ -70,8 +73,9 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   function isAsTold({ totalMinor }: Quote): boolean {
     const [told, total] = [$('#posTotal')?.textContent, shell.posMoney(totalMinor)];
     if (!told || told === total) return true;
+    // The screen says that it is another one.
     shell.posAll();
-    return refuse(['The total is {total} now. Tell the customer, then complete the sale.', { total }]);
+    return false;
   }
 
   function isPaid({ totalMinor }: Quote): boolean {
@@ -106,6 +110,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const problem = periodProblem() ?? shell.counterTaxProblem();
     bill.blockedSale = problem && { cart: shell.posCartKey(), problem };
     if (!problem) return true;
+    // It may have been settled on another device: then the next press sells.
+    if (S.online) attempt(() => shell.callIfThere('learnServerTaxRate'));
     shell.posPayWarnOnly();
     return refuse(problemPhrase(problem));
   }
@@ -148,8 +154,21 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       busy: false,
       isListed: false,
     };
+    // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
+    const begun = { no, id: shell.ensureUid(sale) };
+    bill.saleReview = begun;
+    await shell.keepBillOfSale(begun.id);
+    if (bill.saleReview !== begun) return;
+    bill.saleReview = null;
+    if (!prepared.owns() || shell.bookLocked()) return;
+
     const answer = handOver(sale, customer);
-    if (!answer.ok || !answer.id) return sayRefusal(answer);
+    if (!answer.ok || !answer.id) {
+      shell.forgetBillOfSale();
+      // It may have been drawn while it had to stay as it was.
+      shell.posAll();
+      return sayRefusal(answer);
+    }
 
     // It is sold. From here on nothing may fail before the counter knows it, or the bill would be sold again.
     const { id, result } = answer;
@@ -158,7 +177,6 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const review: PostedSale = { ...prepared, id, amounts };
     bill.saleReview = review;
     holdUploads('sale', id);
-    await shell.keepBillOfSale(id);
     await shell.confirmCounterSaleStorage(review);
   }
 
@@ -177,7 +195,20 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const owner = globalThis.ZarlenTenantSession?.context();
     // The reason is written anew once the bill has been kept as a draft.
     await answer.draftSave;
-    if (globalThis.ZarlenTenantSession?.context() === owner) refusePosting(shell.saleRefusalText(answer.reason));
+    if (globalThis.ZarlenTenantSession?.context() !== owner) return;
+    const scarce = answer.reason === 'INSUFFICIENT_STOCK' && scarceItem();
+    refusePosting(scarce ? say([TOO_FEW, scarce]) : shell.saleRefusalText(answer.reason));
+  }
+
+  /** What was sold elsewhere while the bill was on hold, or another till had it. */
+  function scarceItem() {
+    const { quantity, signedQuantity, quantityText } = documentMoney;
+    for (const { c, q } of bill.cart) {
+      const item = shell.item(c);
+      const left = attempt(() => signedQuantity(item?.s));
+      if (item && left !== undefined && quantity(q) > left) return { item: item.n, quantity: quantityText(left) };
+    }
+    return undefined;
   }
 
   /** A book that was closed and opened again is still theirs. */

@@ -11,11 +11,12 @@ export interface HeldBillFunctions {
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
-  /** Holds what is on the counter without a word, before the page goes. */
+  /** Holds what is on the counter, before the page goes; the next visit finds it there again. */
   parkOpenBill(): Promise<void>;
   /**
    * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
-   * sold, says so, and holds the bill if it wasn't. Ends once that is on disk.
+   * sold, says so, and holds the bill if it wasn't. Ends once that is on disk; a storage that fails or gives no answer
+   * keeps nobody from selling.
    */
   keepBillOfSale(id: string): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
@@ -29,17 +30,21 @@ declare module './context.ts' {
 interface KeptBill extends HeldBill {
   /** The sale that was being stored. */
   saleId?: string;
+  /** Nobody put it aside: it lay on the counter when the books were locked. */
+  wasOpen?: boolean;
 }
 
 const KEPT_AS = 'counter-held-bills';
 const ENDED = 'saleEnded';
 const ENDED_MS = 10_000;
+const LONGEST_KEEP_MS = 2_000;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
   const { $, COUNTER_STATE: bill, callIfThere, platform } = shell;
   /** Reads the bills of the last visit, once for each business; undefined until then. */
   let reading: Promise<boolean> | undefined;
   let selling: KeptBill | undefined;
+  let interrupted: HeldBill | undefined;
   /** What is kept speaks of a sale that the person has heard about. */
   let isToldOfSale = false;
 
@@ -58,7 +63,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   }
 
   /** The last visit may have ended while it stored a sale. The book knows whether there is one. */
-  function settled({ saleId, ...held }: KeptBill): HeldBill[] {
+  function settled({ saleId, wasOpen, ...held }: KeptBill): HeldBill[] {
+    if (wasOpen) interrupted = held;
     if (!saleId) return [held];
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) throw new Error('The book is not open yet');
@@ -82,6 +88,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     reading = read();
     if (!(await reading)) return;
     shell.posAll();
+    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) recallBill();
+    interrupted = undefined;
     if (isToldOfSale) void keep();
   }
 
@@ -116,6 +124,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     }
     park();
     shell.posAll();
+    // On a phone the goods for the next customer are far above the button.
+    $('#posQ')?.focus();
     void keep();
     shell.toast(say(['Bill held · {count} on hold', { count: bill.held.length }]));
   }
@@ -132,6 +142,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     // What was typed there was meant for another bill.
     $('#posDisc')?.removeAttribute('aria-invalid');
     $(`#${ENDED}`)?.remove();
+    // Its change is another customer's.
+    callIfThere('hideCounterSaleDone');
     shell.posAll();
     void keep();
     shell.toast(say('Held bill recalled'));
@@ -157,6 +169,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     async parkOpenBill() {
       if (bill.cart.length === 0 || bill.saleReview) return;
       park();
+      Object.assign(bill.held.at(-1) ?? {}, { wasOpen: true } satisfies Partial<KeptBill>);
       shell.posAll();
       await keep();
     },
@@ -164,7 +177,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       // There is no book on disk that the next visit could ask.
       if (callIfThere('bookSessionOnly')) return;
       selling = { ...openBill(), saleId };
-      await keep();
+      await Promise.race([keep(), platform.timers.wait(LONGEST_KEEP_MS)]);
     },
     forgetBillOfSale() {
       if (!selling) return;

@@ -6,6 +6,8 @@ import { barcodesAtEnd, bindTillKeys } from '../../services/till-keys.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 
+const BILL_BESIDE_GOODS = '(min-width: 760px)';
+
 /** The counter without a mouse. */
 export function installCounterKeys(shell: Shell): Record<string, never> {
   const { $, COUNTER_STATE: bill } = shell;
@@ -21,7 +23,10 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
       addTyped,
       stepLastLine(by) {
         const line = shell.lastChangedLine();
-        if (line) shell.chgLine(line.c, by);
+        if (line) {
+          shell.chgLine(line.c, by);
+          showLine(line.c);
+        }
         return line !== undefined;
       },
       focusFirstTile: () => $('#posGrid [data-add]:not([aria-disabled])')?.focus(),
@@ -40,13 +45,23 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
       bill.q = '';
       const before = shell.inCart(item.c)?.q;
       shell.addLine(item.c);
-      if (shell.inCart(item.c)?.q !== before) return;
+      if (shell.inCart(item.c)?.q !== before) {
+        showLine(item.c);
+        return;
+      }
       search.value = text;
       bill.q = text;
     }
     search?.select();
     if (!item) shell.toast(say(String(exact)));
     else if (!isInStock(item)) shell.toast(say(['{item} has no more stock available.', { item: item.n }]));
+  }
+
+  /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
+  function showLine(code: string): void {
+    if (!matchMedia(BILL_BESIDE_GOODS).matches) return;
+    const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
+    line?.scrollIntoView({ block: 'nearest' });
   }
 
   /** Somebody scanned one more thing while an amount was being typed: its digits are no money. */

@@ -146,10 +146,11 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     else if (bill.cart.length > 0) shell.go('pos');
   }
 
-  /** The first card that has something to show. A slow connection is given time to bring it. */
+  /** The first card that has something to show. A slow connection is given time: a late card would push this one away. */
   function showCard(cards: readonly string[], tries = CARD_TRIES): void {
     const [wanted, other] = cards.map((id) => $(id));
-    if (!wanted?.hasChildNodes() && S.online && tries > 0) {
+    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes();
+    if (!areDrawn && S.online && tries > 0) {
       platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
       return;
     }

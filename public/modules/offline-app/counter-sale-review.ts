@@ -50,7 +50,8 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       stopped.clear();
       return;
     }
-    const isBusy = posted?.busy === true;
+    // Until it is posted there is nothing that could be tried again.
+    const isBusy = posted?.busy !== false;
     if (!box.isConnected) {
       page.prepend(box);
       box.scrollIntoView({ block: 'start' });

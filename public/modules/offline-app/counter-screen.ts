@@ -25,6 +25,8 @@ declare module './context.ts' {
 const PORTION = 120;
 const NEAR_THE_END_PX = 400;
 
+const OTHER_TOTAL = 'The total is {total} now. Tell the customer, then complete the sale.';
+
 /** What marks a control, with its item, category, way to pay or amount. */
 const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-pcat', 'data-pay', 'data-tender'] as const;
 
@@ -79,7 +81,22 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     });
   }
 
+  /** What the customer was told, and for which bill. */
+  let told: { readonly bill: string; readonly total: bigint } | undefined;
+
+  /** A price or a tax rate came from elsewhere while the bill was open. */
+  function sayOtherTotal(): void {
+    if (!page?.classList.contains('on') || bill.saleReview) return;
+    const total = attempt(() => shell.calc().totalMinor);
+    const key = callIfThere('posCartKey');
+    if (total === undefined || !key) return;
+    const isOther = bill.cart.length > 0 && told?.bill === key && told.total !== total;
+    told = { bill: key, total };
+    if (isOther) shell.toast(say([OTHER_TOTAL, { total: shell.posMoney(total) }]));
+  }
+
   function posPay(): void {
+    sayOtherTotal();
     keepingFocus(() => {
       // Together: what one says the other must say too.
       posScreen.posTotals(values);

@@ -2,6 +2,7 @@ import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
+import { showRestoring } from './opening-note.ts';
 
 /** The way back in for somebody who has kept the recovery codes. */
 export function installForgottenPassword(shell: Shell) {
@@ -26,6 +27,8 @@ export function installForgottenPassword(shell: Shell) {
     warn('');
     const email = typed('#fgEmail').trim();
     const done = busy(button, 'Checking…');
+    // The sheet goes when the code is accepted, some time before the books are open.
+    const showForm = showRestoring(shell);
     try {
       const { shopName, remaining } = await uploader.recoverWithCode(email, typed('#fgCode').trim(), typed('#fgPass'));
       S.user = { email, name: email.replace(/@.*/s, '') };
@@ -44,6 +47,7 @@ export function installForgottenPassword(shell: Shell) {
       warn(reasonOf(error, 'That did not work.'));
     } finally {
       done();
+      showForm();
     }
   });
 

@@ -8,6 +8,7 @@ import type { JournalPacket, JournalPoster, PostingState } from '../../services/
 import type { JournalSpecLine } from '../../services/write-through.ts';
 import type { Shell } from './context.ts';
 import { reasonOf } from './form-controls.ts';
+import { PERIOD_IS_CLOSED } from './local-documents.ts';
 
 /** Lends the shell to the poster of journal entries, and offers what an earlier posting left open on this device. */
 export interface JournalContextFunctions {
@@ -53,12 +54,13 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     body.append(status);
     const holds = shell.captureWriteView();
     const form: OpenForm = { body, status, isOwned: () => holds() && status.isConnected };
+    const isOnline = () => S.online && platform.network.online();
     if (!S.online) void offerPendingEntry(form);
 
-    return service.create({
+    const post = service.create({
       owner: form.isOwned,
       fieldsStillCurrent: () => $('#formBody') === body && status.isConnected,
-      online: () => S.online && platform.network.online(),
+      online: isOnline,
       loadTransport: async () =>
         commandReviewTransport(null, {
           operation: 'journal.create',
@@ -76,6 +78,12 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       postLocal: (spec) => postHere(form, spec),
       onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
     });
+    return async (spec) => {
+      // The server would refuse it when it is uploaded, and by then it stands in the device's book.
+      const isRefused = !isOnline() && shell.closedPeriodFor(spec.entryDate ?? shell.isoToday());
+      if (isRefused) throw new Error(say(PERIOD_IS_CLOSED));
+      return post(spec);
+    };
   }
 
   const money = () => {

@@ -1,8 +1,22 @@
+import { listen } from '../../shared/events.ts';
 import type { Shell } from './context.ts';
 
+export interface LeavingFunctions {
+  /** The person knows what goes with this page, and has agreed. */
+  leaveUnasked(): void;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends LeavingFunctions {}
+}
+
 /** Lets the browser ask before the page is closed or reloaded while something would go with it. */
-export function installLeaving(shell: Shell): Record<string, never> {
+export function installLeaving(shell: Shell): LeavingFunctions {
   const { S, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  let hasAgreed = false;
+  /** Beside the book that is open now, the page keeps one of which nobody was asked. */
+  let keepsAnother = false;
+  const keepsUnsentWork = () => globalThis.ZarlenDB?.keepsUnsentWork() ?? false;
 
   /** Without a PIN a browser keeps no book, so what wasn't sent is nowhere else. */
   function wouldLoseWork(): boolean {
@@ -11,9 +25,19 @@ export function installLeaving(shell: Shell): Record<string, never> {
   }
 
   platform.page.window.addEventListener('beforeunload', (event) => {
+    // Their session ended by itself, and what they never sent waits here until they sign in again.
+    if ((keepsAnother || !hasAgreed) && keepsUnsentWork()) event.preventDefault();
     // Who signs out, or locks the books, was asked already.
     if (!(S.authed || S.offlineSession) || callIfThere('bookLocked')) return;
     if (bill.cart.length > 0 || bill.saleReview || wouldLoseWork()) event.preventDefault();
   });
-  return {};
+  listen(platform.page, 'zarlen:book-ready', () => {
+    keepsAnother = keepsUnsentWork();
+  });
+
+  return {
+    leaveUnasked() {
+      hasAgreed = true;
+    },
+  };
 }

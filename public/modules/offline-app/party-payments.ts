@@ -17,8 +17,10 @@ import {
   textField,
 } from '../../services/shell-form-runtime.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
+import { type OpenDocument, openDocuments } from '../../services/shell-party-payment-documents.ts';
 import { DOCUMENTS_UNAVAILABLE, OLDEST_FIRST } from '../../services/shell-party-payment-preview.ts';
 import type { PaymentDraft } from '../../shared/document-posting.ts';
+import { isOnServer } from '../../shared/on-server.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 import { finishSave } from './finish-save.ts';
@@ -75,6 +77,8 @@ const NO_BALANCE = {
   cash: 'Payment was not posted: the cash balance is not available on this device yet',
   bank: 'Payment was not posted: the bank balance is not available on this device yet',
 } as const;
+const TOO_MUCH =
+  'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.';
 const NO_SOURCE = 'Review a verified cash or bank source before posting.';
 
 interface Entered {
@@ -171,6 +175,12 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
 
   // Posting
 
+  /** The book would refuse more than is due on it, and keep the payment as one that waits. */
+  function chosenDocument(kind: PartyPaymentForm, { party, document }: Entered): OpenDocument | undefined {
+    if (!document || !party.uid) return undefined;
+    return openDocuments(party.uid, kind === 'rcpt' ? 'customer' : 'supplier').find(({ id }) => id === document);
+  }
+
   /** False when the person is asked first, or when nobody knows what the account holds. */
   function mayBePaid({ party, date, amount, source }: Entered): boolean {
     const { code, moneyKind } = source;
@@ -234,10 +244,19 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     const { party, date, amount, source } = entered;
     const { saved, ledger } = FORMS_OF[kind];
     if (source.moneyKind !== entered.mode) return refuseField(shell, 'source', NO_SOURCE);
+    const chosen = chosenDocument(kind, entered);
+    if (chosen && amount.minor > BigInt(chosen.dueMinor)) {
+      const due = { document: chosen.number, amount: documentMoney.amount(shell.majorOf(chosen.dueMinor)) };
+      return refuseField(shell, 'amount', [TOO_MUCH, due]);
+    }
     if (kind === 'pay' && !mayBePaid(entered)) return false;
 
     await shell.sendFirst(party);
     if (!isOwned()) return false;
+    if (isOnServer(party) && !isInDeviceBook(party.uid)) {
+      shell.toast(say(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]));
+      return false;
+    }
     const payment = draftOf(kind, entered);
     const id = await post(payment, party);
     if (!id) return false;
@@ -297,6 +316,12 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     field.value = value;
     field.dispatchEvent(new Event(event, { bubbles: true }));
   }
+}
+
+/** Who was added a moment ago comes with the download. Until then the book would keep the payment as one that waits. */
+function isInDeviceBook(id: string): boolean {
+  const db = globalThis.ZarlenDB?.db;
+  return !db || db.get('SELECT 1 FROM parties WHERE id = ?', [id]) !== undefined;
 }
 
 /** None where the device book isn't open to the person: then nothing can be posted either. */

@@ -167,6 +167,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     const isSaved = await saveBeforeLeaving();
     if (!(await mayLeave(isSaved && !shell.bookSessionOnly()))) return;
     shell.lockApp();
+    shell.callIfThere('leaveUnasked');
     try {
       await globalThis.ZarlenUploader?.signOut();
     } catch (error) {

@@ -80,7 +80,9 @@ export function installSearch(shell: Shell): SearchFunctions {
 
   /** Goods come back to the sale that they were sold with. */
   function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
-    if (!shell.invByUid(id) || globalThis.ZarlenBusinessAccess?.may('POST', '/returns') === false) return undefined;
+    const sale = shell.invByUid(id);
+    if (!sale || sale.st === 'void' || globalThis.ZarlenBusinessAccess?.may('POST', '/returns') === false)
+      return undefined;
     const text = 'Return goods';
     const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));

@@ -2,6 +2,7 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { submitHeld } from '../../services/held-submission.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
+import { gotNoAnswer } from '../../services/uploader/transport.ts';
 import { approvalRequired, heldForApproval } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
@@ -121,7 +122,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
         // A page that dies now must still know what it sent.
         await shell.persistNow();
         owner.verify();
-        const answer = await shell.postCanonical(path, structuredClone(body));
+        const answer = await shell.postCanonical(path, structuredClone(body)).catch(inPlainWords);
         if (heldForApproval(answer)) throw approvalRequired(answer);
         return answer;
       },
@@ -186,6 +187,11 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     },
     send,
   };
+}
+
+/** What browsers say of a lost line is no sentence for a shopkeeper. */
+function inPlainWords(error: unknown): never {
+  throw gotNoAnswer(error) ? new Error(say('the server could not be reached')) : error;
 }
 
 type Answer = Readonly<Record<string, unknown>>;

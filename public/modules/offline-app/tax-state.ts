@@ -142,7 +142,9 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   listen(page, 'zarlen:offline-sales-ready', () => void learnServerTaxRate());
   // Meanwhile somebody may have changed them on another device.
   listen(page, 'visibilitychange', () => {
-    if (page.document.visibilityState === 'visible') void learnServerTaxRate();
+    if (page.document.visibilityState !== 'visible') return;
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    void learnServerTaxRate();
   });
   listen(page, 'online', () => {
     // The rest of the shell hears of the connection in the same moment.

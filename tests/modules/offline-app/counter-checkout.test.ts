@@ -56,7 +56,8 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       installSaleReview,
       installCounterReceipt,
       installCounterCheckout,
-      () => ({ writeThroughSale, bookLocked: () => false, persistNow: async () => device.saves, queue: () => {} }),
+      () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false }),
+      () => ({ persistNow: async () => device.saves, queue: () => {} }),
     ],
   );
   till.S.taxLocationPolicy = [];
@@ -143,6 +144,39 @@ test('the lists get the sale and the lower stock only once the device has stored
   expect(till.$('#p-pos [inert]')).toBeNull();
 });
 
+test('a bill is on disk before its sale is posted, and is sold once however often the button is pressed', async () => {
+  const { till, press, writeThroughSale } = openTill();
+  const steps: string[] = [];
+  vi.stubGlobal('ZarlenCommandDrafts', {
+    loadCommandState: async () => [],
+    async saveCommandState(_: string, bills: { saleId?: string }[]) {
+      await till.platform.timers.wait(50);
+      steps.push(`kept ${bills.at(-1)?.saleId}`);
+    },
+  });
+  writeThroughSale.mockImplementation(() => {
+    steps.push('posted');
+    return posted();
+  });
+  await press();
+  await press();
+  await till.platform.advance(200);
+  expect(steps).toEqual([`kept ${SALE}`, 'posted', 'kept undefined']);
+  expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
+});
+
+test('a storage that gives no answer keeps nobody from selling', async () => {
+  const { till, press, text } = openTill();
+  const saveCommandState = () => new Promise(() => {});
+  vi.stubGlobal('ZarlenCommandDrafts', { loadCommandState: async () => [], saveCommandState });
+  await press();
+  till.posAll();
+  expect(text('#posSaleReview')).toContain('Saving this sale to the device.');
+  await till.platform.advance(2_000);
+  expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
+  expect(till.$('#p-pos [inert]')).toBeNull();
+});
+
 test('a sale that went with a closed book gives the bill back', async () => {
   const { till, device, press } = openTill();
   device.flushes = false;
@@ -186,4 +220,15 @@ test('the next customer begins as nobody, under a receipt number that no other t
   await press();
   expect(till.D.invoices[0]).toMatchObject({ no: 'INV-1051', ref: 'INV-1051' });
   expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash', cart: [] });
+});
+
+test('a price that changes while the bill is open is told, and what was sold meanwhile is named', async () => {
+  const { till, press, device } = openTill();
+  Object.assign(till.item('I0') ?? {}, { p: '110', s: '0' });
+  till.posAll();
+  expect(till.said()).toBe('The total is 128.70 now. Tell the customer, then complete the sale.');
+  till.type('#posTender', '200');
+  device.answer = { ok: false, reason: 'INSUFFICIENT_STOCK' };
+  await press();
+  expect(till.said()).toContain('only 0 of "Item 0" in stock');
 });

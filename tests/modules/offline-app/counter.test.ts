@@ -198,6 +198,26 @@ test.each([
   expect(till.bill()).toEqual(bill);
 });
 
+test('a bill that lay on the counter when the books were locked lies there again', async () => {
+  let kept: unknown = [];
+  vi.stubGlobal('ZarlenCommandDrafts', {
+    loadCommandState: async () => kept,
+    saveCommandState: async (_: string, bills: unknown) => {
+      kept = structuredClone(bills);
+    },
+  });
+  const before = openCounter([{}, {}]);
+  before.tap('[data-add="I0"]');
+  before.holdBill();
+  before.tap('[data-add="I1"]');
+  await before.parkOpenBill();
+
+  const after = openCounter([{}, {}]);
+  send(after.platform.page, 'zarlen:book-ready');
+  await vi.waitFor(() => expect(after.bill()).toEqual(['I1 1']));
+  expect(after.$('#posHoldN')?.textContent).toBe('1');
+});
+
 test('changes of the bill are undone until the sale is posted', () => {
   const till = openCounter([{}, {}]);
   till.addLine('I0');

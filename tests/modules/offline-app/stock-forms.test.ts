@@ -105,7 +105,7 @@ test('a dispatch whose answer got lost goes out again unchanged, also after the 
   shell.openForm('gdn');
   write({ ...goods, customer: 'CUST-001' });
   await save();
-  expect(said()).toBe('Dispatch confirmation unavailable: Failed to fetch');
+  expect(said()).toBe('Dispatch confirmation unavailable: the server could not be reached');
   expect([button()?.textContent, button()?.disabled, field('quantity')?.disabled]).toEqual([
     ...['Retry same dispatch', false, true],
   ]);
