@@ -58,7 +58,7 @@ export const posPage: PageFunction = async (container) => {
   bindKeys(page, bill, goods, complete);
 
   void readTax(page, bill);
-  await Promise.all([loadCustomers(page).then(bill.restore), goods.loadProducts()]);
+  await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
     if (owner.active()) goods.search.focus();

@@ -70,7 +70,7 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
     const way = target.closest<HTMLElement>(NAVIGATES);
     const opensTab = event.ctrlKey || event.metaKey || event.shiftKey;
-    if (way && !opensTab && guardRoute(() => way.click())) {
+    if (way && !opensTab && !staysHere(way) && guardRoute(() => way.click())) {
       stop(event);
       return;
     }
@@ -83,6 +83,10 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
     stop(event);
     dismiss(layer);
   }
+
+  /** The menu's entry of the counter that is shown leaves its bill. Other pages may be drawn anew, without what was typed. */
+  const staysHere = ({ dataset }: HTMLElement) =>
+    dataset.go === 'pos' && !top() && document.querySelector('#p-pos.on') !== null;
 
   function startSwipe({ target, isPrimary, pointerId: id, clientX: x, clientY: y }: PointerEvent): void {
     if (!isPrimary || !(target instanceof Element) || target.closest(IN_HANDLE)) return;

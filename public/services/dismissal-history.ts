@@ -83,6 +83,8 @@ export function createSpareEntry(
       newHash = location.hash;
     } else if (step === 'clearing') {
       event.stopImmediatePropagation();
+      // A link to the very page that is shown makes an event like that of a Back.
+      address = undefined;
       arrive();
     } else if (isBelow) {
       event.stopImmediatePropagation();

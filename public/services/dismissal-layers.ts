@@ -1,6 +1,6 @@
 /** What lies over the page, from the lowest to the highest. */
 const KINDS = [
-  '#side.on, #rside.on',
+  '#side.on, #rside.on, #sidebar.open',
   '.sheetwrap.on',
   '.overlay:not([data-dialog-closed])',
   'dialog[open]:not([data-dismiss-guard])',
@@ -9,14 +9,15 @@ const KINDS = [
 /** They end only by the person's answer: the lock of the book, and recovery codes that are never shown again. */
 const MUST_ANSWER = '#pinSheet, #codesSheet';
 
-/** On a wide screen the menu is part of the page. */
+/** The shell's and that of the hosted front end. On a wide screen the menu is part of the page. */
+const MENUS = '#side, #sidebar';
 const MENU_COVERS = '(max-width: 900px)';
 
 /** Everything that a person can close now. */
 export function openLayers(): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>(KINDS.join())].filter(
     (layer) =>
-      isShown(layer) && !layer.matches(MUST_ANSWER) && (layer.id !== 'side' || matchMedia(MENU_COVERS).matches),
+      isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(MENU_COVERS).matches),
   );
 }
 

@@ -6,6 +6,7 @@ import { mountHeaderSearch } from './header-search.ts';
 import { hosted } from './hosted-frame.ts';
 import { bottomEntries, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
+import { holdsDraft } from './live-sale-review.ts';
 import { searchDestination } from './search-destination.ts';
 
 /** The menus and bars around the pages of the hosted front end. */
@@ -71,7 +72,7 @@ export function paintMe(platform: Platform): void {
   }
   const name = me.businessName || 'Zarlen';
   chip.innerHTML = html`<span class="me-chip__dot" aria-hidden="true"></span>
-    <span class="me-chip__who" data-no-i18n><b>${name}</b><small><span class="me-chip__id" dir="ltr">#${me.businessId}</span> · ${me.role}</small></span>
+    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">#${me.businessId}</span> · ${me.role}</small></span>
     <span class="me-chip__out">${safeHtml(icons.lock)}<span>Sign out</span></span>`;
   const title = hosted('bizName');
   if (title) title.textContent = name;
@@ -83,7 +84,8 @@ function leave(platform: Platform): void {
 }
 
 async function leaveNow(platform: Platform): Promise<void> {
-  if (holdsUnsentWork() && !(await ui.confirm(UNSENT))) return;
+  const question = holdsUnsentWork() ? UNSENT : holdsDraft(platform.page) && OPEN_BILL;
+  if (question && !(await ui.confirm(question))) return;
   await signOut(platform);
   globalThis.location.hash = '#/login';
 }
@@ -92,6 +94,14 @@ async function leaveNow(platform: Platform): Promise<void> {
 const UNSENT = {
   title: 'Sign out with unsent records?',
   message: 'Some records have not reached the server yet. Without a PIN this browser does not keep them.',
+  confirmText: 'Sign out',
+  danger: true,
+};
+
+/** The till keeps its goods while another screen is shown, but not for the next person. */
+const OPEN_BILL = {
+  title: 'Leave this draft?',
+  message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
   confirmText: 'Sign out',
   danger: true,
 };
@@ -135,6 +145,11 @@ export function setupChrome(platform: Platform): void {
   press('sideNav', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') closeMenus();
+  });
+  const menu = hosted('sidebar');
+  if (menu) globalThis.ZarlenDismissal?.register(menu, { close: () => toggleMenu(false) });
+  platform.page.window.addEventListener('beforeunload', (event) => {
+    if (holdsDraft(platform.page)) event.preventDefault();
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   setupFab(platform);

@@ -20,7 +20,7 @@ const BEFORE_VIEW = () => html`
   <aside id="sidebar" class="hosted-side" aria-label="Main menu">
     <div class="hosted-brand">
       <span class="hosted-tile" aria-hidden="true">Z</span>
-      <div><strong id="bizName" data-no-i18n>Zarlen</strong><span>Offline Accounting</span></div>
+      <div><strong id="bizName" dir="auto" data-no-i18n>Zarlen</strong><span>Offline Accounting</span></div>
     </div>
     <nav id="sideNav" aria-label="Main menu"></nav>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>

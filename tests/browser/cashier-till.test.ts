@@ -60,6 +60,18 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await type(till, '', 'ArrowUp');
   await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 291.00');
 
+  // A look at another screen, in the middle of a number: the bill is still there.
+  const go = (hash: string) => till.evaluate((to) => location.assign(to), hash);
+  const total = till.locator('[data-figure="total"]').first();
+  await till.fill('.till [name="discount"]', '2.');
+  await go('#/customers');
+  await till.locator('.till').waitFor({ state: 'detached' });
+  // The lock beside the menu is pressed by mistake.
+  await till.getByRole('button', { name: 'Sign out' }).click();
+  await till.getByRole('dialog', { name: 'Leave this draft?' }).getByRole('button', { name: 'Cancel' }).click();
+  await go('#/pos');
+  await expect.poll(() => total.innerText()).toBe('PKR 289.00');
+
   // More discount than a cashier may give: the bill stays open.
   await till.fill('.till [name="discount"]', '100');
   await type(till, '', 'Control+Enter');
@@ -71,7 +83,6 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   expect(await till.locator('.till [name="search"]').isDisabled()).toBe(true);
 
   // Also after a look at another screen only this very sale can be sent.
-  const go = (hash: string) => till.evaluate((to) => location.assign(to), hash);
   await go('#/customers');
   await till.locator('.till').waitFor({ state: 'detached' });
   await go('#/pos');

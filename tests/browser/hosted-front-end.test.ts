@@ -33,6 +33,14 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
     expect(menu).toMatch(/POS.*Sales & Orders.*Customers/s);
     expect(menu).not.toMatch(/Settings|Chart of Accounts|Users/);
 
+    // The menu closes by Back, and a tap on the page that is shown leaves it there.
+    await page.goBack();
+    await page.locator('#menuBtn[aria-expanded="false"]').waitFor();
+    await page.click('#menuBtn');
+    await page.locator('#sideNav a[href="#/pos"]').click();
+    await page.locator('#menuBtn[aria-expanded="false"]').waitFor();
+    expect(new URL(page.url()).hash).toBe('#/pos');
+
     await go(page, '#/settings');
     await headed(page, 'Access Restricted');
     await page.getByRole('link', { name: 'Return to POS Terminal' }).click();

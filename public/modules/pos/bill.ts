@@ -7,8 +7,8 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { createLines, type Lines } from './lines.ts';
-import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
-import { type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, typedNumber, UNKNOWN } from './page.ts';
+import { type OpenTicket, type PosSaleIntent, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
 export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
@@ -18,8 +18,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
   /** What the bill comes to, or an error that says why nobody can say. */
   preview(): SaleBreakdown;
   setTax(tax: TaxReads): void;
-  /** Shows the kept ticket, if there is one. */
-  restore(): void;
+  /** Chooses the customer of the bill that the till was left with, once the list is there. */
+  restoreCustomer(): void;
   /** An empty bill for the next customer. */
   clear(): void;
   /** Says why the sale wasn't completed, until something is changed. */
@@ -50,6 +50,8 @@ export function createBill(page: TillPage): Bill {
   let tax: TaxReads = null;
   let failure = '';
   let today = date.value;
+  /** Of the bill that the till was left with, until the list has come in which to choose them. */
+  let awaitedCustomer = '';
 
   const isOpen = () => owner.active() && !review.busy && !review.intent;
   const lines = createLines(page, {
@@ -65,10 +67,10 @@ export function createBill(page: TillPage): Bill {
     cart: lines.all(),
     date: date.value,
     dueDate: due.value,
-    customerId: customer.value,
-    discount: discount.value,
+    customerId: customer.value || awaitedCustomer,
+    discount: typedNumber(discount),
     method,
-    tender: method === 'Credit' ? '0' : tender.value.trim() || '0',
+    tender: method === 'Credit' ? '0' : typedNumber(tender) || '0',
     tax,
   });
   const preview = () => ticketFigures(ticket());
@@ -153,7 +155,7 @@ export function createBill(page: TillPage): Bill {
   function payExactly(): void {
     try {
       const { percent, taxContext, cart: taxed } = posTax(ticket());
-      const amount = decimalString(discount.value);
+      const amount = decimalString(typedNumber(discount));
       tender.value = exactSaleTotal(taxed, amount, percent, summaryCurrency(), date.value, taxContext);
       forgetFailure();
       recalc();
@@ -187,6 +189,19 @@ export function createBill(page: TillPage): Bill {
     recalc();
   });
 
+  const last = review.intent ? ticketOf(review.intent) : review.openTicket?.();
+  const left = last?.cart.length ? last : undefined;
+  if (left) {
+    lines.replace(left.cart);
+    date.value = left.date;
+    due.value = left.dueDate;
+    discount.value = left.discount;
+    tender.value = left.tender;
+    choose(left.method);
+    awaitedCustomer = left.customerId;
+  }
+  review.openTicket = () => ({ ...ticket(), date: date.value === today ? fiscalToday() : date.value });
+  review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
 
   return {
@@ -199,17 +214,9 @@ export function createBill(page: TillPage): Bill {
       tax = read;
       renderCart();
     },
-    restore() {
-      const kept = review.intent;
-      if (!kept || !owner.active()) return;
-      const { body } = kept;
-      lines.replace(kept.cart);
-      customer.value = body.customer_id ?? '';
-      date.value = body.sale_date;
-      due.value = body.due_date ?? addCalendarDays(body.sale_date, CREDIT_DAYS);
-      discount.value = body.discount;
-      tender.value = kept.tender;
-      choose(kept.payment);
+    restoreCustomer() {
+      customer.value = awaitedCustomer;
+      awaitedCustomer = '';
     },
     clear() {
       // After midnight the date moves on, unless somebody chose another one.
@@ -230,6 +237,17 @@ export function createBill(page: TillPage): Bill {
     renderCart,
   };
 }
+
+const ticketOf = ({ body, cart, payment, tender }: PosSaleIntent): OpenTicket => ({
+  cart,
+  date: body.sale_date,
+  dueDate: body.due_date ?? addCalendarDays(body.sale_date, CREDIT_DAYS),
+  customerId: body.customer_id ?? '',
+  discount: body.discount,
+  method: payment,
+  tender,
+  tax: null,
+});
 
 /** Only what is new: a screen reader says it again whenever it is written. */
 function write(place: HTMLElement, text: string): boolean {

@@ -53,7 +53,12 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     if (isSettled) clearStickyDocumentId(complete);
     if (!owner.active() || result.end === 'nothing') return;
     if (result.end === 'saved') return startNext(result.answer, sent);
-    ui.toast(result.message, result.end === 'approval' ? 'info' : 'error');
+    if (result.end === 'approval') {
+      // A manager has the sale now: with its goods still on the bill it would be sold twice.
+      ui.toast(result.message, 'info');
+      return startNext(undefined, undefined);
+    }
+    ui.toast(result.message, 'error');
     bill.fail(result.message);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     (wrong ?? complete).focus();

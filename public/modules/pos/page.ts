@@ -3,7 +3,7 @@ import { isClosedToCounter } from '../../services/hosted-menu.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import type { OwnedWorkflow } from '../../services/view-workflow.ts';
 import type { PagePath } from '../../shared/page.ts';
-import type { PosSaleIntent } from './ticket.ts';
+import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
 /** Stands for a figure that can't be computed. */
 export const UNKNOWN = '—';
@@ -15,8 +15,13 @@ export const CREDIT_DAYS = 30;
 export interface TillPage {
   readonly root: HTMLElement;
   readonly owner: OwnedWorkflow;
-  /** Outlives the page: a sale whose outcome is open is found again. */
-  readonly review: ReviewRecord<PosSaleIntent>;
+  readonly review: TillReview;
+}
+
+/** Outlives the page: a sale whose outcome is open is found again, and so is a bill that was left for another screen. */
+export interface TillReview extends ReviewRecord<PosSaleIntent> {
+  /** The bill on the page that shows the record now, or did last. */
+  openTicket?: () => OpenTicket;
 }
 
 /** A part of the till's own markup. */
@@ -27,6 +32,9 @@ export function part<Found extends HTMLElement = HTMLElement>({ root }: TillPage
 }
 
 export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
+
+/** What a field holds while somebody types it: "12." is on its way to "12.50". */
+export const typedNumber = ({ value }: HTMLInputElement): string => value.trim().replace(/(?<=\d)\.$/, '');
 
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
