@@ -8,12 +8,17 @@ const CACHE = 32_000;
 /** Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. */
 export function openSqlite(path: string): SqliteLike {
   const file = new Database(path);
-  file.exec(`
-    PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = FULL;
-    PRAGMA foreign_keys = ON;
-    PRAGMA busy_timeout = 5000;
-    PRAGMA cache_size = -${CACHE};`);
+  try {
+    file.exec(`
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = FULL;
+      PRAGMA foreign_keys = ON;
+      PRAGMA busy_timeout = 5000;
+      PRAGMA cache_size = -${CACHE};`);
+  } catch (error) {
+    file.close();
+    throw error;
+  }
   const statements = new Map<string, Prepared>();
   let depth = 0;
 
@@ -68,7 +73,11 @@ export function openSqlite(path: string): SqliteLike {
     close() {
       if (!file.open) return;
       statements.clear();
-      file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      try {
+        file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      } catch {
+        // On a full disk, for example. Nothing is lost: the next opening reads the log beside the file.
+      }
       file.close();
     },
   };
@@ -83,10 +92,14 @@ type RawRow = readonly SqlValue[];
 
 /**
  * The library binds every number as a real; a whole one must arrive as an integer, as it does in the page. Over a
- * boolean, which only careless code hands in, it would end the whole process.
+ * boolean, which only careless code hands in, it would end the whole process. Text is read up to its first NUL: two codes
+ * that differ behind it would come back as one, and a backup with both could not be restored.
  */
 const bound = (params: readonly (SqlValue | boolean)[]) =>
-  params.map((value) => (typeof value === 'boolean' || Number.isSafeInteger(value) ? BigInt(value as number) : value));
+  params.map((value) => {
+    if (typeof value === 'string') return value.replaceAll('\0', '');
+    return typeof value === 'boolean' || Number.isSafeInteger(value) ? BigInt(value as number) : value;
+  });
 
 function named(columns: readonly string[], values: RawRow): SqlRow {
   const row: SqlRow = {};

@@ -1,6 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { refusalOf } from '../http/errors.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { recordChange } from './audit.ts';
@@ -79,8 +80,7 @@ export function approve(call: Call, id: string): unknown {
       return answer;
     });
   } catch (error) {
-    const message = error instanceof Error ? error.message : 'It could not be posted.';
-    call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [message, id]);
+    call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [refusalOf(error).message, id]);
     throw error;
   }
 }

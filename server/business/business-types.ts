@@ -16,7 +16,11 @@ export const BUSINESS_TYPES: readonly BusinessType[] = [
   { id: 'contractor', label: 'Contractor', recommends: ['services', 'projects', 'purchasing'] },
   { id: 'workshop', label: 'Workshop or garage', recommends: ['services', 'workshop', 'inventory', 'purchasing'] },
   { id: 'rental', label: 'Rental or property', recommends: ['services', 'rental'] },
-  { id: 'manufacturing', label: 'Manufacturing company', recommends: ['inventory', 'purchasing', 'manufacturing'] },
+  {
+    id: 'manufacturing',
+    label: 'Manufacturing company',
+    recommends: ['inventory', 'pos', 'purchasing', 'manufacturing'],
+  },
   { id: 'other', label: 'Other business', recommends: [] },
 ];
 

@@ -1,5 +1,6 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { CodedError } from '../../packages/shared/coded-error.ts';
+import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import { Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
@@ -15,10 +16,17 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
 const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.'),
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
-  SQLITE_FULL: new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Nothing was saved."),
+  SQLITE_FULL: new Refusal(
+    503,
+    'STORAGE_FULL',
+    "The server's disk is full. Nothing was saved. Free some space there, then try again.",
+  ),
   SQLITE_CONSTRAINT_PRIMARYKEY: new Refusal(409, 'RECORD_EXISTS', 'This record is there already.'),
   SQLITE_CONSTRAINT_UNIQUE: new Refusal(409, 'RECORD_EXISTS', 'Another record has this code or number already.'),
 };
+
+/** After these nothing that was written in the same transaction can be relied on. */
+const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN|CORRUPT|NOTADB)/;
 
 /** The engine speaks to somebody at a device, who has to go online or to synchronize; here that has happened. */
 const SAID_ONLINE: Readonly<Record<string, string>> = {
@@ -40,12 +48,19 @@ function saidOnline({ code, message }: CodedError): string {
 /** The refusal that a failure amounts to; with a status of 500 and more, the fault is the server's. */
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
+  if (error instanceof UnknownCurrencyError) {
+    return new Refusal(422, 'CURRENCY_UNKNOWN', 'There is no such currency.');
+  }
   if (error instanceof CodedError) return new Refusal(422, error.code, saidOnline(error));
   const { code, statusCode, message } = error as { code?: string; statusCode?: number; message: string };
   // The guards of the book speak in sentences.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);
   const known = code === undefined ? undefined : KNOWN[code];
   if (known) return known;
+  if (code !== undefined && DISK_FAILURE.test(code)) {
+    const sentence = "The server can't read or write its files. Nothing was saved. Check its disk and its data folder.";
+    return new Refusal(503, 'STORAGE_FAILED', sentence);
+  }
   if (code?.startsWith('SQLITE_CONSTRAINT')) {
     return new Refusal(422, 'RECORD_INCOMPLETE', 'This record lacks something that it needs.');
   }

@@ -167,6 +167,11 @@ function merge(call: Call, kind: MasterKind, id: string, change: Change, fields:
   return { duplicate: !editMaster(call, kind, id, Object.fromEntries(stamped), edited), entityId: id };
 }
 
+/** Takes a record out of use. One that never came is gone already. */
+const retire = (call: Call, kind: MasterKind, id: string, fields: Fields): Outcome => ({
+  duplicate: !findMaster(call, kind, id) || !editMaster(call, kind, id, fields),
+});
+
 /** How each kind of operation that devices push is taken over. A family whose records devices make adds its own. */
 export const APPLIERS: Readonly<Record<string, Applier>> = {
   account: {
@@ -189,9 +194,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     path: '/parties',
     apply(call, change) {
       const { id, type, payload } = change;
-      if (type === 'DELETE') {
-        return { duplicate: !editMaster(call, 'party', id, { archived_at: call.now.toISOString() }) };
-      }
+      if (type === 'DELETE') return retire(call, 'party', id, { archived_at: call.now.toISOString() });
       const { party_type, opening_balance_minor = 0, ...terms } = readBody(party, payload);
       const fields = nulls(terms);
       if (findMaster(call, 'party', id)) return merge(call, 'party', id, change, fields);
@@ -215,7 +218,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     path: '/products',
     apply(call, change) {
       const { id, type, payload } = change;
-      if (type === 'DELETE') return { duplicate: !editMaster(call, 'product', id, { active: 0 }) };
+      if (type === 'DELETE') return retire(call, 'product', id, { active: 0 });
       const { active, reorder_level, category_name, ...terms } = readBody(product, payload);
       const fields = {
         ...nulls(terms),

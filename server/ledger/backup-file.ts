@@ -104,8 +104,8 @@ export function fillBook(book: SqliteLike, data: Backup['data']): void {
   const tables = bookTables(book);
   for (const table of tables) book.run(`DELETE FROM ${table}`);
   for (const [table, { columns, rows }] of Object.entries(data)) {
-    const known = tables.includes(table) ? columnsOf(book, table).map(({ name }) => name) : [];
-    if (!columns.every((column) => known.includes(column))) {
+    const known = tables.includes(table) ? columnsOf(book, table).map(({ name }) => name) : null;
+    if (!known || !columns.every((column) => known.includes(column))) {
       throw new BackupProblem(`This backup holds records that this release doesn't know ("${table}").`);
     }
     insertRows(book, table, columns, rows);

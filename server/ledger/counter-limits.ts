@@ -4,6 +4,8 @@ import { isStated, type OfflineSale } from '../../packages/database/offline/sale
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import type { LedgerCall } from './feed.ts';
+import { findMaster } from './masters.ts';
+import { owedByCustomer } from './parties.ts';
 import { readGoods } from './stock-moves.ts';
 
 const COUNTER_ROLES = ['cashier', 'clerk'];
@@ -26,6 +28,22 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
   }
   const isGoodsOnly = !isStated(sale.serviceLines) || sale.serviceLines.length === 0;
   if (isGoodsOnly && subtotalMinor - discountMinor < costMinor) belowCost('This bill');
+}
+
+/** A customer gets no more credit at the counter than the owner's own till gives. */
+export function checkCounterCredit(call: LedgerCall, sale: OfflineSale): void {
+  const { customerId, receipt } = sale;
+  if (!customerId || !COUNTER_ROLES.includes(call.session?.role ?? '')) return;
+  const owed = BigInt(priceSale(sale).totalMinor - (receipt?.amountMinor ?? 0));
+  const limit = BigInt(String(findMaster(call, 'party', customerId)?.credit_limit_minor ?? 0));
+  if (owed <= 0n || owedByCustomer(call, customerId) + owed <= limit) return;
+  refuse(
+    409,
+    'CREDIT_LIMIT',
+    limit === 0n
+      ? 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.'
+      : 'Credit limit exceeded — take payment, or ask a manager',
+  );
 }
 
 const belowCost = (what: string): never =>

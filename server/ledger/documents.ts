@@ -12,7 +12,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import { needParty } from './control-parties.ts';
-import { checkCounterLimits } from './counter-limits.ts';
+import { checkCounterCredit, checkCounterLimits } from './counter-limits.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
 import { checkPeriod, shift } from './periods.ts';
@@ -36,6 +36,8 @@ export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Pos
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
   checkCounterLimits(call, sale);
+  // What a device pushes was sold already, perhaps before it could know what else the customer owes.
+  if (hlc === undefined) checkCounterCredit(call, sale);
   const receipts = sale.receipt?.splits ?? [];
   const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
   const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);

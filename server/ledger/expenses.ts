@@ -101,7 +101,8 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     created_at: now.toISOString(),
   });
   publishChange(call, 'expense', 'CREATE', id);
-  const rule = taxRuleOn(call, taxCode, date);
+  // Without tax there is nothing to claim back, so no rate has to cover the day.
+  const rule = taxMinor === 0 ? undefined : taxRuleOn(call, taxCode, date);
   const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : taxMinor;
   postJournalEntry(call, {
     date,

@@ -146,6 +146,10 @@ const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
 export const liveParties = (call: LedgerCall, type: PartyType) =>
   allParties(call, type).filter(({ archived_at }) => archived_at === null);
 
+/** What one customer owes, in minor units. */
+export const owedByCustomer = (call: LedgerCall, id: string): bigint =>
+  partyBalances(call, 'customer', id).get(id) ?? 0n;
+
 /** What is owed by every customer, or to every supplier, in minor units; or by one alone. */
 function partyBalances({ book, tenant }: LedgerCall, type: PartyType, partyId?: string): ReadonlyMap<string, bigint> {
   // The plus sign keeps SQLite to the index that holds the amounts too.

@@ -56,8 +56,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
     path: '/sales/-',
     from: 'sales r',
     label: 'invoice_no',
-    // Nobody is named on most receipts; their notes hold the number that the customer has on paper.
-    secondary: `COALESCE(${nameOf('customer_id')}, substr(notes, 1, 80))`,
+    // Nobody is named on most receipts. The notes hold the number that the customer has on paper.
+    secondary: `COALESCE(${nameOf('customer_id')} || COALESCE(' · ' || substr(notes, 1, 80), ''), substr(notes, 1, 80))`,
     more: 'notes',
     // Two tills without a connection may give two receipts one number.
     detail: whenAndWhat,

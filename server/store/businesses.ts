@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
+import { refuse } from '../http/refusal.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
 import { mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
@@ -63,9 +64,14 @@ export function createBusinesses(
 
   const openBook = (tenantId: string) => {
     const book = openSqlite(fileOf(tenantId));
-    // Without it a REPLACE deletes posted rows behind the back of their guards.
-    book.exec('PRAGMA recursive_triggers = ON');
-    bringUpToDate(book, tenantId);
+    try {
+      // Without it a REPLACE deletes posted rows behind the back of their guards.
+      book.exec('PRAGMA recursive_triggers = ON');
+      bringUpToDate(book, tenantId);
+    } catch (error) {
+      book.close();
+      throw error;
+    }
     books.set(tenantId, book);
     return book;
   };
@@ -84,7 +90,7 @@ export function createBusinesses(
   return {
     openBusiness(tenantId) {
       const known = books.get(tenantId);
-      if (!known && !existsSync(fileOf(tenantId))) throw new Error('The file of this business is missing');
+      if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
       const book = known ?? openBook(tenantId);
       const tenant = { id: tenantId, book, ...readProfile(book) };
       if (!known && !hasLedger(tenant)) book.transaction(() => fill(tenant));
@@ -142,9 +148,14 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
   registrationStatus: 'registration_status',
 };
 
+function refuseBook(state: string): never {
+  const sentence = `The book of this business ${state} on the server. Put the server's data folder back from a copy.`;
+  refuse(503, 'BOOK_MISSING', sentence);
+}
+
 function readProfile(book: SqliteLike): BusinessProfile {
   const row = book.get('SELECT * FROM server_business');
-  if (!row) throw new Error('The file of this business has no profile');
+  if (!row) refuseBook('is empty');
   const text = (value: SqlValue | undefined) => (value == null ? null : String(value));
   return {
     name: text(row.name) ?? '',

@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'libsql';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
@@ -41,6 +41,7 @@ export function openDataFolder(path: string): DataFolder {
   try {
     const secrets = openSecrets(join(path, 'server.key'));
     const people = openSqlite(join(path, 'people.sqlite'));
+    checkPeople(people, businesses);
     const close = () => {
       people.close();
       release();
@@ -53,6 +54,16 @@ export function openDataFolder(path: string): DataFolder {
   }
 }
 
+/** Books whose people are gone would look like a new server, and like wrong passwords to everybody. */
+function checkPeople(people: SqliteLike, businesses: string): void {
+  const isEmpty = people.get('SELECT 1 FROM sqlite_schema') === undefined;
+  const isLost = isEmpty && readdirSync(businesses).some((name) => name.endsWith('.sqlite'));
+  const isDamaged = people.get('PRAGMA quick_check(1)')?.quick_check !== 'ok';
+  if (!isLost && !isDamaged) return;
+  people.close();
+  throw new Error(`people.sqlite is ${isLost ? 'missing or empty' : 'damaged'}; put the folder back from a copy`);
+}
+
 /** A lock that the system itself gives up when the server dies, however it dies. */
 function lock(path: string): () => void {
   const file = new Database(join(path, 'server.lock'));
@@ -60,6 +71,9 @@ function lock(path: string): () => void {
     file.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     file.close();
+    if ((error as { code?: string }).code === 'SQLITE_NOTADB') {
+      throw new StartError('DATA_FOLDER_UNREADABLE', `The file server.lock in ${path} is damaged. Delete it.`, error);
+    }
     throw new StartError('DATA_FOLDER_IN_USE', `Another book server is using the data folder ${path}.`, error);
   }
   return () => file.close();

@@ -76,7 +76,11 @@ export function createSessions(file: SqliteLike): Sessions {
     if (!row) return undefined;
     // Also when the clock was set back; the session would outlive its time otherwise.
     if (Math.abs(now.getTime() - Number(row.last_used_at)) >= USE_NOTED_EVERY_MS) {
-      file.run('UPDATE sessions SET last_used_at = ? WHERE id = ?', [now.getTime(), String(row.id)]);
+      try {
+        file.run('UPDATE sessions SET last_used_at = ? WHERE id = ?', [now.getTime(), String(row.id)]);
+      } catch {
+        // On a full disk the books can still be read and backed up.
+      }
     }
     return sessionOf(row, token);
   };

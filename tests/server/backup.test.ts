@@ -76,6 +76,7 @@ test('a backup that can not be right is named and changes nothing', async ({ ser
   await till.do(['sale', sale('1')]);
   const before = await booksOf(owner);
 
+  const noCells = { columns: [], rows: [[]] };
   const cases: [problem: RegExp, file: unknown][] = [
     [/not a backup/, { tenant_id: backup.tenant_id }],
     [/not a backup/, { ...backup, data: { sales: {} } }],
@@ -85,6 +86,7 @@ test('a backup that can not be right is named and changes nothing', async ({ ser
     [/newer release/, forged(backup, (content) => content.steps.push('2030-01-01 later'))],
     [/doesn't know/, forged(backup, ({ data }) => Object.assign(data, { server_policy: data.sales }))],
     [/doesn't know/, forged(backup, ({ data }) => Object.assign(data.sales.columns, ['id) SELECT 1; --']))],
+    [/doesn't know/, forged(backup, ({ data }) => Object.assign(data, { "accounts (id) VALUES ('x') --": noCells }))],
     [/does not balance/, forged(backup, ({ data }) => setCell(data.journal_lines, 'debit_minor', '1'))],
     [/missing/, forged(backup, ({ data }) => data.accounts.rows.splice(0, 5))],
     [/contradict/, forged(backup, ({ data }) => data.sales.rows.push(data.sales.rows[0]))],

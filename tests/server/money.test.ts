@@ -85,6 +85,11 @@ test('an expense is paid or owed, with its tax apart', async ({ server }) => {
   await expect(owner.post('/expenses', expense({ payment_method: 'ap' }))).rejects.toMatchObject({
     code: 'SUPPLIER_REQUIRED',
   });
+
+  // Its first rate starts a day later.
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: 17, valid_from: '2026-03-11' });
+  await proved(owner, '/expenses', expense({ party_id: mill.id, payment_method: 'ap' }));
+  expect(await balances(owner, '6000', '1300', '2000')).toEqual(['200.00', '0', '-100.00']);
 });
 
 test('a count and a transfer change the stock where it lies', async ({ server }) => {

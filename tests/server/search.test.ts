@@ -48,6 +48,8 @@ test('two receipts of one number are told apart', async ({ server }) => {
     'sales: INV-000002 (Receipt INV-1044 · 10 Mar, 12:00 · 2 × Rice)',
     'sales: INV-000001 (Receipt INV-1044 · 10 Mar, 12:00 · 1 × Rice)',
   ]);
+  await till.do(['sale', sale('3', { notes: 'Receipt INV-1045' })]);
+  expect(await find(owner, 'inv-1045')).toEqual(['sales: INV-000003 (Ayesha Traders · Receipt INV-1045)']);
 });
 
 test('five of a kind, those that begin with the words first, and only what the role may open', async ({ server }) => {

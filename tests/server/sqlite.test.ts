@@ -15,6 +15,7 @@ test('values come back as they went in, with the types that they have in the pag
     half: 'real',
     careless: 1,
   });
+  expect(db.get('SELECT ? AS text', ['TEA\0 2'])).toEqual({ text: 'TEA 2' });
 });
 
 test('a failed level undoes its own statements and leaves those around it', () => {

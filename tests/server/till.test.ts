@@ -30,6 +30,7 @@ async function openTill(server: TestServer) {
   });
   await owner.post('/products', { name: 'Bread', sku: 'BREAD', tax_class: 'zero', selling_price: '80', ...goods });
   const customer = await owner.post('/customers', { name: 'Haji Karim' });
+  await owner.put(`/customers/${customer.id}`, { name: customer.name, credit_limit: '600' });
   const cashier = await server.hire(owner, 'cashier');
 
   const line = async (text: string, qty: string) => {
@@ -48,7 +49,7 @@ async function openTill(server: TestServer) {
     tender: '500',
     tax: readTaxRules(await cashier.get('/tax/rates'), await cashier.get('/tax/location'), undefined),
   };
-  return { customer, cashier, ticket };
+  return { owner, customer, cashier, ticket };
 }
 
 /** Sells it as the page does, and gives the saved sale. */
@@ -83,4 +84,18 @@ test('the server posts what the till shows, however the goods are taxed and paid
 test('a cashier gives no more discount than the business allows', async ({ server }) => {
   const { cashier, ticket } = await openTill(server);
   await expect(sell(cashier, { ...ticket, discount: '100' })).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+});
+
+test('a cashier gives no more credit than the customer has', async ({ server }) => {
+  const { owner, customer, cashier, ticket } = await openTill(server);
+  const onCredit = { ...ticket, method: 'Credit', tender: '0', customerId: customer.id } as const;
+  await sell(cashier, onCredit);
+  const refused = { status: 409, code: 'CREDIT_LIMIT' };
+  await expect(sell(cashier, onCredit)).rejects.toMatchObject(refused);
+  // Who pays owes nothing more, and a manager may go beyond the limit.
+  await sell(cashier, { ...ticket, customerId: customer.id });
+  await sell(await server.hire(owner, 'manager'), onCredit);
+
+  const { id: customerId } = await owner.post('/customers', { name: 'A stranger' });
+  await expect(sell(cashier, { ...onCredit, customerId })).rejects.toMatchObject(refused);
 });

@@ -16,7 +16,11 @@ test('a new business has the modules of its kind until somebody chooses', async 
   expect((await owner.get('/auth/me')).modules).toEqual(['core', 'inventory', 'pos', 'purchasing']);
   await owner.put('/settings', { business_type: 'service' });
   expect(enabled(await owner.get('/modules'))).toEqual(['core', 'services']);
+  // What is made is sold.
+  await owner.put('/settings', { business_type: 'manufacturing' });
+  expect(enabled(await owner.get('/modules'))).toContain('pos');
 
+  await owner.put('/settings', { business_type: 'service' });
   await owner.post('/modules/enable', { modules: ['payroll'] });
   await owner.put('/settings', { business_type: 'retail' });
   expect(enabled(await owner.get('/modules'))).toEqual(['core', 'services', 'payroll']);

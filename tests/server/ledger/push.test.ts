@@ -120,6 +120,9 @@ test('each operation stands for itself, in the order in which it was done', asyn
     // Nobody owes it.
     till.operation('journal_entry', journal('1100')),
     till.operation('journal_entry', { ...journal('1000'), currency: 'USD' }),
+    till.operation('sale', { ...sale('1'), currency: 'RUPEES' }),
+    // It never came, or is gone already.
+    till.operation('product', { id: randomUUID() }, 'DELETE'),
     good,
   ];
   const { results } = await till.push(operations);
@@ -127,7 +130,8 @@ test('each operation stands for itself, in the order in which it was done', asyn
   const statusOf = new Map(results.map(({ op_id, status }: { op_id: string; status: string }) => [op_id, status]));
   expect(operations.map(({ op_id }) => statusOf.get(op_id))).toEqual([
     'applied',
-    ...Array.from({ length: 10 }, () => 'rejected'),
+    ...Array.from({ length: 11 }, () => 'rejected'),
+    'duplicate',
     'applied',
   ]);
   // The payment was stamped after the sale that it settles: it finds it, though it stood before it in the upload.

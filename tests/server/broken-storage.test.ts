@@ -1,0 +1,43 @@
+import { readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
+import { startServer } from '../../server/start.ts';
+import { createPeople } from '../../server/store/people.ts';
+import { type Client, test } from './harness.ts';
+
+test('books whose people are gone are not taken for a new server', async ({ server }) => {
+  const owner = await server.signUp();
+  const people = join(server.dataDir, 'people.sqlite');
+  await server.restart(async () => {
+    await rename(people, `${people}.copy`);
+    const start = startServer({ dataDir: server.dataDir });
+    await expect(start).rejects.toMatchObject({ code: 'DATA_FOLDER_UNREADABLE' });
+    await rename(`${people}.copy`, people);
+  });
+  expect(await owner.get('/auth/me')).toMatchObject({ email: owner.email });
+});
+
+test('a book that is lost or damaged is named as that, and the other shops go on', async ({ server }) => {
+  const login = ({ email, password }: Client) => server.visitor().post('/auth/login', { email, password });
+  const folder = join(server.dataDir, 'businesses');
+  const owner = await server.signUp();
+  const [file = ''] = (await readdir(folder)).filter((name) => name.endsWith('.sqlite'));
+  const neighbour = await server.signUp();
+
+  await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
+  await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
+  await server.restart(() => rm(join(folder, file)));
+  await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_MISSING' });
+  await login(neighbour);
+});
+
+test('whoever is signed in can still read when nothing can be written', () => {
+  const file = openSqlite(':memory:');
+  const { sessions, add, join: hire } = createPeople(file, { seal: String, open: String });
+  const { id } = add('owner@shop.example', 'hash');
+  hire(id, 'shop', 'owner');
+  const { token } = sessions.start({ personId: id, tenantId: 'shop', platform: undefined }, new Date(0));
+  file.exec('PRAGMA query_only = ON');
+  expect(sessions.find(token, new Date(3_600_000))).toMatchObject({ personId: id });
+});
