@@ -1,3 +1,5 @@
+import { withoutOverrides } from '../shared/reading-order.ts';
+
 /** Markup that `html` inserts as it is. Only `safeHtml` makes it: data of no shape can pass for it. */
 class TrustedMarkup {
   constructor(readonly markup: string) {}
@@ -25,7 +27,7 @@ export function escAttr(value: unknown): string {
 
 /** Builds markup. Every inserted value is escaped, unless `safeHtml` vouches for it. */
 export function html(pieces: TemplateStringsArray, ...values: readonly unknown[]): string {
-  return pieces.reduce((markup, piece, at) => markup + insertion(values[at - 1]) + piece);
+  return pieces.reduce((markup, piece, at) => markup + insertion(values[at - 1], pieces[at - 1]) + piece);
 }
 
 /** Vouches for markup that was built with `html` or stands in the code. Never for text from outside. */
@@ -33,6 +35,8 @@ export function safeHtml(markup: string | null | undefined): TrustedMarkup {
   return new TrustedMarkup(String(markup ?? ''));
 }
 
-function insertion(value: unknown): string {
-  return value instanceof TrustedMarkup ? value.markup : esc(value);
+function insertion(value: unknown, before = ''): string {
+  if (value instanceof TrustedMarkup) return value.markup;
+  // An attribute may be a record's code, by which it is found again.
+  return before.endsWith('="') ? esc(value) : withoutOverrides(esc(value));
 }

@@ -1,3 +1,5 @@
+import { withoutOverrides } from '../shared/reading-order.ts';
+
 /**
  * Asks above everything else on the page, other dialogs included, and gives the value of the button that closed the
  * dialog; without a button (Escape, the back gesture) that is empty text. The focus returns to where it was.
@@ -19,6 +21,6 @@ export function element<Name extends keyof HTMLElementTagNameMap>(
 ): HTMLElementTagNameMap[Name] {
   const made = document.createElement(name);
   for (const [attribute, value] of Object.entries(attributes)) made.setAttribute(attribute, value);
-  made.append(...content);
+  made.append(...content.map((part) => (typeof part === 'string' ? withoutOverrides(part) : part)));
   return made;
 }

@@ -1,3 +1,4 @@
+import { withoutOverrides } from '../shared/reading-order.ts';
 import type { LanguageCode } from './merchant-i18n-dictionaries.ts';
 
 /** What fills the slots of a message, by the slot's name. Amounts come as text. */
@@ -23,7 +24,7 @@ export function fillMessage(english: string, translation: string, values: Messag
   return translation.replace(SLOT, (_slot, name: string) => {
     const value = values && Object.hasOwn(values, name) ? values[name] : undefined;
     if (typeof value !== 'string' && !Number.isSafeInteger(value)) throw new Error('Message value is unavailable');
-    return String(value);
+    return withoutOverrides(String(value));
   });
 }
 

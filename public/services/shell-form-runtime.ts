@@ -112,11 +112,39 @@ export function fieldForm<Fields extends FieldList, Entry extends object = objec
     init(record) {
       live?.(record);
       return () => {
+        if (record) renewUntouched(ground, fields(record));
         const values = readFields(ground, drawn as Fields);
         return values !== null && save(values, record);
       };
     },
   };
+}
+
+/** What the person left alone is saved as the record has it now: another device may have changed it since the form opened. */
+function renewUntouched(ground: FormGround, fields: FieldList): void {
+  const now = document.createElement('template');
+  now.innerHTML = Object.entries(fields)
+    .map(([name, field]) => field.draw(fieldId(name), ground))
+    .join('');
+  for (const current of now.content.querySelectorAll<Control>('input[id], select[id], textarea[id]')) {
+    const shown = ground.$<Control>(`#${current.id}`);
+    if (shown && shown.value === firstValue(shown)) redraw(shown, firstValue(current));
+  }
+}
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+/** What a control was drawn with. */
+const firstValue = (control: Control): string =>
+  'options' in control
+    ? ((control.querySelector<HTMLOptionElement>('option[selected]') ?? control.options[0])?.value ?? '')
+    : control.defaultValue;
+
+/** As if it had been drawn with this value: whoever types the old one after a refused save means it. */
+function redraw(control: Control, value: string): void {
+  if ('options' in control) for (const option of control.options) option.defaultSelected = option.value === value;
+  else control.defaultValue = value;
+  control.value = value;
 }
 
 /** Every field in its turn, up to the first that is refused; null then. */

@@ -1,5 +1,6 @@
 import type { SyncPullPage } from '../../packages/sync/wire.ts';
 import { say } from '../core/phrases.ts';
+import { isFinal } from '../local/sync/transfer.ts';
 import type { Platform } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
@@ -61,6 +62,8 @@ const PAGE_SIZE = 500;
 /** Then the book is saved, so that a stop in a long download costs little. */
 const PAGES_BETWEEN_SAVES = 50;
 const LONGEST_RETRY_MS = 60_000;
+/** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
+const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
 const pullModule = (timers: Platform['timers']) =>
   shellFunctionModule(
@@ -93,7 +96,9 @@ async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (mes
       onStatus(say('Rebuilding this device’s copy from the server…'));
     }
     const from = needs.pullCursor();
-    const { changed, position, isBehind } = await download(needs, from, owner.holds, onStatus);
+    // Whoever clears a list meanwhile sets the position back, to get all of it again.
+    const goesOn = () => owner.holds() && needs.pullCursor() >= from;
+    const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
     const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
     if (!owner.holds()) return 0;
@@ -119,6 +124,7 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 
 async function download(
   { D, headHasActivity }: PullNeeds,
+  timers: Platform['timers'],
   from: number,
   isCurrent: () => boolean,
   onStatus: (message: string) => void,
@@ -126,7 +132,8 @@ async function download(
   let position = from;
   let changed = 0;
   for (let pages = 1; ; pages += 1) {
-    const page = await globalThis.ZarlenUploader?.pull(position, PAGE_SIZE);
+    // Whoever waits for news after a single entry hears of a bad line at once.
+    const page = await fetchPage(position, pages > 1 ? PAGE_RETRIES_MS : [], timers, isCurrent);
     if (!isCurrent()) throw new Error('Session changed during pull');
     if (!page) throw new Error('The sync module did not load.');
     checkPage(page, position);
@@ -136,6 +143,23 @@ async function download(
     }
     position = page.cursor;
     if (!page.has_more || pages === PAGES_BETWEEN_SAVES) return { changed, position, isBehind: page.has_more };
+  }
+}
+
+async function fetchPage(
+  position: number,
+  pauses: readonly number[],
+  timers: Platform['timers'],
+  isCurrent: () => boolean,
+): Promise<SyncPullPage | undefined> {
+  try {
+    return await globalThis.ZarlenUploader?.pull(position, PAGE_SIZE);
+  } catch (error) {
+    const [pause, ...later] = pauses;
+    if (pause === undefined || isFinal(error) || !isCurrent()) throw error;
+    await timers.wait(pause);
+    if (!isCurrent()) throw error;
+    return fetchPage(position, later, timers, isCurrent);
   }
 }
 

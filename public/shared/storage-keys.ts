@@ -82,6 +82,8 @@ export const sessionKeys = {
   identity: 'zarlen_auth_context',
   /** "1": nobody has been told yet that the person was signed out for being away. */
   endedIdle: 'zarlen_ended_idle',
+  /** "1": the server ended the session, and the sign-in that comes next has to say so. */
+  endedByServer: 'zarlen_ended_by_server',
   syncDevice: 'device_id',
   /** JSON. */
   auditFilters: ({ tenantId, userId }: Person) => `zarlen.audit.filters:${tenantId}:${userId}`,

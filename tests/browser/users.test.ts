@@ -58,7 +58,7 @@ test('an owner takes on a cashier, who sells on another device until the owner s
   await change(() => office.getByLabel('Account Status (Active)').uncheck());
   await row.getByText('Disabled').waitFor();
   await till.getByRole('link', { name: 'Customers' }).click();
-  await till.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await till.locator('#inErr').getByText('Your online session ended.').waitFor();
   await signIn(till);
-  await till.locator('#inErr').getByText(/\w/).waitFor();
+  await till.locator('#inErr').getByText('You no longer belong to a business').waitFor();
 });

@@ -20,3 +20,9 @@ test('only markup that the code vouches for goes in as markup', () => {
     '<ul title="&quot;"><li>&lt;1&gt;</li><li>&lt;2&gt;</li>[object Object]2</ul>',
   );
 });
+
+test('a name turns round no amount that stands behind it, and a code stays what it is', () => {
+  const name = 'Ali\u2069\u202e';
+  const row = html`<li data-code="${name}">${name} 150</li>`;
+  expect(html`<ul>${safeHtml(row)}</ul>`).toBe(`<ul><li data-code="${name}">Ali\u2069 150</li></ul>`);
+});

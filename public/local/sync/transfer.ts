@@ -126,4 +126,5 @@ const FINAL_CODES: ReadonlySet<unknown> = new Set([
   'API_BASE_NOT_CONFIGURED',
 ]);
 
-const isFinal = (error: unknown) => definiteRefusal(error) || (isRecord(error) && FINAL_CODES.has(error.code));
+export const isFinal = (error: unknown): boolean =>
+  definiteRefusal(error) || (isRecord(error) && FINAL_CODES.has(error.code));

@@ -1,5 +1,5 @@
 import { listen } from '../../shared/events.ts';
-import { localKeys } from '../../shared/storage-keys.ts';
+import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
@@ -16,10 +16,14 @@ const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
 ]);
 
 /** Makes the sign-in screen work. Ends when the server has said whether somebody is still signed in: their hub opens. */
-export function openSignIn(shell: Shell): Promise<void> {
+export async function openSignIn(shell: Shell): Promise<void> {
   globalThis.DodevaVhellAuthControls?.install(shell.root);
   followLink(shell, new URLSearchParams(globalThis.location?.search));
-  return reopenSession(shell);
+  await reopenSession(shell);
+  const { session } = shell.platform.storage;
+  if (!session.read(sessionKeys.endedByServer)) return;
+  session.remove(sessionKeys.endedByServer);
+  if (!globalThis.ZarlenUploader?.isAuthenticated()) shell.tellSessionEnded();
 }
 
 /** The last section: it draws what the others have built. */
@@ -37,7 +41,7 @@ export function finishStart(shell: Shell): Partial<ShellFunctions> {
 
 function followSession(shell: Shell): void {
   const { $, callIfThere } = shell;
-  const { page } = shell.platform;
+  const { page, storage } = shell.platform;
   const isLocked = () => $('#dodevaVhell')?.classList.contains('locked') ?? true;
 
   listen(page, 'zarlen:tenant-reset', () => callIfThere('clearTenantView'));
@@ -47,7 +51,11 @@ function followSession(shell: Shell): void {
     callIfThere('releaseCounterDrafts');
     callIfThere('renderCounterSaleReview');
   });
-  listen(page, 'zarlen:online-auth-expired', shell.tellSessionEnded);
+  listen(page, 'zarlen:online-auth-expired', () => {
+    // Who works against the server comes to the sign-in on a new page.
+    if (globalThis.DodevaVhell?.owns === false) storage.session.write(sessionKeys.endedByServer, '1');
+    shell.tellSessionEnded();
+  });
   listen(page, 'zarlen:book-ready', () => {
     if (!isLocked()) callIfThere('renderAll');
   });

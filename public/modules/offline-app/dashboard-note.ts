@@ -3,14 +3,19 @@ import type { ShellGround } from './context.ts';
 
 interface DashboardNote {
   id: string;
+  /** The page that has it, where it isn't the dashboard. */
+  page?: string;
   text: string;
   action?: { label: string; run(): void };
   onDismiss?(): void;
 }
 
 /** Puts a note below the heading of the dashboard, where it stays until the person or its owner takes it away. */
-export function showOnDashboard({ $ }: Pick<ShellGround, '$'>, { id, text, action, onDismiss }: DashboardNote): void {
-  const page = $('#p-dashboard');
+export function showOnDashboard(
+  { $ }: Pick<ShellGround, '$'>,
+  { id, page: name = 'dashboard', text, action, onDismiss }: DashboardNote,
+): void {
+  const page = $(`#p-${name}`);
   if (!page || $(`#${id}`)) return;
   const close = element(
     'button',

@@ -1,5 +1,6 @@
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { BusinessSettings, ShellSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
@@ -154,7 +155,16 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       S.biz = radio.value as BusinessSettings['biz'];
       apply();
       shell.persist();
+      void adaptModules(S.biz);
     });
+  }
+
+  /** Which modules a type of business has, the server says. */
+  async function adaptModules(type: BusinessSettings['biz']): Promise<void> {
+    if (!S.online) return;
+    const owner = businessOwner();
+    const isSaved = await globalThis.ZarlenUploader?.saveSettings({ business_type: type });
+    if (isSaved && owner.holds()) await callIfThere('refreshMerchantModules');
   }
 
   function bizSub(): void {

@@ -5,6 +5,7 @@ import { documentMoney } from '../../services/shell-document-money.ts';
 import { writeClient } from '../../services/shell-write-client.ts';
 import { listen, type ServerWarning, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { withoutOverrides } from '../../shared/reading-order.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { ReadCache } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
@@ -85,9 +86,10 @@ export function installKernel(shell: Shell): KernelFunctions {
     });
   });
 
-  function toast(message: string, ms = timeToRead(message, TOAST_MS)): void {
+  function toast(text: string, ms = timeToRead(text, TOAST_MS)): void {
     const line = $('#toast');
     if (!line) return;
+    const message = withoutOverrides(text);
     const before = [...said.values()].at(-1);
     // It may have been translated since.
     if (before) before.shown = line.textContent;

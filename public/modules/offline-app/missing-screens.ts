@@ -37,8 +37,9 @@ const DRAWN_BY: Partial<Record<keyof PromisedFunctions, readonly string[]>> = {
 };
 
 /** What does the work of a screen that is missing. */
-const INSTEAD: Readonly<Record<string, { readonly go: string } | { readonly form: string }>> = {
-  salesnew: { go: 'pos' },
+const INSTEAD: Readonly<Record<string, { readonly go?: string; readonly form?: string }>> = {
+  // Who has no till writes down what was earned.
+  salesnew: { go: 'pos', form: 'payin' },
   billsserver: { form: 'grn' },
   quickpurchase: { form: 'grn' },
   quickexpense: { form: 'payout' },
@@ -55,9 +56,9 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasRoute: hasPage,
     openInstead(id) {
       const way = hasScreen(id) ? undefined : INSTEAD[id];
-      if (!way || ('go' in way && !shell.merchantHasModule(way.go))) return false;
-      if ('go' in way) shell.go(way.go);
-      else shell.callIfThere('openForm', way.form);
+      if (way?.go && shell.merchantHasModule(way.go)) shell.go(way.go);
+      else if (way?.form) shell.callIfThere('openForm', way.form);
+      else return false;
       return true;
     },
   };

@@ -7,6 +7,7 @@ import type { PullState, ShellBook, StockItem } from '../../shared/shell-records
 import { businessKey, businessKeys } from '../../shared/storage-keys.ts';
 import { createChangeStream } from './change-stream.ts';
 import type { Shell } from './context.ts';
+import { hideIncomplete, showIncomplete } from './download-note.ts';
 
 /** Taking in the server's changes. */
 export interface PullFunctions {
@@ -37,6 +38,9 @@ interface Task {
 
 /** For when the server's line can't be held open. */
 const EVERY_MS = 15 * 60_000;
+
+/** A first download that takes longer is told of. */
+const SILENT_MS = 3_000;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
   const { D, S, PULL_STATE, platform, callIfThere } = shell;
@@ -93,8 +97,15 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     if (task) return task.total.then(() => pullNow(onStatus));
     const own: Task = { owner: businessOwner(), isAskedAgain: false, total: Promise.resolve(0) };
     task = own;
+    const tellLater = timers.after(SILENT_MS, () => {
+      if (own.owner.holds() && pullCursor() === 0 && shell.bookIsOpen()) showIncomplete(shell);
+    });
     own.total = goRound(own, onStatus).finally(() => {
       task = null;
+      tellLater();
+      const isIncomplete = own.owner.holds() && pullCursor() === 0 && PULL_STATE.pullError;
+      if (isIncomplete) showIncomplete(shell, () => void pullNow());
+      else hideIncomplete(shell);
     });
     return own.total;
   }

@@ -81,11 +81,18 @@ export function installSearch(shell: Shell): SearchFunctions {
   /** Goods come back to the sale that they were sold with. */
   function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
     const sale = shell.invByUid(id);
-    if (!sale || sale.st === 'void' || globalThis.ZarlenBusinessAccess?.may('POST', '/returns') === false)
-      return undefined;
+    if (!sale || sale.st === 'void' || !mayReturn()) return undefined;
     const text = 'Return goods';
     const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
+  }
+
+  /** Where no screen shows what waits for approval, only those are offered a return who approve it themselves. */
+  function mayReturn(): boolean {
+    const access = globalThis.ZarlenBusinessAccess;
+    if (!access) return true;
+    const isDecided = shell.callIfThere('hasRoute', '/returns') !== false || access.may('GET', '/correction-approvals');
+    return isDecided && access.may('POST', '/returns');
   }
 
   const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;

@@ -189,7 +189,12 @@ function sentenceOf(error: unknown): string {
   const code = codeOf(error);
   if (code === 'MFA_CANCELLED') return '';
   const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
-  const isUnreachable = code === 'SERVER_UNREACHABLE' || gotNoAnswer(error) || /network unavailable/i.test(reason);
+  // A web page in the place of an answer comes from a network in between.
+  const isUnreachable =
+    code === 'SERVER_UNREACHABLE' ||
+    code === 'API_PROTOCOL_ERROR' ||
+    gotNoAnswer(error) ||
+    /network unavailable|^HTTP 5\d\d$/i.test(reason);
   return isUnreachable ? UNREACHABLE : reason;
 }
 

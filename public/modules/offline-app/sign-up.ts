@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
+import { gotNoAnswer } from '../../services/uploader/transport.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
@@ -22,6 +23,8 @@ export interface SignUpFunctions {
 declare module './context.ts' {
   interface ShellFunctions extends SignUpFunctions {}
 }
+
+const NO_ANSWER = 'The server did not answer. The account may exist all the same: try to sign in with it first.';
 
 export function installSignUp(shell: Shell): SignUpFunctions {
   const { $, S, platform } = shell;
@@ -117,7 +120,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
       if (!isSaved) tell('Business details will be saved on your next sync');
     } catch (error) {
       if (codeOf(error) === 'WEAK_PASSWORD') choosePassphraseAgain(reasonOf(error, 'Choose a different passphrase.'));
-      else show(reasonOf(error, 'Could not create the account. Try again.'));
+      else show(gotNoAnswer(error) ? NO_ANSWER : reasonOf(error, 'Could not create the account. Try again.'));
       handOverCodes(error, name, email);
     } finally {
       done();

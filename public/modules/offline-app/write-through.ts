@@ -10,7 +10,7 @@ import type {
 import type { Party } from '../../shared/shell-records.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../shared/write-through.ts';
 import type { Shell } from './context.ts';
-import { reasonOf } from './form-controls.ts';
+import { codeOf, reasonOf } from './form-controls.ts';
 
 /**
  * Hands documents to the offline engine, and sends the engine's own queue. Once a document is posted, its record in the
@@ -39,6 +39,9 @@ export interface WriteThroughFunctions {
 declare module './context.ts' {
   interface ShellFunctions extends WriteThroughFunctions {}
 }
+
+const ROLE_LOST =
+  'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.';
 
 const NOT_LOADED: AuthorityResult = { ok: false, reason: 'no-bridge', engaged: false };
 
@@ -114,7 +117,11 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
       try {
         const result = await seam.drainOutbox(book, (operations) => {
           onStatus?.(say(['Uploading {count} from the sync engine…', { count: operations.length }]));
-          return uploader.pushRaw(operations);
+          return uploader.pushRaw(operations).catch((error: unknown) => {
+            // Every later attempt would end so too, and the sales would be missed in the evening.
+            if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') shell.toast(say(ROLE_LOST));
+            throw error;
+          });
         });
         settleUploadedV6Docs(book, queued);
         return result;

@@ -2,7 +2,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { ShellBook, StockItem } from '../../shared/shell-records.ts';
 import type { HeldRows } from '../pull-book/held-rows.ts';
 import { putRecord } from '../pull-book/merge.ts';
-import { atTill, quantityText } from '../pull-book/stock.ts';
+import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
 import { fromMinor } from './amounts.ts';
 import { type Book, GONE, read, textOf } from './read.ts';
 
@@ -31,31 +31,41 @@ export function itemMerger(db: Book, D: ShellBook) {
       k: fromMinor(cost, undefined, currency),
       sy,
     };
-    return putRecord(items, row, 'c', {
+    const count = putRecord(items, row, 'c', {
       isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
       seed: () => ({ ...stock(row.uid, track_stock !== 0), so: 'server' }),
     });
+    if (track_stock !== 0) follow(items, row.uid);
+    return count;
   };
+
+  /** An item that was made here, or by an earlier release, follows the server's changes once both agree on its quantity. */
+  function follow(items: HeldRows<StockItem>, id: string): void {
+    const [item] = items.find('uid', id);
+    if (!item || item.fresh || item.fed !== undefined) return;
+    const { fed, upto } = stock(id, true);
+    if (fed !== undefined && onHand(item.s) === onHand(fed)) items.update(item, { fed, upto });
+  }
 }
 
 /** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
 function stockReader(db: Book, D: ShellBook) {
-  let onHand: Map<string, bigint> | undefined;
+  let quantities: Map<string, bigint> | undefined;
   /** Products of which this device moved some itself. */
   const own = new Set<string>();
   let upto = 0;
   return (productId: string, isCounted: boolean): Pick<StockItem, 's' | 'fed' | 'upto'> => {
-    if (!onHand) {
-      onHand = new Map();
+    if (!quantities) {
+      quantities = new Map();
       upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
       for (const movement of read(db, MOVEMENTS)) {
         if (!atTill(D, textOf(movement.warehouse_id))) continue;
         const product = String(movement.product_id);
-        onHand.set(product, (onHand.get(product) ?? 0n) + BigInt(String(movement.quantity)));
+        quantities.set(product, (quantities.get(product) ?? 0n) + BigInt(String(movement.quantity)));
         if (movement.own) own.add(product);
       }
     }
-    const s = quantityText(onHand.get(productId) ?? 0n);
+    const s = quantityText(quantities.get(productId) ?? 0n);
     return { s, upto, ...(isCounted && !own.has(productId) && { fed: s }) };
   };
 }

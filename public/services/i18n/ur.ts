@@ -100,6 +100,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Retry: 'دوبارہ کوشش کریں',
   'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
     'اس موبائل کا کھاتہ ایپ کے کسی دوسرے ورژن نے لکھا تھا، اس لیے یہ نہیں کھل سکتا۔ پہلے صفحہ دوبارہ کھولیں۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
+  'Your books are still downloading. Until then items, stock and figures are not complete.':
+    'آپ کا کھاتہ ابھی ڈاؤن لوڈ ہو رہا ہے۔ تب تک سامان، اسٹاک اور رقمیں مکمل نہیں۔',
+  'The download of your books was interrupted. Items, stock and figures are not complete.':
+    'کھاتے کا ڈاؤن لوڈ رک گیا۔ سامان، اسٹاک اور رقمیں مکمل نہیں۔',
   'The books could not be downloaded. The old copy is still here. Try again.':
     'کھاتہ ڈاؤن لوڈ نہیں ہو سکا۔ پرانی کاپی ابھی موجود ہے۔ دوبارہ کوشش کریں۔',
   'The books could not be saved, so they were left open. Try again.':
@@ -262,6 +266,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ آف لائن ہیں۔ کاروبار بنانے کے لیے انٹرنیٹ چاہیے — یا آف لائن کام کریں اور بعد میں بنائیں۔',
   'An account already exists for that email. Sign in instead.': 'اس ای میل کا اکاؤنٹ پہلے سے ہے۔ سائن اِن کریں۔',
   'Could not create the account. Try again.': 'اکاؤنٹ نہیں بن سکا۔ دوبارہ کوشش کریں۔',
+  'The server did not answer. The account may exist all the same: try to sign in with it first.':
+    'سرور نے جواب نہیں دیا۔ ہو سکتا ہے اکاؤنٹ بن چکا ہو: پہلے اس سے سائن اِن کر کے دیکھیں۔',
   'Creating…': 'بن رہا ہے…',
   'Checking…': 'دیکھا جا رہا ہے…',
   Email: 'ای میل',
@@ -565,6 +571,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.':
     'اس گاہک کی ادھار کی حد مقرر نہیں۔ کھاتے پر بیچنے کے لیے گاہک میں حد مقرر کریں، یا رقم لے لیں۔',
   'Credit limit exceeded — take payment, or ask a manager': 'ادھار کی حد پوری ہو گئی — رقم لیں، یا مینیجر سے پوچھیں',
+  'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.':
+    'اپ لوڈ نہیں ہوا: آپ کا کردار بدل دیا گیا ہے۔ اس صفحے پر مزید فروخت نہ کریں، اور جب تک مالک آپ کا کردار واپس نہ دے اسے کھلا رکھیں۔',
   'Select a customer before selling on account': 'کھاتے پر بیچنے سے پہلے گاہک چنیں',
   'Scan an item': 'آئٹم سکین کریں',
   'Barcode or SKU': 'بارکوڈ یا کوڈ',

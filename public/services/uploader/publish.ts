@@ -4,7 +4,7 @@ import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
-import type { Transport } from './transport.ts';
+import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
 /**
  * The last steps of every way of signing in: the server confirms who the session belongs to, the page turns to that
@@ -39,9 +39,10 @@ export function createPublishIdentity(
 
     if (confirmed !== undefined) requireComplete(confirmed, session);
     const started = clock.elapsed();
+    const deadline = { timeoutMs: SIGN_IN_DEADLINE_MS };
     const [answer, stock] = await Promise.all([
-      confirmed ?? request('/api/auth/me'),
-      request('/api/regulated-stock-access'),
+      confirmed ?? request('/api/auth/me', deadline),
+      request('/api/regulated-stock-access', deadline),
     ]);
     verify();
     requireComplete(answer, session);

@@ -8,7 +8,7 @@ import type { DataEpoch } from './epoch.ts';
 import type { PublishIdentity } from './publish.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 import type { SignOut } from './sign-out.ts';
-import { gotNoAnswer, nativeApiConfigurationError, type Transport } from './transport.ts';
+import { gotNoAnswer, nativeApiConfigurationError, SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
 /** The ways to a new session. Only the newest attempt may take one, and nothing is lost before the server accepted. */
 export type SignIn = Pick<Uploader, 'signIn' | 'signUp' | 'recoverWithCode' | 'switchShop'>;
@@ -26,7 +26,7 @@ export function createSignIn(
   const generation = () => globalThis.ZarlenTenantSession?.generation();
 
   const prove = async (path: string, body: object) =>
-    fieldsOf(await request(path, { method: 'POST', body, auth: false }));
+    fieldsOf(await request(path, { method: 'POST', body, auth: false, timeoutMs: SIGN_IN_DEADLINE_MS }));
 
   /** Starts a way of signing in. The returned check belongs after each wait. */
   async function begin(overtaken: string): Promise<Attempt> {
@@ -198,7 +198,11 @@ export function createSignIn(
       }
       if (tenantId === present.tenantId) return;
       const attempt = await begin('Session changed while switching business.');
-      const answer = await request('/api/auth/switch-shop', { method: 'POST', body: { tenant_id: tenantId } });
+      const answer = await request('/api/auth/switch-shop', {
+        method: 'POST',
+        body: { tenant_id: tenantId },
+        timeoutMs: SIGN_IN_DEADLINE_MS,
+      });
       attempt.verify();
       await orEnd(attempt, async () => {
         const session = sessionOf(fieldsOf(answer), present.email);

@@ -42,6 +42,9 @@ declare global {
 
 export const LOGOUT = '/api/auth/logout';
 
+/** A bad line may swallow an answer without a word. Nobody can do anything before it is given up. */
+export const SIGN_IN_DEADLINE_MS = 60_000;
+
 /** Below this, compressing costs more than it saves. */
 const MIN_COMPRESS_BYTES = 1_400;
 

@@ -65,6 +65,24 @@ test('the business shows what its type uses, and leaves a page that is gone', ()
   expect(hidden()).toEqual(['gdn', 'wip']);
 });
 
+test('who changes the type of business gets its screens, on all devices', async () => {
+  const saved: unknown[] = [];
+  const get = async () => [
+    { id: 'inventory', enabled: saved.length > 0 },
+    { id: 'pos', enabled: saved.length > 0 },
+  ];
+  const { shell, platform, click } = openPages({ get });
+  const saveSettings = async (values: unknown) => saved.push(values) > 0;
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get, saveSettings });
+  Object.assign(shell.S, { biz: 'service', online: true });
+  shell.applyModuleVisibility([]);
+  expect(shell.merchantHasModule('pos')).toBe(false);
+  click('#bizSvc');
+  click('#bizRetail');
+  await platform.settle();
+  expect([saved.at(-1), shell.merchantHasModule('pos')]).toEqual([{ business_type: 'retail' }, true]);
+});
+
 test('whether records upload by themselves is this device’s choice and outlives the page', () => {
   const { shell, platform, click } = openPages();
   click('[data-toggle="autoUp"]');

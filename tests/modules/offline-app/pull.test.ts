@@ -79,6 +79,52 @@ test('a long way behind, the book is saved every 50 pages and the next run follo
   expect(puller.saves.map(({ position }) => position)).toEqual([50, 100, 120]);
 });
 
+test('a page that a bad line swallows is asked for again, so that a long download comes to its end', async () => {
+  const { shell, network, platform, saves } = puller;
+  const feed = feedOf(customers(3), 1);
+  const proxy = { status: 502, body: '<h1>Bad Gateway</h1>' };
+  network.answer('GET /api/sync/pull', feed, proxy, { body: '<h1>Welcome to the WiFi</h1>' }, feed);
+  const pulled = shell.pullNow();
+  await platform.advance(3_000);
+  expect(await pulled).toBe(3);
+  expect(puller.pulls()).toEqual([0, 1, 1, 1, 2]);
+  expect(saves).toEqual([{ position: 3, customers: 3 }]);
+});
+
+test('a list that is cleared while a download waits for the line comes back whole', async () => {
+  const { shell, network, platform } = puller;
+  network.answer('GET /api/sync/pull', feedOf(customers(2)));
+  await shell.pullNow();
+  const feed = feedOf(customers(5), 1);
+  network.answer('GET /api/sync/pull', feed, { status: 502, body: '' }, feed);
+  const pulled = shell.pullNow();
+  await platform.settle();
+  shell.D.customers = [];
+  shell.PULL_STATE.bookCursor = 0;
+  shell.setPullCursor(0);
+  await platform.advance(1_000);
+  await pulled;
+  await shell.pullNow();
+  expect(shell.D.customers).toHaveLength(5);
+});
+
+test('the pages say that a first download is not at its end, and offer to go on with one that stopped', async () => {
+  const { shell, network, platform } = puller;
+  shell.root.innerHTML = '<div id="p-pos"></div>';
+  const told = () => shell.root.textContent;
+  const held = heldAnswer({ error: 'Down' }, 503);
+  network.answer('GET /api/sync/pull', held.answer, feedOf(customers(2)));
+  const pulled = shell.pullNow();
+  await platform.advance(3_000);
+  expect(told()).toContain('Your books are still downloading.');
+  held.release();
+  await pulled;
+  expect(told()).toContain('was interrupted');
+  shell.root.querySelector<HTMLButtonElement>('.btn')?.click();
+  await platform.settle();
+  expect(told()).toBe('');
+});
+
 test.each([
   ['Foreign tenant in sync response', newCustomer(2, { tenant_id: 'another' })],
   ['Sync row exceeds the page cursor', newCustomer(9)],

@@ -205,6 +205,26 @@ test.for([
   }
 });
 
+test('an edit leaves alone what another device changed while the form was open', async () => {
+  const { shell, write, save } = open();
+  const tea = { c: 'TEA', n: 'Tea', g: 'Drinks', p: '120.00', k: '100', s: '5', t: 1 as const };
+  shell.D.items = [tea];
+  shell.openForm('item', tea);
+  Object.assign(tea, { p: '130.00', t: 0 });
+  write({ name: 'Green tea' });
+  await save();
+  expect(shell.D.items).toMatchObject([{ n: 'Green tea', g: 'Drinks', p: '130.00', t: 0 }]);
+
+  // Whoever sees the new price after a refused save may still type the old one.
+  shell.openForm('item', tea);
+  Object.assign(tea, { p: '140.00' });
+  write({ name: '' });
+  await save();
+  write({ name: 'Green tea', price: '130.00' });
+  await save();
+  expect(shell.D.items).toMatchObject([{ p: '130.00' }]);
+});
+
 test('stock without a cost is valued by what waits to be sent, whatever was sold since', async () => {
   const { shell, write, save, said, field } = open();
   shell.D.items = [

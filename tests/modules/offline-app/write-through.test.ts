@@ -77,6 +77,19 @@ test('a queue that can’t be sent is told, never thrown, and each reason once',
   expect(v6Reasons({ uploaded: 2, failed: 0, reasons: ['x'] })).toEqual([]);
 });
 
+test('whoever has lost the right to keep the books is told that their sales no longer arrive', async () => {
+  sell('late');
+  const { shell, network } = sender;
+  const toast = vi.fn();
+  Object.assign(shell, { toast });
+  network.answer('POST /api/sync/push', {
+    status: 403,
+    body: { code: 'HOSTED_ACCESS_REQUIRED', error: 'Owners only' },
+  });
+  expect(await shell.drainV6Outbox()).toMatchObject({ uploaded: 0, failed: 1 });
+  expect(toast.mock.lastCall?.[0]).toMatch(/^Not uploaded: your role was changed/);
+});
+
 test('documents reach the engine on their own roads, or are refused where it did not load', () => {
   const { shell } = sender;
   const notLoaded = { ok: false, reason: 'no-bridge', engaged: false };

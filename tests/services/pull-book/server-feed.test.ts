@@ -170,9 +170,13 @@ test('the shell holds what the server holds, however the feed is cut and however
   expect(contentOf(book)).toEqual(complete);
   expect(manifestOf(book, entities)).toEqual(entities);
 
+  // Earlier releases kept nothing beside the quantity.
+  const older = { ...structuredClone(book), items: book.items.map(({ fed, upto, ...item }) => item) };
+  hydration.hydrate(till.db, older);
+
   const rice = products.find(({ sku }) => sku === 'RICE');
   await owner.post('/sales', { items: [{ product_id: rice.id, qty: '5', unit_price: '150.50' }] });
-  for (const shell of [book, hydrated]) {
+  for (const shell of [book, hydrated, older]) {
     await pull(owner, shell);
     expect(stockOf(shell)).toEqual({ ...stock, [rice.id]: String(Number(rice.stock_qty) - 5) });
   }

@@ -124,6 +124,17 @@ test('a line that drops after the password leaves an open offline book open', as
   expect(events).toEqual([]);
 });
 
+test.each(['POST /api/auth/login', 'GET /api/auth/me', 'GET /api/regulated-stock-access'] as const)(
+  'nobody waits for ever when the line swallows %s',
+  async (request) => {
+    page.network.answer(request, heldAnswer({}).answer);
+    const given = expect(page.signIn()).rejects.toMatchObject({ code: 'REQUEST_TIMEOUT' });
+    await page.platform.advance(60_000);
+    await given;
+    expect(page.uploader.isAuthenticated()).toBe(false);
+  },
+);
+
 test('only the latest of two sign-ins holds', async () => {
   const { uploader, network } = page;
   const slow = heldAnswer({ user: otherShop });
