@@ -1,5 +1,5 @@
 import type { OfflineExpense } from '../../packages/database/offline/expense.ts';
-import { readAccount } from '../../packages/database/offline/frame-accounts.ts';
+import { headOfCategory } from '../../packages/database/offline/frame-accounts.ts';
 import type { OfflineJournal } from '../../packages/database/offline/journal.ts';
 import type { OfflinePayment } from '../../packages/database/offline/payment.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
@@ -98,6 +98,16 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
       { status: 409, code: 'OFFLINE_BANK_REVIEW_REQUIRED' },
     );
   }
+  const isForTheServer =
+    says(body, 'allocations') ||
+    body.accounting_treatment === 'advance' ||
+    ['selected', 'on_account'].includes(String(body.allocation_policy));
+  if (isForTheServer) {
+    throw new ApiError(
+      'This payment chooses its documents or stays on account. Reconnect before recording it; your draft is kept.',
+      { status: 409, code: 'OFFLINE_ALLOCATION_UNSUPPORTED' },
+    );
+  }
   const [split = {}] = linesIn(body.splits);
   const sources = [body.cash_account_id, body.cashAccountId, split.cash_account_id].filter(Boolean).map(String);
   if (new Set(sources).size > 1) throw new Error('Payment source selections disagree');
@@ -183,15 +193,10 @@ function journalInput(body: Body, { currency, book }: MapContext): OfflineJourna
   };
 }
 
-const RENT = '6100';
-const OTHER_EXPENSES = '6900';
-
 function expenseAccountCode(body: Body, book: MapContext['book']): string {
   const named = pickText(body, 'expense_account_code') || pickText(body, 'account_code');
-  const code = named ?? accountCodeFor(book, body.account_id);
-  if (code) return code;
-  const isRent = pickText(body, 'category')?.toLowerCase() === 'rent';
-  return isRent && readAccount(book.raw(), book.identity.tenantId, { code: RENT }) ? RENT : OTHER_EXPENSES;
+  const code = named || accountCodeFor(book, body.account_id);
+  return code || headOfCategory(book.raw(), book.identity.tenantId, pickText(body, 'category'));
 }
 
 /** The code of a head that is named by its id or by its code. */

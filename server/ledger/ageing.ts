@@ -1,3 +1,4 @@
+import { readDetails } from './document-details.ts';
 import type { LedgerCall } from './feed.ts';
 
 /** What devices can't derive from the entry itself. */
@@ -20,11 +21,8 @@ const CONTROLS = `SELECT id, code FROM accounts WHERE tenant_id = ?
 const NOTED_ALWAYS = ['payment', 'reversal'];
 
 /** Keeps beside a posted entry how its amounts are aged. Devices refuse to age a party without it. */
-export function keepAgeing(
-  { book, tenant }: LedgerCall,
-  entryId: string,
-  { dueDate, settles }: AgeingFacts = {},
-): void {
+export function keepAgeing(call: LedgerCall, entryId: string, { dueDate, settles }: AgeingFacts = {}): void {
+  const { book, tenant } = call;
   const entry = book.get(
     `SELECT entry_date, source_type, source_id,
        EXISTS (SELECT 1 FROM journal_lines WHERE journal_entry_id = e.id AND party_id IS NOT NULL) AS of_party
@@ -38,7 +36,7 @@ export function keepAgeing(
     accounts.filter(({ code }) => codes.includes(String(code))).map(({ id }) => id);
   const context = {
     version: 1,
-    due_date: dueDate ?? dueDateOf({ book, tenant }, source) ?? entry?.entry_date,
+    due_date: dueDate ?? dueDateOf(call, source) ?? entry?.entry_date,
     targets: source.type === 'payment' ? allocationsOf({ book, tenant }, source.id) : [],
     ar_accounts: idsOf(RECEIVABLES),
     ap_accounts: idsOf(PAYABLES),
@@ -55,8 +53,9 @@ export function keepAgeing(
 
 type Source = { readonly type: string; readonly id: string };
 
-function dueDateOf({ book }: Pick<LedgerCall, 'book' | 'tenant'>, { type, id }: Source) {
-  return type === 'sale' ? book.get('SELECT due_date FROM sales WHERE id = ?', [id])?.due_date : undefined;
+function dueDateOf(call: LedgerCall, { type, id }: Source): unknown {
+  if (type === 'sale') return call.book.get('SELECT due_date FROM sales WHERE id = ?', [id])?.due_date;
+  return type === 'purchase' ? readDetails<{ due_date: string }>(call, id).due_date : undefined;
 }
 
 function allocationsOf({ book }: Pick<LedgerCall, 'book' | 'tenant'>, paymentId: string) {

@@ -1,9 +1,12 @@
-import { insert } from '../../packages/database/insert.ts';
 import type { LedgerCall } from './feed.ts';
 
-/** Keeps what the engine's table of a document has no column for. */
+/** Keeps what the engine's table of a document has no column for, beside what was kept of it before. */
 export function keepDetails({ book }: LedgerCall, id: string, details: object): void {
-  insert(book, 'server_document_details', { id, details: JSON.stringify(details) });
+  book.run(
+    `INSERT INTO server_document_details (id, details) VALUES (?, ?)
+     ON CONFLICT (id) DO UPDATE SET details = json_patch(details, excluded.details)`,
+    [id, JSON.stringify(details)],
+  );
 }
 
 export function readDetails<Details>({ book }: LedgerCall, id: string): Partial<Details> {

@@ -17,6 +17,7 @@ import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
 import { checkPeriod, shift } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
+import { keepLineNets, keepLineTaxes } from './returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';
 
@@ -42,6 +43,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Pos
   const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
   const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale);
+  keepLineNets(call, posted.id, priceSale(sale));
   for (const { id } of receipts) publishDocument(call, 'payment', id);
   return posted;
 }
@@ -84,7 +86,9 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, hlc?: 
     const { totalMinor } = pricePurchase(purchase, taxRule);
     return repeated(known, { supplier_id: purchase.supplierId || null, total_minor: totalMinor });
   }
-  return post(call, 'purchase', date, (book) => writeOfflinePurchase(book, purchase, taxRule), hlc);
+  const posted = post(call, 'purchase', date, (book) => writeOfflinePurchase(book, purchase, taxRule), hlc);
+  keepLineTaxes(call, posted.id, pricePurchase(purchase, taxRule));
+  return posted;
 }
 
 /** Posts what was spent from cash or bank. */

@@ -21,6 +21,7 @@ import { postJournalEntry } from './journal.ts';
 import { MAX_LISTED } from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
+import { keepLineTaxes } from './returnable.ts';
 import { findService } from './services.ts';
 import { paidOf } from './settlements.ts';
 import { mainPlace } from './stock.ts';
@@ -66,9 +67,10 @@ interface Details extends PurchasePapers {
 export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
   if (services.length === 0 && discountMinor === 0) {
-    const posted = postPurchase(call, plain);
-    if (!posted.replayed) keepDetails(call, posted.id, { ...papers, services: [] } satisfies Details);
-    return posted;
+    // The entry reads from the papers when it is due.
+    if (!findDocument(call, 'purchase', plain.id))
+      keepDetails(call, plain.id, { ...papers, services: [] } satisfies Details);
+    return postPurchase(call, plain);
   }
   return postMixedPurchase(call, purchase);
 }
@@ -130,12 +132,12 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase): Posted {
       expense_account_id,
     })),
   } satisfies Details);
+  keepLineTaxes(call, id, priced);
   publishChange(call, 'purchase', 'CREATE', id);
   postJournalEntry(call, {
     date,
     reference: billNo,
     source: { type: 'purchase', id },
-    dueDate: papers.due_date ?? null,
     lines: [
       { account: '1200', debit: goods.reduce((sum, line) => sum + line.acquisitionMinor, 0) },
       ...bought.map((line) => ({ account: line.expense_account_id, debit: line.acquisitionMinor })),

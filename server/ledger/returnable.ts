@@ -1,8 +1,10 @@
 import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero } from '../../packages/accounting-core/calculators/exact-units.ts';
+import type { PricedPurchase } from '../../packages/database/offline/purchase-pricing.ts';
+import type { PricedSale } from '../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
-import { readDetails } from './document-details.ts';
+import { keepDetails, readDetails } from './document-details.ts';
 import type { LedgerCall } from './feed.ts';
 
 /** A product of a sale or purchase, with its part in the document's figures. */
@@ -16,6 +18,22 @@ export interface ReturnableLine {
   readonly costMinor: bigint;
 }
 
+/** What a document's rows don't tell of its lines, in their order. */
+interface LineFigures {
+  /** Of a sale: prices with and without tax can stand on one bill. */
+  readonly line_nets: readonly number[];
+  /** Of a purchase, where each line may have a rate of its own. */
+  readonly line_taxes: readonly number[];
+}
+
+export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: PricedSale): void =>
+  keepDetails(call, saleId, {
+    line_nets: lines.map(({ netMinor }) => Number(netMinor)),
+  } satisfies Partial<LineFigures>);
+
+export const keepLineTaxes = (call: LedgerCall, purchaseId: string, { lines }: Pick<PricedPurchase, 'lines'>): void =>
+  keepDetails(call, purchaseId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
+
 /** The part of a figure that falls on a further quantity: whatever is returned in parts adds up to the whole. */
 export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before: bigint, qty: bigint): bigint {
   const until = (quantity: bigint) => divRoundHalfAwayFromZero(whole * quantity, line.qty);
@@ -23,12 +41,12 @@ export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before:
 }
 
 /** What a customer can bring back of a sale: the price after all discounts, with its tax. */
-export function linesOfSale({ book }: LedgerCall, sale: SqlRow): ReturnableLine[] {
-  const rows = book.all(
-    `SELECT i.product_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor, i.tax_minor, i.cogs_minor
+export function linesOfSale(call: LedgerCall, sale: SqlRow): ReturnableLine[] {
+  const rows = call.book.all(
+    `SELECT i.line_no, i.product_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor, i.tax_minor, i.cogs_minor
      FROM sale_items i JOIN products p ON p.id = i.product_id WHERE i.sale_id = ?1
-     UNION ALL SELECT NULL, '', qty_scaled, line_total_minor, discount_minor, tax_minor, 0
-     FROM sale_service_items WHERE sale_id = ?1`,
+     UNION ALL SELECT line_no, NULL, '', qty_scaled, line_total_minor, discount_minor, tax_minor, 0
+     FROM sale_service_items WHERE sale_id = ?1 ORDER BY 1`,
     [sale.id ?? null],
   );
   const column = (name: string) => rows.map((row) => BigInt(Number(row[name])));
@@ -46,9 +64,12 @@ export function linesOfSale({ book }: LedgerCall, sale: SqlRow): ReturnableLine[
   // A tax on the whole document stands on no line.
   const rest = share((tax ?? 0n) - sum(lineTaxes), amounts);
   const taxes = lineTaxes.map((own, at) => own + (rest[at] ?? 0n));
-  const net = (total ?? 0n) - (tax ?? 0n);
-  const hasTaxInside = sum(amounts) === total && tax !== 0n;
-  const nets = hasTaxInside ? amounts.map((amount, at) => amount - (taxes[at] ?? 0n)) : share(net, amounts);
+  const netsOfOldSale = () => {
+    const hasTaxInside = sum(amounts) === total && tax !== 0n;
+    const net = (total ?? 0n) - (tax ?? 0n);
+    return hasTaxInside ? amounts.map((amount, at) => amount - (taxes[at] ?? 0n)) : share(net, amounts);
+  };
+  const nets = readDetails<LineFigures>(call, String(sale.id)).line_nets?.map(BigInt) ?? netsOfOldSale();
   return joined(
     rows.map((row, at) => ({
       productId: String(row.product_id ?? ''),
@@ -66,14 +87,14 @@ export function linesOfPurchase(call: LedgerCall, purchase: SqlRow): ReturnableL
   const id = String(purchase.id);
   const rows = call.book.all(
     `SELECT i.product_id, p.name, i.qty_scaled, i.line_total_minor FROM purchase_items i
-     JOIN products p ON p.id = i.product_id WHERE i.purchase_id = ?`,
+     JOIN products p ON p.id = i.product_id WHERE i.purchase_id = ? ORDER BY i.line_no`,
     [id],
   );
-  const { services = [] } = readDetails<{ services: { net_minor: number }[] }>(call, id);
+  const { services = [], line_taxes } = readDetails<LineFigures & { services: { net_minor: number }[] }>(call, id);
   const nets = [...rows.map((row) => Number(row.line_total_minor)), ...services.map((line) => line.net_minor)].map(
     BigInt,
   );
-  const taxes = share(BigInt(Number(purchase.tax_minor)), nets);
+  const taxes = line_taxes?.map(BigInt) ?? share(BigInt(Number(purchase.tax_minor)), nets);
   const costs = new Map(
     call.book
       .all(

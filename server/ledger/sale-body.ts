@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { ratePpm, taxRulesOn } from '../../packages/accounting-core/tax-review.ts';
 import {
   hasLineRates,
@@ -9,6 +10,7 @@ import {
   taxCodeOf,
 } from '../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { receiptIdOf, receiptSeed } from '../../public/shared/receipt-ids.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Reader } from '../http/route.ts';
@@ -74,6 +76,9 @@ type LineBody = NonNullable<SaleBody['items']>[number] | NonNullable<SaleBody['s
 /** The terms of such a sale, taxed by the rules of its day where it names none, as a device would post it. */
 export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
   needCurrency(call, body.currency);
+  if (!body.customer_id && isUnpaid(body) && ON_CREDIT.includes((body.payment_method ?? '').toLowerCase())) {
+    refuse(422, 'CUSTOMER_REQUIRED', 'Choose the customer who owes this sale.');
+  }
   const date = body.sale_date ?? call.today;
   const rules = taxRates(call);
   const ruleOf = (code: string) => taxRulesOn(rules, code, date)[0];
@@ -139,8 +144,16 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
   };
 }
 
-const isOnCredit = ({ customer_id, amount_received = '0' }: SaleBody) =>
-  customer_id !== undefined && Number(amount_received) === 0;
+/** Forms send credit as "other". */
+const ON_CREDIT = ['credit', 'other'];
+
+const isUnpaid = ({ amount_received = '0' }: SaleBody) => Number(amount_received) === 0;
+
+const isOnCredit = (body: SaleBody) => body.customer_id !== undefined && isUnpaid(body);
+
+/** The id that the device gives to the same receipt, however the sale reaches the books. */
+const furtherReceiptId = (paymentId: string, at: number) =>
+  receiptIdOf(createHash('sha256').update(receiptSeed(paymentId, at)).digest('hex'));
 
 /** What a customer paid with the sale. Who isn't named pays all of it at once. */
 function receiptOf(call: LedgerCall, body: SaleBody): SaleReceipt | undefined {
@@ -154,7 +167,7 @@ function receiptOf(call: LedgerCall, body: SaleBody): SaleReceipt | undefined {
     splits: parts.map((part, at) => {
       const source = moneySource(call, part);
       return {
-        id: at === 0 ? id : (('id' in part ? part.id : undefined) ?? uuidv7()),
+        id: at === 0 ? id : (('id' in part ? part.id : undefined) ?? furtherReceiptId(id, at)),
         amountMinor: minorOf(call, part.amount),
         method: source.method,
         cashAccountId: source.id,

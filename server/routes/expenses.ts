@@ -1,3 +1,4 @@
+import { headOfCategory } from '../../packages/database/offline/frame-accounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -11,8 +12,6 @@ import { confirmDate } from '../ledger/periods.ts';
 import { voidDocument } from '../ledger/voids.ts';
 
 /** What a business spends on other things than stock. */
-
-const OTHER_EXPENSES = '6900';
 
 const filter = record({
   q: optional(text(200)),
@@ -53,7 +52,7 @@ export default defineRoutes(
     const { replayed } = recordExpense(call, {
       id: expenseId,
       date,
-      accountCode: body.account_code ?? (named || OTHER_EXPENSES),
+      accountCode: body.account_code || named || headOfCategory(call.book, call.tenant.id, body.category),
       netMinor: minorOf(call, body.amount),
       taxMinor: minorOf(call, body.tax_amount ?? '0'),
       taxCode: body.tax_code ?? 'STDP',

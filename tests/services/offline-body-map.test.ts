@@ -142,6 +142,9 @@ test('a payment has one source, which agrees with it', () => {
     ['OFFLINE_BANK_REVIEW_REQUIRED', { bank_account_id: 'b' }],
     ['OFFLINE_SPLIT_UNSUPPORTED', { splits: [cash, cash] }],
     ['OFFLINE_SPLIT_UNSUPPORTED', { splits: null }],
+    ['OFFLINE_ALLOCATION_UNSUPPORTED', { allocations: [{ kind: 'sale', document_id: 's', amount: '5' }] }],
+    ['OFFLINE_ALLOCATION_UNSUPPORTED', { accounting_treatment: 'advance' }],
+    ['OFFLINE_ALLOCATION_UNSUPPORTED', { allocation_policy: 'on_account' }],
     ['Payment source selections disagree', { cash_account_id: 'bank', splits: [cash] }],
     ['The payment source must equal the payment amount', { splits: [{ ...cash, amount: '4' }] }],
     ['Required financial amount is unavailable', { splits: [{ ...cash, amount: 5 }] }],
@@ -154,9 +157,10 @@ test('a payment has one source, which agrees with it', () => {
 test('accounts are found by id or by code', () => {
   const { book } = openCounter();
   const expense = (body: object) => Reflect.get(map('offlineExpense', body, { book }), 'expenseAccountCode');
-  expect(expense({ category: 'RENT' })).toBe('6100');
+  expect(expense({ category: 'RENT' })).toBe('6000');
+  expect(expense({ account_code: '', account_id: idOf('6100') })).toBe('6100');
   expect(expense({ category: 'rent', account_id: idOf('6900') })).toBe('6900');
-  book.db.run("DELETE FROM accounts WHERE code = '6100'");
+  book.db.run("DELETE FROM accounts WHERE code = '6000'");
   expect(expense({ category: 'Rent' })).toBe('6900');
   const lines = [{ account_id: idOf('1000'), debit: '1' }, { account_id: 4000 }, { account_id: 'gone' }];
   expect(map('offlineJournal', { lines }, { book })).toMatchObject({

@@ -38,6 +38,16 @@ export function readAccount(
   );
 }
 
+const RENT = '6000';
+const OTHER_EXPENSES = '6900';
+
+/** The code of the head for an expense that names nothing but its category. */
+export function headOfCategory(db: SqliteLike, tenantId: string, category: string | null | undefined): string {
+  if (category?.trim().toLowerCase() !== 'rent') return OTHER_EXPENSES;
+  const rent = readAccount(db, tenantId, { code: RENT });
+  return rent?.isActive && rent.type === 'expense' ? RENT : OTHER_EXPENSES;
+}
+
 /** True for the heads of these codes and for those directly under them. */
 export const isUnder = ({ code, parentCode }: Account, ...heads: string[]) =>
   heads.includes(code) || (parentCode !== null && heads.includes(parentCode));

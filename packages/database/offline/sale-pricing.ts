@@ -18,6 +18,8 @@ export interface PricedLine {
   qtyScaled: bigint;
   /** Quantity times price. */
   subtotalMinor: number;
+  /** What is left of it after all discounts, without tax. */
+  netMinor: bigint;
   taxMinor: number;
   /** The line's weight in the revenue. */
   revenueWeight: bigint;
@@ -71,9 +73,10 @@ function pricePlain(sale: OfflineSale) {
   });
   return {
     ...totals,
-    lines: totals.lines.map(({ quantityScaled, subtotalMinor, taxMinor }) => ({
+    lines: totals.lines.map(({ quantityScaled, subtotalMinor, taxableMinor, taxMinor }) => ({
       qtyScaled: quantityScaled,
       subtotalMinor,
+      netMinor: taxableMinor,
       taxMinor,
       revenueWeight: subtotalMinor,
     })),
@@ -96,6 +99,7 @@ function priceDocument(sale: OfflineSale) {
     lines: totals.lines.map(({ quantityScaled, subtotalMinor, taxMinor, netMinor }) => ({
       qtyScaled: quantityScaled,
       subtotalMinor,
+      netMinor,
       taxMinor,
       revenueWeight: netMinor,
     })),

@@ -1,0 +1,106 @@
+import { expect } from 'vitest';
+import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
+import { openBusiness } from '../local/sync-appliers/devices.ts';
+import { type Client, test } from './harness.ts';
+import { balances } from './proved.ts';
+import { register, reviewAll } from './register.ts';
+
+/** The harness's clock. */
+const day = '2026-03-10';
+
+async function newProducts(owner: Client, ...names: string[]): Promise<string[]> {
+  const made = [];
+  for (const name of names) made.push(await owner.post('/products', { sku: name, name, selling_price: '100' }));
+  return made.map(({ id }) => id);
+}
+
+async function addTax(owner: Client, code: string, rate_percent: number, more: { mode?: string; type?: string } = {}) {
+  const { mode = 'exclusive', type = 'sales' } = more;
+  await owner.post('/tax/codes', { code, name: code, tax_type: type, recoverable: false });
+  await owner.post('/tax/rates', { tax_code: code, rate_percent, mode, valid_from: day });
+}
+
+test('each line gives back what was paid for it, whatever its tax', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const [rice = '', oil = '', salt = ''] = await newProducts(owner, 'Rice', 'Oil', 'Salt');
+  const cost = { unit_cost: '10', tax_rate_ppm: 0 };
+  await owner.post('/purchases', { items: [rice, oil, salt].map((product_id) => ({ product_id, qty: '9', ...cost })) });
+  await register(owner, { STD: '18', ZERO: '0' });
+  await addTax(owner, 'SVC', 5, { mode: 'inclusive' });
+  await reviewAll(owner);
+
+  const price = { qty: '3', unit_price: '100' };
+  const sold = await owner.post('/sales', {
+    calculation_version: 2,
+    payment_method: 'cash',
+    items: [
+      { product_id: rice, ...price, tax_code: 'STD' },
+      { product_id: oil, ...price, tax_code: 'SVC' },
+      { product_id: salt, ...price, tax_code: 'ZERO', discount: '30' },
+    ],
+  });
+  expect(sold.total).toBe('924.00');
+  for (const [product_id, total] of [
+    [rice, '118.00'],
+    [oil, '100.00'],
+    [salt, '90.00'],
+  ]) {
+    const back = await owner.post('/returns', { sale_id: sold.id, items: [{ product_id, qty: '1' }] });
+    expect(back.total).toBe(total);
+  }
+
+  // A supplier's bill with three rates, and tax that belongs to the cost.
+  await addTax(owner, 'LOST', 10, { type: 'purchase' });
+  const before = await balances(owner, '1300');
+  const bought = await owner.post('/purchases', {
+    items: [
+      { product_id: rice, qty: '1', unit_cost: '100', tax_code: 'STD' },
+      { product_id: oil, qty: '1', unit_cost: '100', tax_code: 'ZERO' },
+      { product_id: salt, qty: '2', unit_cost: '0.11', tax_code: 'LOST' },
+    ],
+  });
+  for (const [product_id, total] of [
+    [oil, '100.00'],
+    [salt, '0.12'],
+    [rice, '118.00'],
+  ]) {
+    const items = [{ product_id, qty: '1' }];
+    expect((await owner.post('/purchase-returns', { purchase_id: bought.id, items })).total).toBe(total);
+  }
+  expect(await balances(owner, '1300')).toEqual(before);
+});
+
+test('tax that belongs to the cost leaves nothing to claim back when a part of the bill returns', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const products = await newProducts(owner, 'Nut', 'Bolt', 'Pin');
+  await addTax(owner, 'LOST', 10, { type: 'purchase' });
+  const costs = ['0.11', '0.18', '0.19'];
+  const bought = await owner.post('/purchases', {
+    tax_code: 'LOST',
+    items: products.map((product_id, at) => ({ product_id, qty: '1', unit_cost: costs[at] })),
+  });
+  for (const product_id of products) {
+    await owner.post('/purchase-returns', { purchase_id: bought.id, items: [{ product_id, qty: '1' }] });
+    expect(await balances(owner, '1300')).toEqual(['0']);
+  }
+  expect(await balances(owner, '1000', '1200', '5000')).toEqual(['0', '0', '0']);
+});
+
+test("a supplier's bill is late from its due date on", async () => {
+  const { owner, read } = await openBusiness();
+  const [rice] = await newProducts(owner, 'Rice');
+  const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const bill = (purchase_date: string, due_date?: string) =>
+    owner.post('/purchases', {
+      supplier_id: mill,
+      tax_rate_ppm: 0,
+      purchase_date,
+      due_date,
+      items: [{ product_id: rice, qty: '1', unit_cost: '5' }],
+    });
+  await bill('2025-12-20', '2026-03-31');
+  await bill('2026-01-05');
+  expect(read((book) => localPartyAging(book, mill, false, day, 'PKR'))).toEqual(['500', '0', '500', '0']);
+});
