@@ -1,11 +1,11 @@
 import { ENTITY_KINDS, type EntityName, entityKind } from '../../packages/sync/entity-kinds.ts';
 import type { SyncChange } from '../../packages/sync/wire.ts';
+import { nameKey } from '../shared/own-codes.ts';
 import { publish } from '../shared/publish.ts';
 import type { ShellBook } from '../shared/shell-records.ts';
 import { fromMinor, isAbsent, type Payload } from './pull-book/amounts.ts';
 import { DOCUMENTS } from './pull-book/documents.ts';
 import { FailClosed } from './pull-book/fail-closed.ts';
-import { nameKey } from './pull-book/held-rows.ts';
 import { dropRetiredAccounts, MASTER_DATA } from './pull-book/master-data.ts';
 import { markNameCollisions, partyById, partyByUniqueName, put, putDoc, putParty } from './pull-book/merge.ts';
 import { type PullBookCounts, PulledBook, type PulledKind } from './pull-book/pulled-book.ts';

@@ -16,6 +16,8 @@ interface PullNeeds {
   bookIsEmpty(): boolean;
   clearedDeliberately(): boolean;
   headHasActivity(code: string): boolean;
+  /** Does what may give items other codes; nothing on a bill becomes something else by it. */
+  keepBillItems<Result>(change: () => Result): Result;
   persistNow(current?: () => boolean): Promise<boolean>;
   pullCursor(): number;
   pullNow(): Promise<number>;
@@ -49,6 +51,7 @@ const USES = {
   bookIsEmpty: true,
   clearedDeliberately: true,
   headHasActivity: true,
+  keepBillItems: true,
   persistNow: true,
   pullCursor: true,
   pullNow: true,
@@ -123,7 +126,7 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 }
 
 async function download(
-  { D, headHasActivity }: PullNeeds,
+  needs: PullNeeds,
   timers: Platform['timers'],
   from: number,
   isCurrent: () => boolean,
@@ -138,7 +141,7 @@ async function download(
     if (!page) throw new Error('The sync module did not load.');
     checkPage(page, position);
     if (page.changes.length > 0) {
-      changed += merge(page, D, headHasActivity);
+      changed += merge(page, needs);
       onStatus(changed === 1 ? say('Downloaded 1 record…') : say(['Downloaded {count} records…', { count: changed }]));
     }
     position = page.cursor;
@@ -170,9 +173,10 @@ function checkPage({ changes, cursor, has_more }: SyncPullPage, since: number): 
   if (changes.some(({ server_seq }) => server_seq > cursor)) throw new Error('Sync row exceeds the page cursor');
 }
 
-function merge({ changes }: SyncPullPage, book: ShellBook, accountInUse: (code: string) => boolean): number {
-  if (!globalThis.ZarlenPullBook) throw new Error('The sync module did not load.');
-  const { cursor: _, skipped, ...counts } = globalThis.ZarlenPullBook.apply(changes, book, { accountInUse });
+function merge({ changes }: SyncPullPage, { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds): number {
+  const book = globalThis.ZarlenPullBook;
+  if (!book) throw new Error('The sync module did not load.');
+  const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(changes, D, { accountInUse }));
   return Object.values(counts).reduce((sum, count) => sum + count, 0);
 }
 

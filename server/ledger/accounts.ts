@@ -1,5 +1,6 @@
 import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { isOtherHead, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { refuse } from '../http/refusal.ts';
 import { keepAlias } from './aliases.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
@@ -36,6 +37,16 @@ export function openAccount(
   if (parentId) checkParent(call, parentId, type);
   createMaster(call, 'account', id, { code, name, type, parent_id: parentId, currency }, stamps);
   return { id, isNew: true };
+}
+
+/** The code of an account that a device opened, unless another device gave the same one to another account by itself. */
+export function codeOfNew({ book, tenant }: LedgerCall, { code, name }: Pick<NewAccount, 'code' | 'name'>): string {
+  const holderOf = (wanted: string) =>
+    book.get('SELECT name, sync_state FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, wanted]);
+  const holder = holderOf(code);
+  if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, name)) return code;
+  const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
+  return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
 }
 
 /** Gives an account another code or type while nothing has been posted to it. */

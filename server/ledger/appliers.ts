@@ -10,7 +10,7 @@ import { needPermission } from '../business/roles.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
-import { ACCOUNT_TYPES, moveAccount, openAccount, removeAccount } from './accounts.ts';
+import { ACCOUNT_TYPES, codeOfNew, moveAccount, openAccount, removeAccount } from './accounts.ts';
 import { keepAlias } from './aliases.ts';
 import { categoryNamed } from './categories.ts';
 import { postChallan } from './challans.ts';
@@ -22,7 +22,7 @@ import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, ty
 import { needCurrency } from './money-source.ts';
 import { freeCode } from './next-code.ts';
 import { hasOpeningStock, postOpeningStock, postPartyOpening } from './openings.ts';
-import { createProduct, productBySku } from './products.ts';
+import { createProduct, meantBySku } from './products.ts';
 import type { Outcome } from './push.ts';
 import { minor, quantity } from './read-amounts.ts';
 import { postReturn } from './returns.ts';
@@ -185,7 +185,8 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const terms = readBody(account, payload);
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') moveAccount(call, known, terms);
-      const opened = openAccount(call, id, terms, stampsOf(call, change, { name: terms.name }));
+      const code = known ? terms.code : codeOfNew(call, terms);
+      const opened = openAccount(call, id, { ...terms, code }, stampsOf(call, change, { name: terms.name }));
       return { duplicate: !opened.isNew, entityId: opened.id };
     },
   },
@@ -229,13 +230,13 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       };
       if (findMaster(call, 'product', id)) return merge(call, 'product', id, change, fields);
       if (!terms.sku || !terms.name) refuse(422, 'PRODUCT_INCOMPLETE', 'A new product needs a code (SKU) and a name.');
+      const { known: twin, sku } = meantBySku(call, terms.sku, terms.name);
       // Another device made the same product.
-      const twin = productBySku(call, terms.sku);
       if (twin) {
         keepAlias(call, id, String(twin.id));
         return merge(call, 'product', String(twin.id), change, fields);
       }
-      createProduct(call, id, given(fields), stampsOf(call, change, fields));
+      createProduct(call, id, { ...given(fields), sku }, stampsOf(call, change, fields));
       return {};
     },
   },

@@ -2,6 +2,7 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
@@ -61,7 +62,15 @@ export function createProduct(call: LedgerCall, id: string, fields: Fields, stam
 }
 
 export const productBySku = ({ book, tenant }: LedgerCall, sku: string): SqlRow | undefined =>
-  book.get('SELECT id FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
+  book.get('SELECT id, name FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
+
+/** The product that a device means by a code, or else the code that its new product gets. */
+export function meantBySku(call: LedgerCall, sku: string, name: string): { known?: SqlRow; sku: string } {
+  const known = productBySku(call, sku);
+  if (!known) return { sku };
+  if (!isOtherItem(sku, known.name, name)) return { known, sku };
+  return { sku: nextOwnCode(sku, (next) => productBySku(call, next) !== undefined) ?? freeSku(call) };
+}
 
 /** Takes a product out of the book that no document and no stock knows. */
 export function removeProduct(call: LedgerCall, id: string): void {

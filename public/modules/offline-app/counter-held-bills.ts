@@ -21,6 +21,8 @@ export interface HeldBillFunctions {
   keepBillOfSale(id: string): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
   forgetBillOfSale(): void;
+  /** Does what may give items other codes. The lines of the bills go on meaning the same goods. */
+  keepBillItems<Result>(change: () => Result): Result;
 }
 
 declare module './context.ts' {
@@ -183,6 +185,18 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       if (!selling) return;
       selling = undefined;
       void keep();
+    },
+    keepBillItems(change) {
+      const goods = [bill, ...bill.held].flatMap(({ cart }) =>
+        cart.map((line) => ({ line, item: shell.item(line.c) ?? { c: line.c } })),
+      );
+      const result = change();
+      const moved = goods.filter(({ line, item }) => item.c !== line.c);
+      for (const { line, item } of moved) line.c = item.c;
+      if (moved.length === 0) return result;
+      globalThis.ZarlenUndo?.clear('pos');
+      void keep();
+      return result;
     },
   };
 }

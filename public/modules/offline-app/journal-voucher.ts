@@ -53,6 +53,8 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
   const { $, D, FORMS_STATE: FORMS } = shell;
   let JV_DRAFT: VoucherLine[] = [];
   let post: JournalPoster | undefined;
+  /** The accounts as the person sees them. A download may give a code to another one meanwhile. */
+  let offered: ReadonlyMap<string, string> = new Map();
 
   function jvMinor(text: string): bigint | null {
     const typed = text.trim();
@@ -88,6 +90,7 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     if (!rows) return;
     const focused = document.activeElement?.id;
     const accounts = shell.uniqueAccounts().map(({ c, n }): Choice => [c, `${c} — ${n}`]);
+    offered = new Map(shell.uniqueAccounts().map(({ c, n }) => [c, n]));
     rows.innerHTML = JV_DRAFT.map((line, at) => rowMarkup(line, at, accounts)).join('');
     JV_DRAFT.forEach((line, at) => {
       for (const [column, field] of Object.entries(COLUMNS)) {
@@ -223,6 +226,14 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     },
     async save({ date, memo }) {
       readRows();
+      const moved = JV_DRAFT.find(({ ac }) => ac && shell.acctOf(ac)?.n !== offered.get(ac));
+      if (moved) {
+        const name = offered.get(moved.ac) ?? moved.ac;
+        moved.ac = '';
+        drawRows();
+        shell.toast(say(['"{name}" has changed in the chart of accounts. Choose the account again.', { name }]));
+        return false;
+      }
       const built = jvBuildLines(JV_DRAFT, ground);
       if ('error' in built) {
         shell.toast(say(built.error));

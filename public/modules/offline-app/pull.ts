@@ -45,7 +45,11 @@ const SILENT_MS = 3_000;
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
   const { D, S, PULL_STATE, platform, callIfThere } = shell;
   const { page, storage, timers } = platform;
-  const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell);
+  const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell, {
+    // Before the counter is there, nothing lies on it.
+    keepBillItems: <Result>(change: () => Result): Result =>
+      shell.offers('keepBillItems') ? shell.keepBillItems(change) : change(),
+  });
   let task: Task | null = null;
   /** The position where the browser may keep no books: it ends with the sign-in, as they do. */
   let unwritten: { owner: OwnerSnapshot; position: number } | null = null;

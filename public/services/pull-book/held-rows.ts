@@ -1,3 +1,4 @@
+import { nameKey } from '../../shared/own-codes.ts';
 import type { SyncMarks } from '../../shared/shell-records.ts';
 
 /**
@@ -74,13 +75,6 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
 /** By what stands in one field. Most values stand in one row only. */
 type Found<Row> = Map<string, Row | Row[]>;
-
-/** How names are compared: letter case and spacing never tell two apart. */
-export const nameKey = (name: unknown): string =>
-  String(name ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(/\s+/g, ' ');
 
 const keyOf = (field: string, value: unknown): string => (field === 'n' ? nameKey(value) : String(value ?? ''));
 

@@ -1,7 +1,9 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
+import { isOtherHead, isOtherItem, nextOwnCode } from '../../shared/own-codes.ts';
 import type { AccountClass, StockItem, SyncMarks } from '../../shared/shell-records.ts';
 import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
+import type { HeldRows } from './held-rows.ts';
 import { type Incoming, putParty } from './merge.ts';
 import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } from './pulled-book.ts';
 import { onHand, quantityText } from './stock.ts';
@@ -16,8 +18,9 @@ const isTwin = ({ arch }: SyncMarks) => !arch;
 export const MASTER_DATA = {
   account: {
     merge(account, book) {
-      if (account.active === false) retire(account, book);
-      else ACCOUNT.merge(account, book);
+      if (account.active === false) return retire(account, book);
+      makeRoom(book.rows('accounts'), text(account, 'code'), account, isOtherHead);
+      ACCOUNT.merge(account, book);
     },
     remove: retire,
   },
@@ -30,14 +33,13 @@ export const MASTER_DATA = {
     st: text(period, 'status') ?? 'open',
   })),
 
-  // Only a new item starts like this. Afterwards its stock and its tax are known better here.
-  product: recordsIn('items', 'c', readProduct, {
-    isTwin,
-    seed({ qty_on_hand, track_stock }) {
-      const s = quantityText(onHand(qty_on_hand));
-      return { g: 'General', s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
+  product: {
+    merge(product, book) {
+      makeRoom(book.rows('items'), text(product, 'sku'), product, isOtherItem);
+      PRODUCT.merge(product, book);
     },
-  }),
+    remove: removeFrom('items'),
+  },
 
   category: recordsIn('categories', 'c', (category) => ({
     c: text(category, 'id'),
@@ -136,6 +138,15 @@ export const MASTER_DATA = {
   })),
 } satisfies Record<string, PulledKind>;
 
+const PRODUCT = recordsIn('items', 'c', readProduct, {
+  isTwin,
+  // Only a new item starts like this. Afterwards its stock and its tax are known better here.
+  seed({ qty_on_hand, track_stock }) {
+    const s = quantityText(onHand(qty_on_hand));
+    return { g: 'General', s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
+  },
+});
+
 const ACCOUNT = recordsIn(
   'accounts',
   'c',
@@ -149,6 +160,18 @@ const ACCOUNT = recordsIn(
 );
 
 const CLASSES = Object.keys(CLS_TO_SERVER_TYPE) as AccountClass[];
+
+/** What this device gave the same code by itself moves on to the next one. The server does so too, once it has it. */
+function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
+  rows: HeldRows<Row>,
+  code: string | undefined,
+  { id, name }: Payload,
+  isOther: typeof isOtherItem,
+): void {
+  for (const held of rows.find('c', code).filter(({ uid, arch, n }) => uid !== id && !arch && isOther(code, n, name))) {
+    rows.update(held, { c: nextOwnCode(held.c, (next) => rows.find('c', next).length > 0) });
+  }
+}
 
 /** The server has nothing on an account that it retires; this device may still have something to send. */
 function retire(account: Payload, book: PulledBook): void {

@@ -1,6 +1,7 @@
+import { nameKey } from '../../shared/own-codes.ts';
 import type { BookDocument, Party, SyncMarks } from '../../shared/shell-records.ts';
 import { isAbsent } from './amounts.ts';
-import { HeldRows, nameKey } from './held-rows.ts';
+import { HeldRows } from './held-rows.ts';
 
 /**
  * How a record of the server enters a list: it is added or updates the row that stands for it, and no list is ever made

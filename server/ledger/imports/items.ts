@@ -7,7 +7,7 @@ import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { editMaster, findMaster, stated } from '../masters.ts';
 import { postOpeningStock } from '../openings.ts';
-import { createProduct, productBySku } from '../products.ts';
+import { createProduct, meantBySku } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
@@ -31,7 +31,6 @@ const item = record({
 
 export const importItems = rowImport(item, (call) => (row) => {
   const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
-  const sku = row.sku.trim();
   const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
   const fields = stated({
     name: row.name.trim(),
@@ -40,7 +39,8 @@ export const importItems = rowImport(item, (call) => (row) => {
     cost_price_minor: price(purchase_price),
     category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
   });
-  const known = (row.id && findMaster(call, 'product', row.id)) || productBySku(call, sku);
+  const byId = row.id && findMaster(call, 'product', row.id);
+  const { known, sku } = byId ? { known: byId, sku: '' } : meantBySku(call, row.sku.trim(), row.name);
   const productId = known ? String(known.id) : uuidv7();
   const isChanged = known !== undefined && editMaster(call, 'product', productId, fields);
   if (!known) createProduct(call, productId, { ...fields, sku });

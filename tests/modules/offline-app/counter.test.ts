@@ -155,6 +155,19 @@ test('a discount never exceeds the bill, and what can’t be priced still comes 
   expect(till.bill()).toEqual(['I0 2']);
 });
 
+test('the goods on a bill stay the same when a download gives them other codes', () => {
+  const till = openCounter([{ c: 'ITM-001', n: 'Salt' }]);
+  const [salt] = till.D.items;
+  till.COUNTER_STATE.cart = [{ c: 'ITM-001', q: '2' }];
+  till.holdBill();
+  till.COUNTER_STATE.cart = [{ c: 'ITM-001', q: '1' }];
+  till.keepBillItems(() => {
+    Object.assign(salt ?? {}, { c: 'ITM-002' });
+    till.D.items.push({ c: 'ITM-001', n: 'Rice' });
+  });
+  expect([till.bill(), till.COUNTER_STATE.held[0]?.cart]).toEqual([['ITM-002 1'], [{ c: 'ITM-002', q: '2' }]]);
+});
+
 test('bills are held and come back, the last one first', () => {
   const till = openCounter([{}, {}]);
   till.D.customers = [{ c: 'CUST-002', n: 'Bilal' }];

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { test } from '../harness.ts';
+import { type Answer, test } from '../harness.ts';
 import { device, openShop, purchaseOf } from './device.ts';
 
 test('a pushed sale is posted for good, with its stock and its cost', async ({ server }) => {
@@ -139,6 +139,33 @@ test('each operation stands for itself, in the order in which it was done', asyn
   const paid = changes.find(({ op_type }) => op_type === 'payment:CREATE').payload;
   expect(paid).toMatchObject({ method: 'cheque', amount_minor: '15000' });
   expect((await owner.get('/ledger/trial-balance')).balanced).toBe(true);
+});
+
+test('what two devices gave one code by themselves stays two things, with the stock and the postings of each', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const [phone, office] = [device(owner), device(owner)];
+  const made = (name: string, sku: string, qty: string) => {
+    const id = randomUUID();
+    const stock = { id: randomUUID(), items: [{ product_id: id, qty, unit_cost_minor: 100 }] };
+    return [['product', { id, sku, name, selling_price_minor: 200 }] as const, ['opening_stock', stock] as const];
+  };
+  const head = (name: string, code: string) => ['account', { id: randomUUID(), code, name, type: 'Asset' }] as const;
+  await phone.do(...made('Rice', 'ITM-001', '7'), head('Safe at home', '1020'), ...made('Ghee', '8964000', '1'));
+  await office.do(...made('Salt', 'ITM-001', '5'), head('Loan to driver', '1020'));
+  // A barcode means one thing, and so does a name.
+  const known = [...made('Ghee 1 kg', '8964000', '1').slice(0, 1), ...made(' rice ', 'ITM-001', '1').slice(0, 1)];
+  await office.push(known.map(([kind, terms]) => office.operation(kind, terms)));
+
+  const goods = (await owner.get('/products')).map(({ sku, name, stock_qty }: Answer) => [sku, name, stock_qty]);
+  expect(goods.sort()).toEqual([
+    ['8964000', 'Ghee 1 kg', '1'],
+    ['ITM-001', ' rice ', '7'],
+    ['ITM-002', 'Salt', '5'],
+  ]);
+  const heads = (await owner.get('/accounts')).filter(({ code }: Answer) => ['1020', '1030'].includes(code));
+  expect(heads.map(({ name }: Answer) => name)).toEqual(['Safe at home', 'Loan to driver']);
 });
 
 test('who may not do it on a screen may not push it either', async ({ server }) => {

@@ -228,6 +228,22 @@ test('an item is known by its id, and by its code where two devices made it', ()
   ]);
 });
 
+test('what this device gave a code by itself makes room for what another one called so', () => {
+  const book = openShellBook({
+    items: [salt({ c: 'ITM-001', n: 'Salt', fresh: true }), salt({ c: 'ITM-002', n: 'Oil' })],
+  });
+  book.accounts.push({ c: '1020', n: 'Loan to driver', k: 'asset', s: '', b: 0, fresh: true });
+  apply(
+    [
+      change('product:CREATE', { id: 'theirs', sku: 'ITM-001', name: 'Rice' }),
+      change('account:CREATE', { id: 'safe', code: '1020', name: 'Safe', type: 'Asset' }),
+    ],
+    book,
+  );
+  expect(book.items.map(({ c, n }) => `${c} ${n}`)).toEqual(['ITM-003 Salt', 'ITM-002 Oil', 'ITM-001 Rice']);
+  expect(book.accounts.slice(-2).map(({ c, n }) => `${c} ${n}`)).toEqual(['1030 Loan to driver', '1020 Safe']);
+});
+
 test('a retired account goes when nothing on this device needs it any more', () => {
   const book = openShellBook();
   const { accounts } = book;

@@ -1,0 +1,42 @@
+import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
+
+/**
+ * Codes that a device gives out by itself, to items and accounts without a typed one. Two devices may give the same one to two
+ * things: then their names tell them apart, and the second gets the next free code. Any other code means one thing.
+ */
+const OWN_ITEM = /^(?:ITM|SKU)-\d+$/;
+const OWN_HEAD = /^\d{3}0$/;
+/** Every device begins with these. */
+const SHARED_HEADS = new Set(DEFAULT_CHART.map(({ code }) => code));
+
+const HEAD_STEP = 10;
+const HEAD_SERIES = 1_000;
+
+/** How names are compared: letter case and spacing never tell two apart. */
+export const nameKey = (name: unknown): string =>
+  String(name ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, ' ');
+
+/** Whether these names stand for two items, though both have that code. */
+export const isOtherItem = (code: unknown, one: unknown, other: unknown): boolean =>
+  OWN_ITEM.test(String(code)) && nameKey(one) !== nameKey(other);
+
+/** The same of two accounts. */
+export const isOtherHead = (code: unknown, one: unknown, other: unknown): boolean =>
+  OWN_HEAD.test(String(code)) && !SHARED_HEADS.has(String(code)) && nameKey(one) !== nameKey(other);
+
+/** The next free code of the series that this one belongs to; undefined when an account's class is full. */
+export function nextOwnCode(code: string, isTaken: (code: string) => boolean): string | undefined {
+  const [, series = '', digits = ''] = /^(.*?)(\d+)$/.exec(code) ?? [];
+  const number = Number(digits);
+  const [step, end] = series
+    ? [1, Number.MAX_SAFE_INTEGER]
+    : [HEAD_STEP, number - (number % HEAD_SERIES) + HEAD_SERIES];
+  for (let next = number + step; next < end; next += step) {
+    const free = series + String(next).padStart(digits.length, '0');
+    if (!isTaken(free)) return free;
+  }
+  return undefined;
+}
