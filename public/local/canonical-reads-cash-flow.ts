@@ -3,7 +3,13 @@ import type { AgeingContext } from '../../packages/database/reads/ageing-context
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { sum } from '../../packages/shared/decimal.ts';
-import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from '../shared/cash-flow.ts';
+import {
+  type CashFlowBand,
+  type CashFlowRow,
+  cashFlowBand,
+  cashFlowFromRows,
+  type FlowSources,
+} from '../shared/cash-flow.ts';
 
 export interface CashFlowRange {
   /** From the beginning when absent. */
@@ -97,7 +103,9 @@ function readRows({ db, identity }: Book, from: string, to: string): { rows: Cas
   const evidence: Map<unknown, Evidence> = factsOf('journal_cash_flow_evidence');
 
   const codes = new Set(CASH_CODES);
-  const rows = db.all(LINES, [tenantId, from, to]).map((line): CashFlowRow => {
+  const lines = db.all(LINES, [tenantId, from, to]);
+  const tradeCodes = new Set(lines.filter((line) => !cashFlowBand(accountOf(line))).map(({ code }) => String(code)));
+  const rows = lines.map((line): CashFlowRow => {
     const context = contexts.get(line.entry_id);
     const sources = line.state === 'provisional' ? evidence.get(line.entry_id) : context?.cash_flow_sources;
     for (const code of sources?.cashAccountCodes ?? []) codes.add(String(code));
@@ -106,15 +114,13 @@ function readRows({ db, identity }: Book, from: string, to: string): { rows: Cas
     return {
       entryId: String(line.entry_id),
       date: String(line.entry_date),
-      code: String(line.code),
-      name: String(line.name),
-      type: String(line.type),
+      ...accountOf(line),
       accountId: String(line.account_id),
       partyId: line.party_id === null ? null : String(line.party_id),
       currency: String(line.currency),
       debitMinor: exactAmount(debit),
       creditMinor: exactAmount(credit),
-      flowSources: sources,
+      flowSources: withTrade(sources, tradeCodes),
       reversalOf: context?.reversal_of,
     };
   });
@@ -122,6 +128,28 @@ function readRows({ db, identity }: Book, from: string, to: string): { rows: Cas
 }
 
 type Evidence = FlowSources & { cashAccountCodes?: readonly string[] };
+
+const accountOf = ({ code, name, type }: SqlRow) => ({ code: String(code), name: String(name), type: String(type) });
+
+/**
+ * Customers and suppliers also pay what no document names: on account, an opening balance, a credit that is paid out.
+ * That is trade, as the party's next document would be.
+ */
+function withTrade(evidence: Evidence | undefined, tradeCodes: Iterable<string>): FlowSources {
+  const sources = (evidence?.sources ?? []).map((source) =>
+    source.components?.length ? source : { ...source, ...TRADE },
+  );
+  const named = sum(sources.map(({ allocationMinor }) => BigInt(allocationMinor)));
+  const settled = sum(Object.values(evidence?.controlAmounts ?? {}).map(BigInt));
+  // Only the shares count, so one unit stands for the whole of what nothing is known of.
+  const whole = settled > named ? settled : named || 1n;
+  return {
+    sources: whole > named ? [...sources, { allocationMinor: whole - named, ...TRADE }] : sources,
+    controlAmounts: Object.fromEntries([...tradeCodes].map((code) => [code, whole])),
+  };
+}
+
+const TRADE = { components: [{ band: 'Operating', weightMinor: 1 }] };
 
 const LINES = `
   SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, l.line_no, l.account_id, l.party_id, a.code, a.name, a.type,

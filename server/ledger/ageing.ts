@@ -42,7 +42,8 @@ export function keepAgeing(call: LedgerCall, entryId: string, { dueDate, settles
     ap_accounts: idsOf(PAYABLES),
     ...(source.type === 'reversal' && { reversal_of: source.id }),
     ...(settles && { target_kind: settles.kind, target_id: settles.id }),
-    ...cashFlowOf({ book }, entryId),
+    // Money that goes back was for the same as when it came.
+    ...cashFlowOf({ book }, source.type === 'reversal' ? source.id : entryId),
   };
   book.run(
     `INSERT INTO journal_aging_context (entry_id, tenant_id, context) VALUES (?, ?, ?)

@@ -5,7 +5,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
-import { findDocument } from '../ledger/documents.ts';
+import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/journal.ts';
 import { listJournal } from '../ledger/journal-list.ts';
 import { moneySource } from '../ledger/money-source.ts';
@@ -55,11 +55,17 @@ export default defineRoutes(
     if (!source || !target || source === target) refuse(422, 'SAME_ACCOUNT', 'Choose two different accounts.');
     const [size, charge] = [minorOf(call, moved), minorOf(call, fee)];
     if (charge < 0) refuse(422, 'INVALID_AMOUNT', 'A fee is zero or more.');
-    const entry = postOnce(call, [
-      { account: target, debit: size },
-      { account: '6350', debit: charge },
-      { account: source, credit: size + charge },
-    ]);
+    const entry = postOnce(
+      call,
+      [
+        { account: target, debit: size },
+        { account: source, credit: size },
+      ],
+      [
+        { account: '6350', debit: charge },
+        { account: source, credit: charge },
+      ],
+    );
     return { ...entry, moved, fee };
   }),
 
@@ -70,6 +76,8 @@ export default defineRoutes(
     }
     const { id: askedId, reason: memo } = call.body;
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
+    const fees = entriesOf(call, 'cashbook', entryId).filter((entry) => entry !== entryId);
+    for (const fee of fees) reverseJournalEntry(call, fee, { memo });
     if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
     return {
       id: reversal.id,
@@ -80,15 +88,19 @@ export default defineRoutes(
   }),
 );
 
-/** A movement is its journal entry, under the id that the form gave it. */
+/**
+ * A movement is its journal entry, under the id that the form gave it. Its fee is an entry of its own: money that only
+ * changes its place and money that is spent are told apart in reports.
+ */
 function postOnce(
   call: Call & {
     readonly body: { id?: string | undefined; date?: string | undefined; memo?: string | undefined; amount: string };
   },
   lines: NewLine[],
+  fee: NewLine[] = [],
 ) {
   const { id: entryId = uuidv7(), date = call.today, memo } = call.body;
-  const asked = JSON.stringify({ date, memo, lines });
+  const asked = JSON.stringify({ date, memo, lines, fee });
   if (findDocument(call, 'journal_entry', entryId)) {
     if (readDetails<{ asked: string }>(call, entryId).asked !== asked) {
       refuse(
@@ -101,7 +113,9 @@ function postOnce(
   }
   if (minorOf(call, call.body.amount) <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   confirmDate(call, date);
-  postJournalEntry(call, { id: entryId, date, memo, source: { type: 'cashbook', id: entryId }, lines });
+  const movement = { date, memo, source: { type: 'cashbook', id: entryId } };
+  postJournalEntry(call, { ...movement, id: entryId, lines });
+  if (fee.some(({ debit }) => debit)) postJournalEntry(call, { ...movement, lines: fee });
   keepDetails(call, entryId, { asked });
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
   return { id: entryId, entry_id: entryId, replayed: false };

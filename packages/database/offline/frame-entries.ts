@@ -1,6 +1,8 @@
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
+import { paymentTargets } from '../reads/ageing-payments.ts';
+import type { AgeingDocument } from '../reads/ageing-targets.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import type { Posting } from './frame.ts';
 import { exactMinorInput } from './frame-amounts.ts';
@@ -99,7 +101,7 @@ export interface LocalCashFlowEvidence {
 }
 
 export interface CashFlowSource {
-  kind: 'sale' | 'purchase';
+  kind: AgeingDocument;
   documentId: string;
   /** The entry of the document; none when the book has none. */
   entryId: string | null;
@@ -112,32 +114,27 @@ export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: Pro
   const controlAmounts: Record<string, string> = {};
   const cashAccountCodes: string[] = [];
   for (const { accountId, debitMinor, creditMinor } of entry.lines) {
-    const account = db.get('SELECT code FROM accounts WHERE id = ? AND tenant_id = ?', [accountId, tenantId]);
+    const account = db.get('SELECT code, is_control FROM accounts WHERE id = ? AND tenant_id = ?', [
+      accountId,
+      tenantId,
+    ]);
     if (!account) throw new OutboxError('BAD_PAYMENT_SOURCE', 'Payment account unavailable');
     const code = String(account.code);
     if (code === '1100' || code === '2000') controlAmounts[code] = String((debitMinor ?? 0) + (creditMinor ?? 0));
-    else cashAccountCodes.push(code);
+    // What was paid ahead is owed, and no cash.
+    else if (account.is_control !== 1) cashAccountCodes.push(code);
   }
-  const allocations = db.all(
-    `SELECT sale_id, purchase_id, CAST(amount_minor AS TEXT) AS amount FROM payment_allocations
-     WHERE payment_id = ? AND tenant_id = ? ORDER BY rowid`,
-    [entry.sourceId ?? null, tenantId],
-  );
   const evidence: LocalCashFlowEvidence = {
     version: 1,
     currency: entry.currency,
     controlAmounts,
     cashAccountCodes,
-    sources: allocations.map(({ sale_id, purchase_id, amount }) => {
-      const kind = sale_id ? 'sale' : 'purchase';
-      const documentId = String(sale_id ?? purchase_id);
-      return {
-        kind,
-        documentId,
-        ...documentEntry(db, tenantId, kind, documentId, entry.currency),
-        allocationMinor: String(amount),
-      };
-    }),
+    sources: paymentTargets(db, tenantId, entry.sourceId ?? '').map(({ kind, id, amount }) => ({
+      kind,
+      documentId: id,
+      ...documentEntry(db, tenantId, kind, id, entry.currency),
+      allocationMinor: amount,
+    })),
   };
   insert(db, 'journal_cash_flow_evidence', {
     entry_id: entry.id,
@@ -162,7 +159,8 @@ function documentEntry(
   if (!entry) return { entryId: null, components: [] };
   if (entry.currency !== currency) return { entryId: String(entry.id), components: [] };
 
-  const weight = kind === 'sale' ? 'l.credit_minor - l.debit_minor' : 'l.debit_minor - l.credit_minor';
+  const weight =
+    kind === 'sale' || kind === 'invoice' ? 'l.credit_minor - l.debit_minor' : 'l.debit_minor - l.credit_minor';
   const lines = db.all(
     `SELECT a.code, a.type, a.name, CAST(${weight} AS TEXT) AS weight
      FROM journal_lines l JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { readCashFlow } from '../../../public/local/canonical-reads-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 import { openShop } from './device.ts';
@@ -48,6 +49,22 @@ test('a device that pulls every kind of document has the same balances, stock an
   const use = { id: randomUUID(), kind: 'sale', document_id: second.id, amount: '45' };
   await owner.post(`/payments/${advance.id}/apply-advance`, use);
   await owner.post(`/customers/${buyer}/write-off`, { amount: '10', reason: 'Rounded off', sale_id: first.id });
+  // Money on account, of which a part goes back; and a payment that was a mistake.
+  const { id: guest } = await owner.post('/customers', { name: 'Guest', opening_balance: '30' });
+  await owner.post('/payments', { party_id: guest, amount: '75' });
+  await owner.post(`/customers/${guest}/refund`, { amount: '20', reason: 'Paid twice', method: 'cash' });
+  const mistake = await owner.post(`/sales/${second.id}/pay`, { amount: '5' });
+  await owner.post(`/payments/${mistake.id}/reverse`, {});
+  const links = [];
+  for (const { id: account_id, name } of await owner.get('/payment-sources')) {
+    links.push(await owner.post('/bank-accounts', { account_id, name, institution: '' }));
+  }
+  const [from, to] = links.map(({ id }) => id);
+  await owner.post('/cashbook/move', { from, to, amount: '50', transfer_fee: '1.50' });
+  const shelf = { description: 'Shelf', quantity: '1', unit_price: '90', account_id: idOf('1500') };
+  const bill = await owner.post('/bills', { party_id: mill, issue_date: '2026-03-02', items: [shelf] });
+  await owner.post(`/bills/${bill.id}/post`, {});
+  await owner.post(`/bills/${bill.id}/payment`, { amount: '40', payment_date: day });
   const note = await owner.post('/credit-notes', { party_id: buyer, amount: '20' });
   await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '15', sale_id: first.id });
   await owner.post('/expenses', { party_id: mill, amount: '12', payment_method: 'ap' });
@@ -63,6 +80,7 @@ test('a device that pulls every kind of document has the same balances, stock an
   await till.pull();
   const stateOf = (book: SqliteLike) => ({
     balances: localTrialBalance(book),
+    cash: readCashFlow({ db: book, identity: { tenantId: till.identity.tenantId, functionalCurrency: 'PKR' } }),
     stock: book.all(
       `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id`,
     ),
@@ -80,6 +98,14 @@ test('a device that pulls every kind of document has the same balances, stock an
     n: 1,
   });
   expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
+  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, a fee, and the shelf.
+  expect(onServer.cash).toEqual({
+    Operating: { inflowMinor: 21_000, outflowMinor: 2650 },
+    Investing: { inflowMinor: 0, outflowMinor: 4000 },
+    Financing: { inflowMinor: 0, outflowMinor: 0 },
+    openingMinor: 0,
+    closingMinor: 14_350,
+  });
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
 });
