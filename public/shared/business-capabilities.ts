@@ -525,7 +525,7 @@ const isUnder = (route: string, prefix: string) => route === prefix || route.sta
 const word = (segment = '') => segment.replace(/[^a-z0-9-]/g, '');
 
 const fields = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? { ...value } : {};
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 function applies({ method, route, when }: ExtraKeys, request: CapabilityRequest): boolean {
   const sameMethod = method ? method === request.method : request.method !== 'GET';

@@ -72,6 +72,13 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   });
 }
 
+/** Whoever may not do it doesn't upload much for it either. What may be large needs the same rights whatever it holds. */
+export function checkBeforeUpload(route: Route, request: FastifyRequest, { businesses }: Services): void {
+  const { session } = request;
+  if (route.who || !session) return;
+  checkAccess(businesses.openBusiness(session.tenantId), session.role, route.method, pathOf(route, request), undefined);
+}
+
 function checkProof(session: Session, now: Date): void {
   // A proof from the future was given while the clock ran ahead, and proves nothing for years.
   if (Math.abs(now.getTime() - session.provedAt.getTime()) <= PROOF_HOLDS_MS) return;

@@ -13,8 +13,11 @@ export function record<Shape extends Record<string, Reader<unknown>>>(
   const members = Object.entries(shape);
   return (value) => {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Misfit('must be a record');
-    const given = new Map<string, unknown>(Object.entries(value));
-    const read = members.map(([name, reader]) => [name, at(name, () => reader(given.get(name)))]);
+    const given = value as Readonly<Record<string, unknown>>;
+    const read = members.map(([name, reader]) => [
+      name,
+      at(name, () => reader(Object.hasOwn(given, name) ? given[name] : undefined)),
+    ]);
     return Object.fromEntries(read) as { [Name in keyof Shape]: ReturnType<Shape[Name]> };
   };
 }

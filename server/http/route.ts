@@ -43,9 +43,12 @@ export interface RouteOptions {
    * writes elsewhere. What it does write to the book it writes in one `call.write(() => …)`, whose value is the answer.
    */
   ownWrites?: true;
-  /** The largest body in bytes, where 8 MB are too few; strangers may send 64 KB. */
+  /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
   bodyLimit?: number;
 }
+
+/** Long lists of records. */
+export const LISTS = 8 * 1024 * 1024;
 
 /** What every handler is given. */
 export interface OpenCall {

@@ -1,7 +1,7 @@
 import { checkAccess } from '../business/access.ts';
 import { refusalOf } from '../http/errors.ts';
 import { list, optional, record, text } from '../http/read.ts';
-import { type Call, defineRoutes, post, type Reader, Reply } from '../http/route.ts';
+import { type Call, defineRoutes, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { acceptedAnswer, bindAnswer } from '../http/submissions.ts';
 import { importAccounts } from '../ledger/imports/accounts.ts';
 import { importItems } from '../ledger/imports/items.ts';
@@ -27,7 +27,7 @@ const row: Reader<unknown> = (value) => value;
 /** `as` is the route that does the same for a single record: whoever may not use it may not import either. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
   const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
-  return post(path, { body }, (call) => {
+  return post(path, { bodyLimit: LISTS, body }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return once(call, path, call.body.import_id, call.body.rows, () => {
       const { counts, results } = takeRows(call, kind, call.body.rows);
@@ -51,7 +51,7 @@ export default defineRoutes(
 
   post(
     '/products/bulk-import',
-    { body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
+    { bodyLimit: LISTS, body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
     (call) =>
       once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
         const { counts, results } = takeRows(call, importItems, call.body.products);

@@ -3,7 +3,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, post, type Reader } from '../http/route.ts';
+import { type Call, defineRoutes, LISTS, post, type Reader } from '../http/route.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { needParty } from '../ledger/control-parties.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
@@ -42,7 +42,7 @@ const opening = record({
 });
 
 export default defineRoutes(
-  post('/opening-balances', { body: opening }, (call) => {
+  post('/opening-balances', { bodyLimit: LISTS, body: opening }, (call) => {
     const { id: entryId = uuidv7(), entry_date: date = call.today, reference, memo, lines } = call.body;
     const asked = JSON.stringify({ ...call.body, id: entryId });
     if (findDocument(call, 'journal_entry', entryId)) {

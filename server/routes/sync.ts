@@ -5,7 +5,7 @@ import { checkKeys } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
+import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { conflictStats, listConflicts, readConflict, refusedOperation, settleConflicts } from '../ledger/conflicts.ts';
 import { claimUploader, listDevices, registerDevice } from '../ledger/devices.ts';
 import { checkEpoch, checkPast, dataEpoch } from '../ledger/epoch.ts';
@@ -85,7 +85,7 @@ export default defineRoutes(
     serverSequenceNumber: headOf(call),
   })),
 
-  post('/sync/push', { who: 'session', ownWrites: true, body: push }, (call) => {
+  post('/sync/push', { who: 'session', ownWrites: true, bodyLimit: LISTS, body: push }, (call) => {
     const { operations, data_epoch = 0, device_id, deviceId, last_change } = call.body;
     needFullBook(call);
     const device = device_id ?? deviceId;

@@ -165,6 +165,12 @@ test('a compressed body counts as what comes out of it', async () => {
   const packed = (text: string) => gzipSync(JSON.stringify({ text }));
   expect((await send(packed('small'))).status).toBe(200);
   expect((await send(packed('x'.repeat(9e6)))).status).toBe(413);
+  // Small to send, large to hold: also where much may be sent.
+  const bomb = gzipSync(`[${'{},'.repeat(1e6)}{}]`);
+  const headers = { 'content-encoding': 'gzip' };
+  expect((await owner.send('POST', '/import/customers', bomb, headers)).status).toBe(413);
+  const viewer = await server.hire(owner, 'viewer');
+  expect((await viewer.send('POST', '/backup/verify', bomb, headers)).status).toBe(403);
   expect((await send(packed('cut off').subarray(0, 20))).status).toBe(400);
   expect((await send(packed('small'), 'br')).status).toBe(415);
 });

@@ -1,0 +1,86 @@
+import { Transform } from 'node:stream';
+import { createGunzip } from 'node:zlib';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { readJson } from './json.ts';
+import { Refusal, refuse } from './refusal.ts';
+
+declare module 'fastify' {
+  interface FastifyRequest {
+    /** Reads a piece of JSON, or throws. */
+    parseJson(text: string): unknown;
+  }
+}
+
+/** What a person types, and small lists. */
+const SMALL_BODY = 256 * 1024;
+/** Books shrink to a tenth. What shrinks further than this was made to fill the server's memory. */
+const MOST_SHRUNK = 50;
+
+/** Takes JSON, plain or compressed, as text. It is read by `withBody`. */
+export function readBodies(api: FastifyInstance): void {
+  const parse = api.getDefaultJsonParser('error', 'error');
+  api.decorateRequest('parseJson', function (text) {
+    let [problem, value]: [Error | null, unknown] = [null, undefined];
+    parse(this, text, (error, content) => {
+      [problem, value] = [error, content];
+    });
+    if (problem) throw problem;
+    return value;
+  });
+  api.removeAllContentTypeParsers();
+  api.addContentTypeParser(
+    'application/json',
+    { parseAs: 'string' },
+    async (_request: FastifyRequest, body: string) => body,
+  );
+  api.addHook('preParsing', async (request, _answer, payload) => {
+    const encoding = request.headers['content-encoding'] ?? 'identity';
+    if (encoding === 'identity') return payload;
+    if (encoding !== 'gzip') refuse(415, 'UNSUPPORTED_CONTENT', 'This server reads plain and gzip content only.');
+    let length = 0;
+    const unpacked = new Transform({
+      transform(chunk: Buffer, _encoding, done) {
+        length += chunk.length;
+        const isBomb = length > SMALL_BODY + MOST_SHRUNK * plain.receivedEncodedLength;
+        done(isBomb ? new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.') : null, chunk);
+      },
+    });
+    const plain = Object.assign(unpacked, { receivedEncodedLength: 0 });
+    payload.on('data', (chunk: Buffer) => {
+      plain.receivedEncodedLength += chunk.length;
+    });
+    const unpack = createGunzip();
+    for (const source of [payload, unpack]) source.on('error', (error) => plain.destroy(error));
+    return payload.pipe(unpack).pipe(plain);
+  });
+}
+
+const lines = new Map<number, Promise<unknown>>();
+
+/**
+ * Reads the body of a request, then does the work. Large ones take their turn, so that many at once don't fill the memory;
+ * those that may be larger still wait in a line of their own.
+ */
+export async function withBody<T>(request: FastifyRequest, limit: number, work: () => Promise<T>): Promise<T> {
+  const text = typeof request.body === 'string' ? request.body : '';
+  const run = async () => {
+    // An empty body is none, whatever its content type says.
+    request.body = text === '' ? undefined : await readText(request, text);
+    return work();
+  };
+  if (text.length <= SMALL_BODY) return run();
+  const mine = (lines.get(limit) ?? Promise.resolve()).then(run);
+  lines.set(
+    limit,
+    mine.catch(() => {}),
+  );
+  return mine;
+}
+
+async function readText(request: FastifyRequest, text: string): Promise<unknown> {
+  try {
+    return await readJson(text, (piece) => request.parseJson(piece));
+  } catch {
+    refuse(400, 'UNREADABLE_REQUEST', 'The server could not read this request.');
+  }
+}
