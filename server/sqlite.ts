@@ -5,8 +5,11 @@ const STATEMENTS_KEPT = 500;
 /** In kilobytes: the parts of a large book that every posting touches. */
 const CACHE = 32_000;
 
-/** Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. */
-export function openSqlite(path: string): SqliteLike {
+/**
+ * Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. `enter` is
+ * called before each statement.
+ */
+export function openSqlite(path: string, enter?: () => void): SqliteLike {
   const file = new Database(path);
   try {
     file.exec(`
@@ -23,6 +26,7 @@ export function openSqlite(path: string): SqliteLike {
   let depth = 0;
 
   const prepared = (sql: string) => {
+    enter?.();
     const known = statements.get(sql);
     if (known) return known;
     if (statements.size >= STATEMENTS_KEPT) statements.clear();
@@ -39,6 +43,7 @@ export function openSqlite(path: string): SqliteLike {
     exec(sql) {
       // It may change what columns a table has.
       statements.clear();
+      enter?.();
       file.exec(sql);
     },
     run: (sql, params = []) => void prepared(sql).statement.run(bound(params)),

@@ -32,6 +32,9 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
+/** Whoever takes longer than this to send a request has gone away; the books of years on a slow line haven't. */
+const UPLOAD_MS = 15 * 60_000;
+
 /**
  * Starts the book server. What a person can mend fails with a `StartError`: its message is one plain sentence, its code
  * says which.
@@ -45,11 +48,16 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     families.flatMap(({ migrations = [] }) => migrations),
     now,
   );
-  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError });
-  const close = async () => {
+  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
+  const end = async () => {
     await app.close();
     businesses.close();
     folder.close();
+  };
+  let ended: Promise<void> | undefined;
+  const close = () => {
+    ended ??= end();
+    return ended;
   };
   try {
     const people = createPeople(folder.people, folder.secrets, passwordCost);

@@ -10,7 +10,9 @@ import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { stockLayersMigration } from '../ledger/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
+import { openLastBook } from './last-book.ts';
 import { type Migration, migrate } from './migrations.ts';
+import { isReadable } from './readable.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -30,7 +32,7 @@ export interface Tenant extends BusinessProfile {
 }
 
 /**
- * The businesses' files: one each, opened when first asked for, open until the server stops. A file is the book that
+ * The businesses' files: one each, opened when first asked for, open while it is in use. A file is the book that
  * the engine keeps on a device, with tables of the server's own (`server_…`) beside it.
  */
 export interface Businesses {
@@ -50,12 +52,19 @@ export interface BookForm {
   readonly steps: readonly string[];
 }
 
+/** Each open book takes up to 32 MB of memory. */
+const MOST_OPEN = 50;
+const UNUSED_MS = 30 * 60_000;
+
 export function createBusinesses(
   folder: string,
   migrations: readonly Migration[],
   now: () => number = Date.now,
 ): Businesses {
-  const books = new Map<string, SqliteLike>();
+  const books = new Map<string, { book: SqliteLike; usedAt: number }>();
+  const lastBook = openLastBook(join(folder, 'last-book'));
+  /** Those that would end the server once more. */
+  const damaged = new Map<string, string>();
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
@@ -63,8 +72,17 @@ export function createBusinesses(
   };
 
   const openBook = (tenantId: string) => {
-    const book = openSqlite(fileOf(tenantId));
+    const known = damaged.get(tenantId);
+    if (known !== undefined) refuseDamaged(known);
+    closeUnused();
+    const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
+      if (tenantId === lastBook.before && !isReadable(book)) {
+        const name = nameOf(book);
+        damaged.set(tenantId, name);
+        console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
+        refuseDamaged(name);
+      }
       // Without it a REPLACE deletes posted rows behind the back of their guards.
       book.exec('PRAGMA recursive_triggers = ON');
       bringUpToDate(book, tenantId);
@@ -72,8 +90,18 @@ export function createBusinesses(
       book.close();
       throw error;
     }
-    books.set(tenantId, book);
+    books.set(tenantId, { book, usedAt: now() });
     return book;
+  };
+
+  /** A request may wait for something with its book in hand, but not for as long as this. */
+  const closeUnused = () => {
+    if (books.size < MOST_OPEN) return;
+    for (const [tenantId, { book, usedAt }] of books) {
+      if (now() - usedAt < UNUSED_MS) continue;
+      book.close();
+      books.delete(tenantId);
+    }
   };
 
   const bringUpToDate = (book: SqliteLike, tenantId: string) => {
@@ -91,7 +119,8 @@ export function createBusinesses(
     openBusiness(tenantId) {
       const known = books.get(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
-      const book = known ?? openBook(tenantId);
+      if (known) known.usedAt = now();
+      const book = known?.book ?? openBook(tenantId);
       const tenant = { id: tenantId, book, ...readProfile(book) };
       if (!known && !hasLedger(tenant)) book.transaction(() => fill(tenant));
       return tenant;
@@ -125,8 +154,9 @@ export function createBusinesses(
       }
     },
     close() {
-      for (const book of books.values()) book.close();
+      for (const { book } of books.values()) book.close();
       books.clear();
+      lastBook.close();
     },
   };
 }
@@ -152,6 +182,17 @@ function refuseBook(state: string): never {
   const sentence = `The book of this business ${state} on the server. Put the server's data folder back from a copy.`;
   refuse(503, 'BOOK_MISSING', sentence);
 }
+
+function refuseDamaged(name: string): never {
+  const sentence = `The book of "${name}" is damaged on the server and was set aside. Put the server's data folder back from a copy.`;
+  refuse(503, 'BOOK_DAMAGED', sentence);
+}
+
+/** As far as it can be read. */
+const nameOf = (book: SqliteLike) =>
+  Buffer.from(
+    (book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? []) as Uint8Array,
+  ).toString();
 
 function readProfile(book: SqliteLike): BusinessProfile {
   const row = book.get('SELECT * FROM server_business');

@@ -1,8 +1,9 @@
-import { accessSync, constants, mkdirSync, readdirSync } from 'node:fs';
+import { accessSync, chmodSync, closeSync, constants, mkdirSync, openSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'libsql';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { openSqlite } from '../sqlite.ts';
+import { isReadable } from './readable.ts';
 import { openSecrets, type Secrets } from './secrets.ts';
 
 export type StartErrorCode =
@@ -28,6 +29,8 @@ export interface DataFolder {
   close(): void;
 }
 
+const PEOPLE = 'people.sqlite';
+
 /** Takes the data folder for this server alone, and makes it where there is none. */
 export function openDataFolder(path: string): DataFolder {
   const businesses = join(path, 'businesses');
@@ -40,7 +43,8 @@ export function openDataFolder(path: string): DataFolder {
   const release = lock(path);
   try {
     const secrets = openSecrets(join(path, 'server.key'));
-    const people = openSqlite(join(path, 'people.sqlite'));
+    keepToOurselves(path, businesses);
+    const people = openSqlite(join(path, PEOPLE));
     checkPeople(people, businesses);
     const close = () => {
       people.close();
@@ -54,11 +58,24 @@ export function openDataFolder(path: string): DataFolder {
   }
 }
 
+/** Other users of this machine read nothing, also where somebody made the folder before the server did. */
+function keepToOurselves(path: string, businesses: string): void {
+  const people = join(path, PEOPLE);
+  // The files that SQLite puts beside it get the rights that it has then.
+  closeSync(openSync(people, 'a', 0o600));
+  try {
+    chmodSync(businesses, 0o700);
+    chmodSync(people, 0o600);
+  } catch {
+    // They belong to somebody else, who lets this server write there.
+  }
+}
+
 /** Books whose people are gone would look like a new server, and like wrong passwords to everybody. */
 function checkPeople(people: SqliteLike, businesses: string): void {
   const isEmpty = people.get('SELECT 1 FROM sqlite_schema') === undefined;
   const isLost = isEmpty && readdirSync(businesses).some((name) => name.endsWith('.sqlite'));
-  const isDamaged = people.get('PRAGMA quick_check(1)')?.quick_check !== 'ok';
+  const isDamaged = !isReadable(people);
   if (!isLost && !isDamaged) return;
   people.close();
   throw new Error(`people.sqlite is ${isLost ? 'missing or empty' : 'damaged'}; put the folder back from a copy`);

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
 
 /** `npm start` with a data folder below a new one, which also holds a file named `file`. */
 async function start({ data = 'data', port = 0 } = {}) {
@@ -14,19 +15,50 @@ async function start({ data = 'data', port = 0 } = {}) {
   const env = { ...process.env, ZARLEN_PORT: String(port), ZARLEN_DATA: join(folder, data) };
   const program = spawn(process.execPath, ['tools/run.mjs', 'start'], { env, stdio: ['ignore', 'pipe', 'pipe'] });
   onTestFinished(async () => {
-    program.kill('SIGKILL');
+    if (program.exitCode === null && program.kill()) await once(program, 'exit');
     await rm(folder, { recursive: true });
   });
-  return program;
+  return Object.assign(program, { data: join(folder, data) });
 }
+
+const addressIn = (output: unknown) => /http:\/\/[^/]+/.exec(String(output))?.[0];
 
 test('it prints its address, serves, and stops when asked to', async () => {
   const program = await start();
   const [line] = await once(program.stdout, 'data');
-  const address = /http:\S+/.exec(String(line))?.[0];
-  expect(await fetch(`${address}`).then((answer) => answer.text())).toContain('Preparing your workspace');
+  expect(await fetch(`${addressIn(line)}/app.html`).then((answer) => answer.text())).toContain(
+    'Preparing your workspace',
+  );
   program.kill('SIGINT');
   expect(await once(program, 'exit')).toEqual([0, null]);
+});
+
+test('a damaged letter in one book ends the server only for a moment, and that book is set aside', async () => {
+  const program = await start();
+  const [line] = await once(program.stdout, 'data');
+  const signUp = async (name: string) => {
+    const account = {
+      email: `${name}@shop.example`,
+      password: 'a long password for the test',
+      shop_name: `${name} & sons`,
+    };
+    const headers = { 'content-type': 'application/json' };
+    const body = JSON.stringify(account);
+    const answer = await fetch(`${addressIn(line)}/api/auth/signup`, { method: 'POST', headers, body });
+    const cookie = String(answer.headers.get('set-cookie'));
+    const { user } = await answer.json();
+    return { id: user.tenant_id, me: () => fetch(`${addressIn(line)}/api/auth/me`, { headers: { cookie } }) };
+  };
+  const [ali, zoya] = [await signUp('Ali'), await signUp('Zoya')];
+  const book = openSqlite(join(program.data, 'businesses', `${ali.id}.sqlite`));
+  book.run("UPDATE server_business SET name = CAST(x'416cff' AS TEXT)");
+  book.close();
+
+  const again = once(program.stdout, 'data');
+  await expect(ali.me()).rejects.toThrow();
+  expect(addressIn(await again)).toBe(addressIn(line));
+  expect(await (await ali.me()).json()).toMatchObject({ code: 'BOOK_DAMAGED', error: expect.stringContaining('"Al') });
+  expect(await (await zoya.me()).json()).toMatchObject({ shop_name: 'Zoya & sons' });
 });
 
 test('what the person can mend is one sentence', async () => {
