@@ -89,10 +89,16 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
   return {
     async transact(stores, mode, work) {
       const transaction = await begin(stores, mode);
+      const over = new AbortController();
       const ended = new Promise<void>((resolve, reject) => {
+        const fail = () => reject(transaction.error ?? new Error(aborted));
         transaction.oncomplete = () => resolve();
-        transaction.onabort = () => reject(transaction.error ?? new Error(aborted));
+        transaction.onabort = fail;
+        // On a full disk the browser closes the database, and tells only one of the transactions under way.
+        transaction.db.addEventListener('close', fail, { signal: over.signal });
       });
+      // It may fail while the work still waits for an answer.
+      ended.catch(() => {});
       try {
         const result = await work(transaction);
         await ended;
@@ -101,6 +107,8 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
         undo(transaction);
         await ended.catch(() => {});
         throw error;
+      } finally {
+        over.abort();
       }
     },
   };

@@ -56,8 +56,10 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
       if (!owner.holds() || !isEverythingSent()) {
         throw new Error('The book or pending queue changed. Review it before switching.');
       }
+      // A reload would take it away, and it may be of the very business that opens now.
+      const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
       await uploader.switchShop(tenantId);
-      if (!platform.phone) {
+      if (!platform.phone && !keepsWork) {
         callIfThere('leaveUnasked');
         location.reload();
         return;

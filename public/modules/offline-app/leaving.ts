@@ -1,5 +1,10 @@
+import { say } from '../../core/phrases.ts';
 import { listen } from '../../shared/events.ts';
+import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import type { Shell } from './context.ts';
+import { showOnDashboard } from './dashboard-note.ts';
+import { reasonOf } from './form-controls.ts';
+import { leftBehind } from './reconnect.ts';
 
 export interface LeavingFunctions {
   /** The person knows what goes with this page, and has agreed. */
@@ -9,6 +14,8 @@ export interface LeavingFunctions {
 declare module './context.ts' {
   interface ShellFunctions extends LeavingFunctions {}
 }
+
+const LEFT_BEHIND = 'leftBehind';
 
 /** Lets the browser ask before the page is closed or reloaded while something would go with it. */
 export function installLeaving(shell: Shell): LeavingFunctions {
@@ -33,6 +40,24 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   });
   listen(platform.page, 'zarlen:book-ready', () => {
     keepsAnother = keepsUnsentWork();
+  });
+
+  // A session that ends may leave work behind, and the next sign-in opens the business that was used last.
+
+  const waiting = new Map<string, Readonly<TenantIdentity>>();
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    const business = globalThis.ZarlenTenantSession?.context();
+    if (!business || pending === null) return;
+    if (pending > 0) waiting.set(business.tenantId, business);
+    else waiting.delete(business.tenantId);
+  });
+  listen(platform.page, 'zarlen:tenant-active', ({ tenantId, userId }) => {
+    shell.$(`#${LEFT_BEHIND}`)?.remove();
+    const left = [...waiting.values()].find((other) => other.userId === userId && other.tenantId !== tenantId);
+    if (!left) return;
+    const run = () => shell.switchBusiness(left.tenantId).catch((error) => shell.toast(reasonOf(error, String(error))));
+    const text = say(leftBehind(left.businessName, keepsUnsentWork()));
+    showOnDashboard(shell, { id: LEFT_BEHIND, text, action: { label: 'Switch business', run } });
   });
 
   return {

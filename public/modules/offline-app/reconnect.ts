@@ -244,7 +244,8 @@ const needsReview = (count: number): Phrase =>
     ? '1 held record needs review before upload'
     : ['{count} held records needs review before upload', { count }];
 
-const leftBehind = (business: string, isPageOnly: boolean): Phrase => [
+/** What waits in a business is sent when somebody works there. */
+export const leftBehind = (business: string, isPageOnly: boolean): Phrase => [
   isPageOnly
     ? 'The records of {business} are kept only while this page stays open. Sign in to that business to upload them.'
     : 'The records of {business} stay on this device. Sign in to that business to upload them.',

@@ -1,0 +1,65 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Client } from '../server/harness.ts';
+import { type Shop, test } from './harness.ts';
+
+/** Soap for 100 without a tax question. */
+async function stock({ server }: Shop, owner: Client) {
+  const day = server.now().toISOString().slice(0, 10);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '0', valid_from: day });
+  const soap = { sku: 'SOAP', name: 'Soap', selling_price: '100', purchase_price: '60' };
+  await owner.post('/products', { ...soap, opening_qty: '9', opening_date: day });
+}
+
+async function signIn(page: Page, { email, password }: Client) {
+  await page.locator('#authCard:not(.restoring)').waitFor();
+  await page.locator('#inEmail').fill(email);
+  await page.locator('#inPass').fill(password);
+  await page.keyboard.press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+}
+
+/** The counter, once the goods and the tax rules are there. */
+async function openCounter(page: Page) {
+  const isReady = () =>
+    page.evaluate(() => {
+      const rules = __ZarlenOfflineSales?.readyLocal && __ZarlenOfflineSales.context().rates.length;
+      return Boolean(rules && globalThis.D?.items.length);
+    });
+  await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add]').first().waitFor();
+}
+
+test('a sale that waits in one business outlives a sign-in to another', async ({ shop }) => {
+  const { server, expectError } = shop;
+  for (const pattern of [/status of 401/, /net::ERR_FAILED/, /Session/, /status of 409/]) expectError(pattern);
+  const person = await server.hire(shop.owner, 'accountant');
+  const { shops } = await person.get('/auth/shops');
+  const [own, other] = ['Own shop', 'Corner shop'].map((name) =>
+    shops.find((one: { shop_name: string }) => one.shop_name === name),
+  );
+  await person.post('/auth/switch-shop', own);
+  await stock(shop, person);
+
+  const till = await shop.open({ signedIn: false });
+  await signIn(till, person);
+  await openCounter(till);
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await till.locator('#posGrid [data-add]').first().click();
+  await till.locator('#posTender').fill('100');
+  await till.keyboard.press('Control+Enter');
+  await till.getByRole('status').filter({ hasText: 'Sale complete' }).waitFor();
+
+  await person.post('/auth/switch-shop', other);
+  await person.post('/auth/sessions/end-others');
+  await till.unroute('**/api/sync/push');
+  await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await signIn(till, person);
+  await till.getByText('The records of Own shop are kept only while this page stays open.').waitFor();
+  await till.getByRole('button', { name: 'Switch business' }).click();
+
+  await person.post('/auth/switch-shop', own);
+  const sales = async () => (await person.get('/sales')).map((sale: { total_exact: string }) => sale.total_exact);
+  await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
+});
