@@ -84,7 +84,8 @@ function needStock({ book, tenant }: LedgerCall, productId: string, placeId: str
   const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
   if (localStockOnHandScaled(book, productId, tenant.id, placeId) >= qty) return;
-  refuse(409, 'INSUFFICIENT_STOCK', `There is not enough of ${product.name} in this place.`);
+  const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
+  refuse(409, 'INSUFFICIENT_STOCK', `There is not enough of ${product.name} in ${place?.name}.`);
 }
 
 /** The place that a document names, which must be one of the business's. */

@@ -158,7 +158,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { repl
   const { number, date, partyId, totalMinor, status, content } = document;
   if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
   if (status !== 'draft') return { replayed: true };
-  if (totalMinor === 0) refuse(422, 'NOTHING_TO_POST', `${number} comes to nothing.`);
+  if (totalMinor === 0) refuse(422, 'NOTHING_TO_POST', `${number} comes to 0, so there is nothing to post. Change its prices or its discount.`);
   const { control, posted } = SIDES[kind];
   updateDocument(call, document, { status: posted });
   const owed = { account: control, party: partyId };

@@ -34,6 +34,12 @@ export function writeOfflinePurchase(
   const warehouseId = purchase.warehouseId || defaultWarehouse(book);
   if (!warehouseId) throw new OutboxError('NO_WAREHOUSE', 'No default warehouse on this device');
   const priced = pricePurchase(purchase, (code) => findTaxRule(code, date));
+  if (priced.totalMinor === 0) {
+    throw new OutboxError(
+      'TOO_FEW_LINES',
+      'This purchase comes to 0, so there is nothing to post. Give it a price, or bring the goods in by a stock count.',
+    );
+  }
   const plan: PurchasePlan = {
     ...priced,
     id,

@@ -56,6 +56,12 @@ export function writeOfflineSale(
     currency,
     references,
   });
+  if (priced.totalMinor === 0) {
+    throw new OutboxError(
+      'TOO_FEW_LINES',
+      'This bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',
+    );
+  }
   const cost = products.reduce((total, line) => total + BigInt(line.costMinor), 0n);
   const plan: SalePlan = {
     ...priced,

@@ -154,7 +154,7 @@ test.each<[string, Partial<OfflinePurchase>]>([
   ['TAX_MISMATCH', { taxCode: 'GST', taxMinor: 17 }],
   ['TAX_MISMATCH', { items: [line(1, 100, { taxCode: 'GST', taxMinor: 17 })] }],
   ['AMOUNT_TOO_LARGE', { items: [line(2, 2 ** 53 - 1)] }],
-  ['SQLITE_CONSTRAINT_TRIGGER', { items: [line(1, 0)] }],
+  ['TOO_FEW_LINES', { items: [line(1, 0)] }],
   ['SQLITE_CONSTRAINT_TRIGGER', { supplierId: idOf('buyer') }],
 ])('%s: nothing is written unless it was bought (%#)', (code, purchase) => {
   expect(codeOf(purchase, openStore({ GST: [180_000] }))).toBe(code);
