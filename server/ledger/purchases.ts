@@ -288,6 +288,7 @@ function tellPurchase(row: SqlRow, money: (minor: unknown) => string) {
     paid_exact: paid,
     outstanding,
     balance: outstanding,
+    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: outstanding }),
     created_at: row.created_at,
   };
 }

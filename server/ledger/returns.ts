@@ -38,6 +38,8 @@ interface Content {
   readonly purchase_id: string | null;
   readonly reason: string | null;
   readonly settlement_id: string | null;
+  /** Where the money goes: back over the counter, through the bank, or off the party's account. */
+  readonly given_back?: 'cash' | 'bank' | 'account';
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -74,6 +76,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   );
   const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
+  const paid = paidLine(call, source);
   const sign = isSale ? 1n : -1n;
   moveStock(
     call,
@@ -102,6 +105,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       purchase_id: isSale ? null : source.id,
       reason,
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
+      given_back: paid?.party_id ? 'account' : paid?.code === '1000' ? 'cash' : 'bank',
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
@@ -125,7 +129,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       memo: reason,
       source: { type: 'return', id },
       settles: source,
-      lines: isSale ? saleLines(call, source.id, figures) : purchaseLines(call, source.id, figures),
+      lines: isSale ? saleLines(call, source.id, paid, figures) : purchaseLines(paid, figures),
     });
   }
   return { id, replayed: false };
@@ -194,9 +198,19 @@ interface Figures {
   readonly moved: bigint;
 }
 
-function saleLines(call: LedgerCall, saleId: string, { net, tax, moved }: Figures): NewLine[] {
-  const entry = entryLines(call, 'sale', saleId);
-  const taxes = entry.filter(({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0);
+/** The line of the document's entry on which it was paid, or is owed. */
+const paidLine = (call: LedgerCall, { kind, id }: GoodsReturn['source']): SqlRow | undefined =>
+  entryLines(call, kind, id).find((line) => Number(kind === 'sale' ? line.debit_minor : line.credit_minor) > 0);
+
+function saleLines(
+  call: LedgerCall,
+  saleId: string,
+  paid: SqlRow | undefined,
+  { net, tax, moved }: Figures,
+): NewLine[] {
+  const taxes = entryLines(call, 'sale', saleId).filter(
+    ({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0,
+  );
   const shares =
     tax === 0n
       ? []
@@ -204,7 +218,6 @@ function saleLines(call: LedgerCall, saleId: string, { net, tax, moved }: Figure
           tax,
           taxes.map((line) => BigInt(Number(line.credit_minor))),
         );
-  const paid = entry.find(({ debit_minor }) => Number(debit_minor) > 0);
   return [
     { account: '4100', debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
@@ -215,8 +228,7 @@ function saleLines(call: LedgerCall, saleId: string, { net, tax, moved }: Figure
 }
 
 /** Of the tax, what can't be claimed back stands in the cost. Where the goods were sold already, others go back. */
-function purchaseLines(call: LedgerCall, purchaseId: string, { net, tax, cost, moved }: Figures): NewLine[] {
-  const paid = entryLines(call, 'purchase', purchaseId).find(({ credit_minor }) => Number(credit_minor) > 0);
+function purchaseLines(paid: SqlRow | undefined, { net, tax, cost, moved }: Figures): NewLine[] {
   const claimedBack = net + tax - cost;
   return [
     { account: String(paid?.account_id), party: textOf(paid?.party_id), debit: net + tax },
@@ -228,7 +240,7 @@ function purchaseLines(call: LedgerCall, purchaseId: string, { net, tax, cost, m
 
 const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): SqlRow[] =>
   book.all(
-    `SELECT l.*, a.type FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+    `SELECT l.*, a.type, a.code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
      JOIN journal_entries e ON e.id = l.journal_entry_id
      WHERE e.tenant_id = ? AND e.source_type = ? AND e.source_id = ? AND e.state = 'final' ORDER BY l.line_no`,
     [tenant.id, kind, id],
@@ -274,6 +286,7 @@ function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
     purchase_id: content.purchase_id,
     reason: content.reason,
     credit_note_no: null,
+    given_back: content.given_back ?? null,
     total: money(totalMinor),
     items: content.items.map((item) => ({
       product_id: item.product_id,

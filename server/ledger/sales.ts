@@ -110,6 +110,7 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     paid,
     balance_due: balance,
     balance,
+    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: balance }),
     created_at: row.created_at,
   };
 }

@@ -158,7 +158,12 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { repl
   const { number, date, partyId, totalMinor, status, content } = document;
   if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
   if (status !== 'draft') return { replayed: true };
-  if (totalMinor === 0) refuse(422, 'NOTHING_TO_POST', `${number} comes to 0, so there is nothing to post. Change its prices or its discount.`);
+  if (totalMinor === 0)
+    refuse(
+      422,
+      'NOTHING_TO_POST',
+      `${number} comes to 0, so there is nothing to post. Change its prices or its discount.`,
+    );
   const { control, posted } = SIDES[kind];
   updateDocument(call, document, { status: posted });
   const owed = { account: control, party: partyId };
@@ -240,6 +245,7 @@ function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Co
   const money = moneyWriter(call);
   const { paidMinor } = findPayable(call, kind, id);
   const party = String(readParty(call, partyId ?? '').display_name);
+  const [amount_paid, amount_due] = [paidMinor, totalMinor - paidMinor].map(money);
   return {
     id,
     [`${kind}_number`]: number,
@@ -252,7 +258,9 @@ function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Co
     ...(kind === 'invoice' ? { notes: content.notes } : { po_reference: content.po_reference }),
     total: money(totalMinor),
     tax_amount: money(content.tax_minor),
-    amount_paid: money(paidMinor),
-    amount_due: money(totalMinor - paidMinor),
+    amount_paid,
+    amount_due,
+    // Nobody owes a draft, nor what was taken back.
+    ...(status !== 'draft' && status !== 'void' && { amount_paid_exact: amount_paid, amount_due_exact: amount_due }),
   };
 }

@@ -53,6 +53,14 @@ const TEXTS = {
   badAmount: 'Return confirmation amount is invalid; retry the same return.',
 };
 
+const RETURNED = '{number} · Returned {amount} against {sale}';
+/** By where the server took the money from. */
+const GIVEN_BACK: Readonly<Record<string, string>> = {
+  cash: '{number} · Returned against {sale} · Give back {amount} in cash',
+  bank: '{number} · Returned against {sale} · Give back {amount} through the bank',
+  account: "{number} · Returned against {sale} · {amount} comes off the customer's account",
+};
+
 const TITLES = {
   t: 'Return goods',
   s: 'Review returned goods against the original posted sale.',
@@ -108,12 +116,12 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void> {
     const posted = await documents.send(keyOf(sale), () => requestOf(sale, lines, reason));
     if (!posted) return;
-    const { number, minor, isShown } = posted;
+    const { number, minor, answer, isShown } = posted;
     if (isShown) shell.closeSheets();
     const amount = documentMoney.amount(shell.majorOf(minor));
     finishSave(shell, {
       renders: RENDERS,
-      message: ['{number} · Returned {amount} against {sale}', { number, amount, sale: sale.no }],
+      message: [GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }],
     });
     void documents.refresh();
   }

@@ -81,7 +81,8 @@ export function installSearch(shell: Shell): SearchFunctions {
   /** Goods come back to the sale that they were sold with. */
   function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
     const sale = shell.invByUid(id);
-    if (!sale || sale.st === 'void' || !mayReturn()) return undefined;
+    const hasGoods = sale && [sale.ln, sale.sln].some((lines) => lines?.length);
+    if (!hasGoods || sale.st === 'void' || !mayReturn()) return undefined;
     const text = 'Return goods';
     const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));

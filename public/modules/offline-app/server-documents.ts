@@ -33,6 +33,8 @@ export interface PostedDocument {
   sent: UnsettledDocument;
   number: string;
   minor: bigint;
+  /** What the server told of it. */
+  answer: Answer;
   /** The form is still open. */
   isShown: boolean;
 }
@@ -137,7 +139,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
       const answer = result.answer as Answer;
       if (!proof) return null;
       if (answer.replayed === false) moveStock(proof.sent.moves);
-      return { ...proof, number: String(answer[number]), isShown: isShown() };
+      return { ...proof, answer, number: String(answer[number]), isShown: isShown() };
     }
     const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
     if (result.message) shell.toast(prefix + result.message);

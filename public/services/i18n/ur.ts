@@ -2530,6 +2530,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'واپسی درج نہیں ہوئی: فروخت ابھی سرور پر نہیں پہنچی',
   'Return was not posted: {code} has not reached the server yet': 'واپسی درج نہیں ہوئی: {code} ابھی سرور پر نہیں پہنچا',
   'Return was not posted: quantity is unavailable or invalid': 'واپسی درج نہیں ہوئی: مقدار درست نہیں',
+  '{number} · Returned against {sale} · Give back {amount} in cash':
+    '{number} · {sale} کا مال واپس · گاہک کو {amount} نقد واپس دیں',
+  '{number} · Returned against {sale} · Give back {amount} through the bank':
+    '{number} · {sale} کا مال واپس · گاہک کو {amount} بینک سے واپس دیں',
+  "{number} · Returned against {sale} · {amount} comes off the customer's account":
+    '{number} · {sale} کا مال واپس · گاہک کے کھاتے سے {amount} کم ہو گئے',
   '{number} · Returned {amount} against {sale}': '{number} · {sale} میں سے {amount} واپس',
   'Return quantity for {code}: use a number with up to four decimal places':
     '{code} کی واپسی: عدد لکھیں، اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے',

@@ -152,10 +152,10 @@ test.for([
   ['3', 'Cannot return 3 of RICE — the invoice had 2'],
   ['1.23456', 'Return quantity for RICE: use a number with up to four decimal places'],
   ['0.00', 'Enter a quantity to return'],
-  ['1.50', 'SRN-1 · Returned 790.00 against INV-7'],
+  ['1.50', 'SRN-1 · Returned against INV-7 · Give back 790.00 in cash'],
 ] as const)('%s of 2 come back: %s', async ([typed, message]) => {
   const { shell, write, save, said, post, answer } = open();
-  answer(({ id }) => ({ id, return_no: 'SRN-1', total: '790.00', replayed: false }));
+  answer(({ id }) => ({ id, return_no: 'SRN-1', total: '790.00', given_back: 'cash', replayed: false }));
   shell.S.returnInv = 'u:sale';
   shell.openForm('return');
   write({ 'goods-0': typed, reason: 'Damaged' });
