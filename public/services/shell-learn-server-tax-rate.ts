@@ -1,11 +1,12 @@
 import { offlineSalesKeys } from '../../packages/accounting-core/offline-sales-context.ts';
 import type { TaxRateRow } from '../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
+import { isRecord } from '../../packages/shared/record.ts';
 import type { CounterState } from '../shared/counter-state.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
-import type { ReviewedTaxRate, ShellSettings, TaxLocation } from '../shared/shell-records.ts';
+import type { BusinessSettings, ReviewedTaxRate, ShellSettings, TaxLocation } from '../shared/shell-records.ts';
 import type { Uploader } from '../shared/uploader.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import type { SalesConfiguration } from './offline-sales-caches.ts';
@@ -15,7 +16,9 @@ import {
   isStdReviewMissing,
   keptTaxLocations,
   keptTaxRates,
+  percentOf,
   stdRuleInForce,
+  stdRuleToReview,
 } from './shell-tax-state.ts';
 
 /** Whose answer counts: whatever changes the tax meanwhile raises the number, and what is being read then is out of date. */
@@ -36,6 +39,10 @@ interface LearnNeeds {
   readonly P: CounterState;
   readonly RATE_SEQ_STATE: RateSeqState;
   readonly TAX_LEARN_STATE: TaxLearnState;
+  /** What the director view measures against. */
+  readonly DIRECTOR_STATE: { directorSettings?: Readonly<Record<string, unknown>> | null };
+  /** Draws what depends on the type of business, and the switches. */
+  apply(): void;
   ensureZeroTaxCode(): Promise<boolean>;
   gstUI(): void;
   isoToday(): string;
@@ -48,8 +55,8 @@ interface LearnNeeds {
 }
 
 /**
- * Reads from the server how the business is taxed, keeps it in the device book for sales without a connection, and takes it
- * over into the shell. Undefined when it can't start.
+ * Reads from the server how the business is taxed and of which type it is, keeps it in the device book for sales without a
+ * connection, and takes it over into the shell. Undefined when it can't start.
  */
 export type LearnServerTaxRate = () => Promise<unknown> | undefined;
 
@@ -64,6 +71,8 @@ const learnModule = shellFunctionModule(
     P: true,
     RATE_SEQ_STATE: true,
     TAX_LEARN_STATE: true,
+    DIRECTOR_STATE: true,
+    apply: true,
     ensureZeroTaxCode: true,
     gstUI: true,
     isoToday: true,
@@ -90,6 +99,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const { RATE_SEQ_STATE, TAX_LEARN_STATE } = needs;
   const owner = businessOwner();
   const { rateSeq } = RATE_SEQ_STATE;
+  const { biz, taxExcl } = needs.S;
   const isLatest = () => owner.holds() && RATE_SEQ_STATE.rateSeq === rateSeq;
   try {
     const answers = await readConfiguration(uploader);
@@ -100,7 +110,12 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     const locations = keptTaxLocations(answers.location);
     TAX_LEARN_STATE.taxLearnDelay = FIRST_TAX_LEARN_DELAY;
     if (!isLatest()) return undefined;
-    takeOver(needs, rates, locations);
+    const settings = isRecord(answers.settings) ? answers.settings : {};
+    // What was chosen here meanwhile is newer.
+    if (needs.S.biz === biz && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
+    needs.DIRECTOR_STATE.directorSettings = settings;
+    takeOver(needs, rates, locations, settings.gst_rate);
+    if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
     void keepPurchaseRules(uploader, answers.rates, isLatest);
   } catch (error) {
     console.warn('[shell] tax rules could not be read:', error instanceof Error ? error.message : error);
@@ -136,9 +151,10 @@ async function storeBook(otherwise: string): Promise<void> {
   if ((await globalThis.ZarlenDB?.db?.flush()) !== true) throw new Error(otherwise);
 }
 
-function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLocation[]): void {
+function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLocation[], signUpRate: unknown): void {
   const { $, S, P, stdRateInForce } = needs;
   const today = needs.isoToday();
+  const isFirst = !S.taxReviewedRates;
   const knownMode = stdRuleInForce(S.taxReviewedRates ?? [], today)?.mode;
   Object.assign(S, { taxLocationPolicy: locations, taxReviewedRates: rates });
   S.taxReviewBlocked = isStdReviewMissing(rates, today);
@@ -147,11 +163,14 @@ function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLoc
 
   const percent = stdRateInForce(rates, today);
   needs.setServerStd(percent);
+  // One that waits for its review is what the owner has set, and doesn't replace what is in use.
+  const rule = stdRuleInForce(rates, today) ?? (isFirst ? stdRuleToReview(rates, today) : undefined);
   // What the owner has chosen since for the next rate stays.
-  const mode = stdRuleInForce(rates, today)?.mode;
-  if (mode && mode !== knownMode) S.taxExcl = mode === 'exclusive';
-  if (percent === null) return;
-  if (!S.gstUnsent) S.gst = percent;
+  if (rule && rule.mode !== knownMode) S.taxExcl = rule.mode === 'exclusive';
+  if (!S.gstUnsent) {
+    if (rule) S.gst = percentOf(rule.rate_ppm);
+    else if (!S.taxReviewBlocked) S.gst = Number.parseFloat(String(signUpRate)) || 0;
+  }
   needs.gstUI();
 }
 
@@ -200,3 +219,6 @@ async function keepPurchaseRules(uploader: Uploader, rates: unknown, isLatest: (
     console.warn('[shell] purchase tax rules were not renewed:', error instanceof Error ? error.message : error);
   }
 }
+
+const isBusinessType = (type: unknown): type is BusinessSettings['biz'] =>
+  type === 'retail' || type === 'manufacturing' || type === 'service';

@@ -63,9 +63,12 @@ export function stdRateInForce(rates: readonly TaxRateRow[], today: string): num
   return rule ? percentOf(rule.rate_ppm) : null;
 }
 
-/** The standard rule of that day still has to be reviewed by the business. */
+/** The standard rule of that day that the business still has to review. */
+export const stdRuleToReview = <Rule extends TaxRateRow>(rates: readonly Rule[], today: string): Rule | undefined =>
+  rates.find((rate) => rate.tax_code === 'STD' && covers(rate, today) && needsReview(rate));
+
 export const isStdReviewMissing = (rates: readonly TaxRateRow[], today: string): boolean =>
-  rates.some((rate) => rate.tax_code === 'STD' && covers(rate, today) && needsReview(rate));
+  stdRuleToReview(rates, today) !== undefined;
 
 /** The business can sell zero-rated today. A change that is planned already ends its rule on a later day. */
 export const hasZeroTaxCode = (rates: readonly TaxRateRow[], today: string): boolean =>

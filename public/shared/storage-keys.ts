@@ -112,6 +112,8 @@ export const businessKeys = {
   quarantine: 'dodevav_quarantine_v1',
   /** JSON. */
   letterhead: 'dodevav.letterhead',
+  /** JSON: name to whether it is on, of the switches on the settings page, for a browser that keeps no book. */
+  switches: 'dodevav.switches',
   /** JSON: what cashiers may do to a price. */
   counterPolicy: 'dodevav.counterPolicy',
   /** How far the older store has read the server's changes. */

@@ -24,6 +24,9 @@ test('the owner sets the tax rate and where the till sells from', async ({ shop 
   expect(await settings.locator('#gstCustom').inputValue()).toBe('17.5');
   await expect.poll(() => page.locator('#bizSub').textContent()).toContain('17.5%');
 
+  const review = settings.getByLabel('Tax rule', { exact: true });
+  await expect.poll(() => review.textContent()).toContain('STD · 17.5%');
+
   // What the device needs to tax a sale by itself.
   await page.evaluate(async () => void (await ZarlenDB?.boot()));
   const kept = () =>
@@ -45,6 +48,9 @@ test('the owner sets the tax rate and where the till sells from', async ({ shop 
       .filter(({ tax_code }: Answer) => tax_code === 'STD')
       .map(({ rate_ppm }: Answer) => rate_ppm);
   await expect.poll(rates).toEqual(['175000', '165000']);
+  // What is in force already is no new rule, which would have to be reviewed.
+  await settings.locator('#gstCustom').fill('16.5');
+  await page.keyboard.press('Tab');
   shop.expectError(/409 .*\/api\/tax\/rates/);
   await settings.getByRole('button', { name: '5%', exact: true }).click();
   await page.getByText('Sales stay at 16.5%').waitFor();

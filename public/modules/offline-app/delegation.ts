@@ -5,6 +5,7 @@ import type { BusinessSettings, ShellSettings } from '../../shared/shell-records
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
 import { formControls } from './form-controls.ts';
+import { keepSwitches } from './kept-switches.ts';
 
 /** What a click on the markup's data attributes does, and which pages a type of business has. */
 export interface DelegationFunctions {
@@ -103,6 +104,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     tap();
     S[setting] = !S[setting];
     if (setting in DEVICE_SWITCHES) keepOnDevice(local, setting as keyof typeof DEVICE_SWITCHES, S[setting]);
+    else keepSwitches(shell);
     apply();
     callIfThere('syncUI');
     shell.persist();

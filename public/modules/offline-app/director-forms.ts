@@ -3,10 +3,11 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { type DirectorTargets, directorMetrics } from '../../services/director-metrics.ts';
 import { type Field, fieldForm, labelled, noteField, REFUSED, refuseField } from '../../services/shell-form-runtime.ts';
+import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
 
-/** What the director view read last. */
+/** What the director view read last, and the settings of the business as the shell read them. */
 export interface DirectorState {
   directorSettings?: Readonly<Record<string, unknown>> | null;
   directorLast?: { readonly srv?: DirectorAnswers } | null;
@@ -71,7 +72,10 @@ const TARGETS: Readonly<Record<NumericTarget, readonly [label: string, low: numb
 
 /** What the lights of the director view are measured against, and the entries that it lists for review. */
 export function installDirectorForms(shell: Shell): object {
-  const { $, S, DIRECTOR_STATE: state, FORMS_STATE: FORMS } = shell;
+  const { $, S, DIRECTOR_STATE: state, FORMS_STATE: FORMS, platform } = shell;
+  listen(platform.page, 'zarlen:tenant-reset', () =>
+    Object.assign(state, { directorSettings: null, directorLast: null }),
+  );
 
   const isConnected = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
   const leads = () => LEADERS.includes(shell.dailyRole());
@@ -125,7 +129,9 @@ export function installDirectorForms(shell: Shell): object {
     }),
     save(targets) {
       if (!leads()) return refuse('Only owners, admins and managers set targets');
-      if (!isConnected()) return refuse('Targets are kept on the server: connect to save them');
+      // The form showed the usual targets in place of those that are kept.
+      const isUnread = !state.directorSettings;
+      if (!isConnected() || isUnread) return refuse('Targets are kept on the server: connect to save them');
       const values = Object.entries(targets).map(([name, value]) => [
         directorMetrics.KEYS[name as NumericTarget],
         value,

@@ -4,14 +4,10 @@ import { startSqlEngine } from '../../local/sql-engine.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import { gotNoAnswer } from '../../services/uploader/transport.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { isLongPassphrase } from '../../shared/passphrase.ts';
-import type { BusinessSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
-import type { Uploader } from '../../shared/uploader.ts';
 import type { Shell } from './context.ts';
 import { codeOf, formControls, reasonOf } from './form-controls.ts';
-import { drawInTurn } from './renders.ts';
 import type { ShowInForm } from './second-step.ts';
 
 /** The card with which everything begins. */
@@ -35,7 +31,7 @@ const UNREACHABLE =
 export function installSignIn(shell: Shell): SignInFunctions {
   const { $, $$, S, platform } = shell;
   const { local } = platform.storage;
-  const { onTap, typed, fill, choose } = formControls(shell);
+  const { onTap, typed, fill } = formControls(shell);
   const show: ShowInForm = (message, asks) => err('inErr', message, asks);
 
   S.tenant = local.read(localKeys.lastBusinessName) || S.tenant;
@@ -137,7 +133,6 @@ export function installSignIn(shell: Shell): SignInFunctions {
           ? say(['Signed in as {email}', { email }])
           : 'Signed in with a recovery code. Make a new sheet of codes in Settings.',
       );
-      void takeSettings(uploader);
       void tellArrived(arriving);
     } catch (error) {
       show(sentenceOf(error));
@@ -155,20 +150,6 @@ export function installSignIn(shell: Shell): SignInFunctions {
         ? say('1 record downloaded from your business')
         : say(['{count} records downloaded from your business', { count }]),
     );
-  }
-
-  /** The business may have changed them on another device. */
-  async function takeSettings(uploader: Uploader): Promise<void> {
-    const owner = businessOwner();
-    const settings = await uploader.fetchSettings();
-    if (!settings || !owner.holds()) return;
-    if (isKnownType(settings.business_type)) S.biz = settings.business_type;
-    choose('biz', S.biz);
-    const rate = Number.parseFloat(String(settings.gst_rate));
-    // The rule in force, or what was chosen here since, is newer than this setting.
-    if (Number.isFinite(rate) && typeof S.serverStd !== 'number' && !S.gstUnsent) S.gst = rate;
-    drawInTurn(shell, [['apply'], ['gstUI']], '[shell]');
-    shell.callIfThere('persist');
   }
 
   return {
@@ -197,6 +178,3 @@ function sentenceOf(error: unknown): string {
     /network unavailable|^HTTP 5\d\d$/i.test(reason);
   return isUnreachable ? UNREACHABLE : reason;
 }
-
-const isKnownType = (type: unknown): type is BusinessSettings['biz'] =>
-  type === 'retail' || type === 'manufacturing' || type === 'service';

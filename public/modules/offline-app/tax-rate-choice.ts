@@ -1,9 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
-import { keptTaxRates } from '../../services/shell-tax-state.ts';
+import { keptTaxRates, percentOf, stdRuleInForce } from '../../services/shell-tax-state.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import type { ReviewedTaxRate } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 import { reasonOf } from './form-controls.ts';
 
@@ -96,25 +97,27 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     const picked = S.gst;
     // It was refused for good, whatever comes of the reading.
     S.gstUnsent = false;
-    const rate = await readRateInForce(today);
+    const rule = await readRuleInForce(today);
     if (!owner.holds()) return;
-    if (rate === null) {
+    if (!rule) {
       shell.callIfThere('gstUI');
       shell.toast(say(NOT_SAVED));
       return;
     }
+    const rate = percentOf(rule.rate_ppm);
     shell.setServerStd(rate);
     useRate(rate);
-    if (rate !== picked) shell.toast(say([ALREADY_TAXED, { rate: String(rate) }]));
+    const isAsPicked = rate === picked && (rule.mode === 'exclusive') === S.taxExcl;
+    if (!isAsPicked) shell.toast(say([ALREADY_TAXED, { rate: String(rate) }]));
     shell.learnTaxAfresh();
   }
 
-  /** Null when there is none, or nobody knows. */
-  async function readRateInForce(today: string): Promise<number | null> {
+  /** Undefined when there is none, or nobody knows. */
+  async function readRuleInForce(today: string): Promise<ReviewedTaxRate | undefined> {
     try {
-      return shell.stdRateInForce(keptTaxRates(await globalThis.ZarlenUploader?.get('/tax/rates')), today);
+      return stdRuleInForce(keptTaxRates(await globalThis.ZarlenUploader?.get('/tax/rates')), today);
     } catch {
-      return null;
+      return undefined;
     }
   }
 

@@ -1,5 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
+import { percentOf } from '../../services/shell-tax-state.ts';
 import { listen } from '../../shared/events.ts';
 import type { Shell } from './context.ts';
 
@@ -18,11 +19,19 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
   const gstUI = shellForwarder(() => globalThis.DodevaVhellGstUI, shell, { posAll: () => callIfThere('posAll') });
   const field = $<HTMLInputElement>('#gstCustom');
   const frame = $('#gstCustomWrap');
+  /** The same rate typed again is a choice too: it takes the price mode that was switched since. */
+  let wasTyped = false;
+
+  /** A new rule would have to be reviewed, though nothing changes. */
+  function isInForce(rate: number): boolean {
+    const { ppm, mode } = shell.taxOf({ t: 1 });
+    return !S.gstUnsent && ppm !== null && percentOf(ppm) === rate && (mode === 'exclusive') === S.taxExcl;
+  }
 
   function choose(rate: number): void {
     delete frame?.dataset.open;
     S.gst = rate;
-    shell.syncTaxRateToServer(rate);
+    if (!isInForce(rate)) shell.syncTaxRateToServer(rate);
     gstUI();
     shell.persist();
   }
@@ -56,14 +65,18 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     if (target.closest('[data-toggle="taxExcl"], [data-toggle="taxZero"]')) platform.timers.after(0, gstUI);
   });
   field?.addEventListener('input', () => {
+    wasTyped = true;
     const isWrong = typedRate() === undefined;
     field.setAttribute('aria-invalid', String(isWrong));
     if (isWrong) shell.toast(say('Tax rate must be a number between 0 and 100 — left unchanged'));
   });
-  field?.addEventListener('change', () => {
-    const rate = typedRate();
-    if (typeof rate === 'number') choose(rate);
-  });
+  for (const event of ['change', 'blur'] as const) {
+    field?.addEventListener(event, () => {
+      const rate = wasTyped ? typedRate() : null;
+      wasTyped = false;
+      if (typeof rate === 'number') choose(rate);
+    });
+  }
 
   // The cards need a connection, and end with every change of the lock: also when somebody only sets a PIN.
   for (const event of ['online', 'zarlen:book-lock'] as const) {

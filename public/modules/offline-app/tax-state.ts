@@ -98,6 +98,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   const learn = shellForwarder(() => globalThis.DodevaVhellLearnServerTaxRate, shell, {
     P: shell.COUNTER_STATE,
+    apply: () => callIfThere('apply'),
     gstUI: () => callIfThere('gstUI'),
     posPay: () => callIfThere('posPay'),
   });

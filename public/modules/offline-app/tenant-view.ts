@@ -5,6 +5,7 @@ import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import { freshChart } from './chart.ts';
 import type { Shell } from './context.ts';
 import { showOnDashboard } from './dashboard-note.ts';
+import { readSwitches } from './kept-switches.ts';
 import { newBusinessSettings, newDocumentCounters } from './records.ts';
 import { drawInTurn } from './renders.ts';
 import { emptyLists } from './snapshot.ts';
@@ -91,6 +92,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       if (!fullBookAllowed(identity.role)) return;
       S.tenant = identity.businessName;
       S.cur = identity.currency;
+      readSwitches(shell);
       void shell.openBook(identity);
     },
 

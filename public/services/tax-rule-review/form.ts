@@ -48,7 +48,7 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
     ...rules.map(({ rate_id, tax_code, rate_ppm, valid_from }) =>
       choice(rate_id, [
         '{rule} · {rate}% · from {date}',
-        { rule: tax_code, rate: percentOf(rate_ppm), date: valid_from },
+        { rule: tax_code, rate: String(percentOf(rate_ppm)), date: valid_from },
       ]),
     ),
   );

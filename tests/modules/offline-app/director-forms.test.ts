@@ -20,6 +20,7 @@ test.for([
   [{ grossMarginPct: ' 18.5 ', largeEntry: '250000.5' }, 'Targets saved'],
 ] as const)('targets %j: %s', async ([typed, message]) => {
   const { shell, write, save, said, saveSettings } = open();
+  shell.DIRECTOR_STATE.directorSettings = {};
   shell.openForm('dtargets');
   write(typed);
   await save();

@@ -65,13 +65,24 @@ test('the shell taxes as the server does', async ({ server }) => {
   expect(shell.taxOf(milk)).toMatchObject({ code: 'ZERO', ppm: 0 });
 });
 
-test('a rate that still has to be reviewed doesn’t replace the one in use', async ({ server }) => {
+test('a page that kept nothing charges what the business has set, and no tax where it has set none', async ({
+  server,
+}) => {
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered' });
-  await setRate(owner, 'STD', '18', TODAY);
+  await owner.put('/settings', { business_type: 'service', gst_rate: '0' });
+  const afterReload = openTax(owner).shell;
+  expect(afterReload.S).toMatchObject({ biz: 'retail', gst: 18 });
+  await afterReload.learnServerTaxRate();
+  expect(afterReload.S).toMatchObject({ biz: 'service', gst: 0 });
+
+  await setRate(owner, 'STD', '16', TODAY, { mode: 'inclusive' });
   const { shell } = openTax(owner);
-  shell.S.gst = 16;
   await shell.learnServerTaxRate();
-  expect(shell.S).toMatchObject({ gst: 16, serverStd: null, taxReviewBlocked: true });
+  expect(shell.S).toMatchObject({ gst: 16, taxExcl: false, serverStd: null, taxReviewBlocked: true });
+  // It still has to be reviewed, so it replaces nothing that a page has in use.
+  shell.S.gst = 17;
+  await shell.learnServerTaxRate();
+  expect(shell.S.gst).toBe(17);
 });
 
 test('a rate that the owner picks holds from today, and for the day it stays', async ({ server }) => {
