@@ -130,9 +130,13 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
       return earlier.applied ? { ...answer, replayed: true } : answer;
     } catch (error) {
       session.verify();
-      const settled = error instanceof ApiError && error.settled;
-      if ((first || settled) && definiteRefusal(error)) await forget();
-      throw error;
+      if (!(error instanceof ApiError) || !definiteRefusal(error)) throw error;
+      const isSettled = first || error.settled || (await wasRefused(value, get));
+      session.verify();
+      if (!isSettled) throw error;
+      await forget();
+      // Nothing is kept any more, so no form may hold it either, whatever it remembers of earlier sendings.
+      throw new ApiError(error.message, { ...error, settled: true, cause: error });
     } finally {
       if (session.holds()) send(page, 'zarlen:recovery-changed');
     }
@@ -226,15 +230,30 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
   confirmResult(submission.response_body, request);
 }
 
-async function reconcileSubmission(request: SubmissionRequest, get: ReadServer): Promise<SubmissionOutcome> {
+/**
+ * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and
+ * says nothing about the sending before it.
+ */
+async function wasRefused(request: SubmissionRequest, get: ReadServer): Promise<boolean> {
+  const known = await statusOf(request, readerOf(get)).catch(() => null);
+  if (known?.state !== 'completed') return false;
+  const { response_status: status, response_body: body } = known;
+  return definiteRefusal({ status, code: isRecord(body) && body.code });
+}
+
+function readerOf(get: ReadServer): Read {
   const session = captureRecoverySession();
-  const read: Read = async (path, options) => {
+  return async (path, options) => {
     try {
       return await get(path, { ...options, serverOnly: true, cache: 'no-store' });
     } finally {
       session.verify();
     }
   };
+}
+
+async function reconcileSubmission(request: SubmissionRequest, get: ReadServer): Promise<SubmissionOutcome> {
+  const read = readerOf(get);
   const [, family, id, action] = DOCUMENT.exec(request.path) ?? [];
   if (family) return documentOutcome(`/${family}`, id, action, request, read);
 

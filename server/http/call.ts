@@ -1,14 +1,16 @@
 import type { FastifyRequest } from 'fastify';
 import { businessDay } from '../../packages/shared/business-day.ts';
+import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { passReviewed } from './command-reviews.ts';
+import { refusalOf } from './errors.ts';
 import { readBody } from './read.ts';
-import { refuse } from './refusal.ts';
+import { type Refusal, refuse } from './refusal.ts';
 import { type Call, type CallHeaders, type OpenCall, Reply, type Route } from './route.ts';
-import { acceptedAnswer, bindAnswer, oneAtATime, type Submission } from './submissions.ts';
+import { acceptedAnswer, bindAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
 
 export interface Services {
   readonly people: People;
@@ -69,8 +71,15 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     const holdsItself = route.method === 'GET' || route.ownWrites;
     const value = holdsItself ? await handle(call) : write(() => handle(call));
     return answer ?? replyOf(value);
+  }).catch((error) => {
+    const refusal = refusalOf(error);
+    if (submission && !answer && isFinal(refusal)) noteRefusal(tenant.book, submission, refusal);
+    throw error;
   });
 }
+
+/** A question for the password is no refusal: the page asks, and sends the write again. */
+const isFinal = (refusal: Refusal) => definiteRefusal(refusal) && refusal.code !== 'STEP_UP_REQUIRED';
 
 /** Whoever may not do it doesn't upload much for it either. What may be large needs the same rights whatever it holds. */
 export function checkBeforeUpload(route: Route, request: FastifyRequest, { businesses }: Services): void {

@@ -1,6 +1,6 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { digestOf } from '../store/secrets.ts';
-import { refuse } from './refusal.ts';
+import { type Refusal, refuse } from './refusal.ts';
 
 /** A write as it is known by its `Idempotency-Key`. */
 export interface Submission {
@@ -12,7 +12,7 @@ export interface Submission {
   readonly body: unknown;
 }
 
-export interface AcceptedAnswer {
+export interface Answered {
   readonly status: number;
   /** JSON text. */
   readonly answer: string;
@@ -22,7 +22,7 @@ export interface AcceptedAnswer {
  * The answer of a write that was accepted under this key. A key is bound to an accepted write and to nothing else: a
  * refused one may come again under its key with a corrected body. Another body than the accepted one is refused.
  */
-export function acceptedAnswer(book: SqliteLike, submission: Submission): AcceptedAnswer | undefined {
+export function acceptedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
   const { personId, key, method, path, body } = submission;
   const row = book.get('SELECT * FROM server_submissions WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
     personId,
@@ -42,7 +42,7 @@ export function acceptedAnswer(book: SqliteLike, submission: Submission): Accept
 }
 
 /** Binds the key; call it in the transaction of the write. */
-export function bindAnswer(book: SqliteLike, submission: Submission, accepted: AcceptedAnswer, now: Date): void {
+export function bindAnswer(book: SqliteLike, submission: Submission, accepted: Answered, now: Date): void {
   const { personId, key, method, path, body } = submission;
   book.run('INSERT INTO server_submissions VALUES (?, ?, ?, ?, ?, ?, ?, ?)', [
     personId,
@@ -54,6 +54,40 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
     accepted.answer,
     now.toISOString(),
   ]);
+}
+
+/** A person can wait for the outcome of a few writes at a time. */
+const REFUSALS_KEPT = 100;
+
+/**
+ * Remembers why a write was refused, for whoever never got the answer and asks. The key stays free: the same write may
+ * come again and be accepted.
+ */
+export function noteRefusal(book: SqliteLike, submission: Submission, { status, message, code }: Refusal): void {
+  const { personId, key, method, path, body } = submission;
+  const answer = JSON.stringify({ error: message, code });
+  book.transaction(() => {
+    book.run(
+      `INSERT OR REPLACE INTO server_refusals (person_id, key, method, path, body_digest, status, answer)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      [personId, key, method, path, bodyDigest(body), status, answer],
+    );
+    book.run(
+      `DELETE FROM server_refusals WHERE person_id = ?1 AND seq <=
+         (SELECT seq FROM server_refusals WHERE person_id = ?1 ORDER BY seq DESC LIMIT 1 OFFSET ?2)`,
+      [personId, REFUSALS_KEPT],
+    );
+  });
+}
+
+/** What the last sending of this write was answered, if that was a refusal. */
+export function refusedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
+  const { personId, key, method, path, body } = submission;
+  const row = book.get(
+    'SELECT * FROM server_refusals WHERE person_id = ? AND key = ? AND method = ? AND path = ? AND body_digest = ?',
+    [personId, key, method, path, bodyDigest(body)],
+  );
+  return row && { status: Number(row.status), answer: String(row.answer) };
 }
 
 const inWork = new Set<string>();

@@ -21,6 +21,7 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   // Who did what, from where, and what they were answered.
   'server_audit',
   'server_submissions',
+  'server_refusals',
   'server_command_reviews',
   'server_uploaders',
   'server_devices',

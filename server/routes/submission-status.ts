@@ -1,6 +1,6 @@
 import { record, text } from '../http/read.ts';
 import { defineRoutes, post } from '../http/route.ts';
-import { acceptedAnswer, isInWork } from '../http/submissions.ts';
+import { acceptedAnswer, isInWork, refusedAnswer } from '../http/submissions.ts';
 
 const question = record({
   key: text(200, { min: 1 }),
@@ -17,9 +17,10 @@ export default defineRoutes(
   post('/submission-status', { who: 'session', ownWrites: true, body: question }, ({ body, book, session, tenant }) => {
     const submission = { ...body, personId: session.personId };
     const accepted = acceptedAnswer(book, submission);
-    if (accepted) {
-      return { state: 'completed', response_status: accepted.status, response_body: JSON.parse(accepted.answer) };
-    }
-    return { state: isInWork(tenant.id, submission) ? 'in_progress' : 'missing' };
+    // A sending that is still in work may yet be accepted, whatever an earlier one was told.
+    if (!accepted && isInWork(tenant.id, submission)) return { state: 'in_progress' };
+    const answered = accepted ?? refusedAnswer(book, submission);
+    if (!answered) return { state: 'missing' };
+    return { state: 'completed', response_status: answered.status, response_body: JSON.parse(answered.answer) };
   }),
 );

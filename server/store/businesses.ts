@@ -209,6 +209,21 @@ function readProfile(book: SqliteLike): BusinessProfile {
 }
 
 const OWN_MIGRATIONS: readonly Migration[] = [
+  {
+    id: '2026-12-27 refusals',
+    sql: `
+      CREATE TABLE server_refusals (
+        seq INTEGER PRIMARY KEY,
+        person_id TEXT NOT NULL,
+        key TEXT NOT NULL,
+        method TEXT NOT NULL,
+        path TEXT NOT NULL,
+        body_digest TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        answer TEXT NOT NULL,
+        UNIQUE (person_id, key, method, path)
+      );`,
+  },
   ledgerMigration,
   mastersMigration,
   documentsMigration,

@@ -128,3 +128,22 @@ test('after a lost answer and a reload, the till sells again once the sale is cl
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(2);
 });
+
+test('a sale that got no answer and is then refused can be corrected', async ({ shop }) => {
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]').first().click();
+  await till.fill('.till [name="discount"]', '60');
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.route('**/api/sales', (route) => route.abort());
+  await till.locator('[data-complete]').click();
+  const retry = till.getByRole('button', { name: 'Retry same sale' });
+  await retry.waitFor();
+  await till.unroute('**/api/sales');
+  await retry.click();
+  await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
+  await till.fill('.till [name="discount"]', '0');
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+});

@@ -22,14 +22,34 @@ test('a lost answer can be asked for, by whoever sent the write and by nobody el
   await expect(owner.post('/submission-status', other)).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
 });
 
-test('a write without a body is found again, a refused one is not', async ({ server }) => {
+test('a write without a body is found again', async ({ server }) => {
   const owner = await server.signUp();
   const disable = (id: string) => ({ key, method: 'POST', path: `/modules/${id}/disable` });
   await owner.post('/modules/pharmacy/disable', undefined, { 'idempotency-key': key });
   expect(await owner.post('/submission-status', disable('pharmacy'))).toMatchObject({ state: 'completed' });
+});
 
-  await expect(owner.post('/modules/nothing/disable', undefined, { 'idempotency-key': key })).rejects.toThrow();
-  expect(await owner.post('/submission-status', disable('nothing'))).toEqual(missing);
+test('a refusal that nobody received can be asked for, and binds nobody', async ({ server }) => {
+  const owner = await server.signUp();
+  const zone = (timezone: string) => ({ ...sent, body: { timezone } });
+  const put = (timezone: string) => owner.put('/settings/timezone', { timezone }, { 'idempotency-key': key });
+  await expect(put('Nowhere')).rejects.toThrow();
+  const refused = { state: 'completed', response_status: 422, response_body: { error: expect.any(String) } };
+  expect(await owner.post('/submission-status', zone('Nowhere'))).toMatchObject(refused);
+  expect(await owner.post('/submission-status', zone('Asia/Dubai'))).toEqual(missing);
+
+  await put('Asia/Dubai');
+  expect(await owner.post('/submission-status', zone('Asia/Dubai'))).toMatchObject({ response_status: 200 });
+
+  // Only the last ones are remembered.
+  await expect(owner.put('/settings/timezone', {}, { 'idempotency-key': 'old' })).rejects.toThrow();
+  for (let n = 0; n < 100; n += 1) {
+    await expect(owner.put('/settings/timezone', {}, { 'idempotency-key': `new ${n}` })).rejects.toThrow();
+  }
+  expect(await owner.post('/submission-status', { ...sent, key: 'old', body: {} })).toEqual(missing);
+  expect(await owner.post('/submission-status', { ...sent, key: 'new 0', body: {} })).toMatchObject({
+    state: 'completed',
+  });
 });
 
 test('a write that is still in work is not called missing', async () => {

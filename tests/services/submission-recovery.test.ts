@@ -152,12 +152,19 @@ describe('a repeat after a lost answer', () => {
 
   test('goes out again under its first key when the server knows nothing of it', async () => {
     await loseAnswer();
-    answers = [missing, refusal(422)];
-    await expect(submit()).rejects.toMatchObject({ status: 422 });
+    answers = [missing, refusal(422), missing];
+    await expect(submit()).rejects.toMatchObject({ status: 422, settled: false });
     expect(await kept()).toBe(1);
     answers = [missing, { id }];
     expect(await submit()).toEqual({ id });
-    expect(calls).toEqual([ASKED, SENT, ASKED, SENT]);
+    expect(calls).toEqual([ASKED, SENT, ASKED, ASKED, SENT]);
+    expect(await kept()).toBe(0);
+  });
+
+  test('is over when the server refuses it and says that it never accepted it', async () => {
+    await loseAnswer();
+    answers = [missing, refusal(422), completed(422, { error: 'Refused' })];
+    await expect(submit()).rejects.toMatchObject({ status: 422, settled: true });
     expect(await kept()).toBe(0);
   });
 
