@@ -137,7 +137,8 @@ function isFocusLost(closed?: Element): boolean {
   return closed?.contains(activeElement) === true || !isVisible(activeElement);
 }
 
-const enter = (layer: HTMLElement) => (controlsOf(layer)[0] ?? layer).focus();
+/** What stands above the first control is read first. */
+const enter = (layer: HTMLElement) => (controlsOf(layer)[0] ?? layer).focus({ preventScroll: true });
 
 /** Tab goes round within the layer. */
 function keepInside(layer: HTMLElement, event: KeyboardEvent): void {

@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { say } from '../core/phrases.ts';
 import type { Platform } from '../platform/platform.ts';
+import { gotNoAnswer } from '../shared/api-error.ts';
 import { publish } from '../shared/publish.ts';
 import { RESET_CONFIRMATION } from '../shared/reset-confirmation.ts';
 import type { SyncBuckets } from '../shared/shell-queue.ts';
@@ -50,6 +51,9 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
 
         let wasSent = false;
         try {
+          // Also of somebody who proved it a moment ago: no other button does so much.
+          const isProved = await globalThis.DodevaVtepUp?.ask((path, body) => uploader.post(path, body));
+          if (!isProved) return toast(say('Not done: the password was not confirmed.'));
           await openBookForReplacement(isSame, CHANGED);
           needs.assertCanonicalRestoreQueueClear();
           if (!isShellQueueEmpty(needs)) {
@@ -99,7 +103,8 @@ export function oldBooksBlocker({ storage: { local } }: Pick<Platform, 'storage'
 }
 
 /** The server said that it left its books alone. No answer says that, and neither does one that can't be read. */
-export const isServerRefusal = (error: unknown): boolean => isRecord(error) && Number(error.status) >= 400;
+export const isServerRefusal = (error: unknown): boolean =>
+  isRecord(error) && Number(error.status) >= 400 && !gotNoAnswer(error);
 
 /** Nothing waits in the shell's book, and that is known. */
 export function isShellQueueEmpty({ pendingCount, syncBuckets }: QueueNeeds): boolean {

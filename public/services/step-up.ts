@@ -1,6 +1,9 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import type { Platform } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
+import type { PageTargets } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
+import { onRelease } from '../shared/release-events.ts';
 import { answerOf, element } from './confirmation-dialog.ts';
 
 /** Sends the proof through the caller's own transport and fails with the server's error. */
@@ -19,11 +22,11 @@ declare global {
 const ROUTE = '/auth/step-up';
 const CONFIRMED = 'confirmed';
 
-export function createStepUp(): StepUp {
+export function createStepUp({ page }: Pick<Platform, 'page'>): StepUp {
   let open: Promise<boolean> | null = null;
   return {
     ask(post) {
-      open ??= confirmPassword(post).finally(() => {
+      open ??= confirmPassword(page, post).finally(() => {
         open = null;
       });
       return open;
@@ -31,7 +34,7 @@ export function createStepUp(): StepUp {
   };
 }
 
-export const installStepUp = () => publish('DodevaVtepUp', createStepUp());
+export const installStepUp = (platform: Platform) => publish('DodevaVtepUp', createStepUp(platform));
 
 /**
  * For every transport: a request that the server refused until the password is proved is sent once more after the
@@ -50,7 +53,7 @@ export async function repeatAfterStepUp<Answer>(
   throw new ApiError('Not done: the password was not confirmed.', { code: 'STEP_UP_CANCELLED', status });
 }
 
-async function confirmPassword(post: StepUpPost): Promise<boolean> {
+async function confirmPassword(page: PageTargets, post: StepUpPost): Promise<boolean> {
   const password = element('input', { type: 'password', autocomplete: 'current-password', required: '' });
   const code = element('input', { autocomplete: 'one-time-code', autocapitalize: 'off', spellcheck: 'false' });
   const codeRow = element(
@@ -111,5 +114,9 @@ async function confirmPassword(post: StepUpPost): Promise<boolean> {
       else tryAgain(refusal);
     }
   });
-  return (await answerOf(dialog)) === CONFIRMED;
+  // A typed password never outlives the session for which it was asked.
+  const stop = onRelease(page, 'identity', () => dialog.close());
+  const answer = await answerOf(dialog);
+  stop();
+  return answer === CONFIRMED;
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Platform } from '../platform/platform.ts';
-import { ApiError, approvalRequired, definiteRefusal, heldForApproval } from '../shared/api-error.ts';
+import { ApiError, approvalRequired, definiteRefusal, gotNoAnswer, heldForApproval } from '../shared/api-error.ts';
 import { send } from '../shared/events.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
@@ -309,7 +309,7 @@ async function statusOf({ path, method, body, headers }: SubmissionRequest, read
         { code: 'RECOVERY_SERVER_OUTDATED', cause: error },
       );
     }
-    if (!NO_ANSWER.has(error.code)) throw error;
+    if (!gotNoAnswer(error)) throw error;
     throw new ApiError(
       'Checking this pending submission needs a connection to the server. Nothing was sent again; the original request is kept.',
       { code: 'RECOVERY_OFFLINE', cause: error },
@@ -321,7 +321,6 @@ const NO_SUCH_ROUTE: Readonly<Record<'status' | 'code', ReadonlySet<unknown>>> =
   status: new Set([404, 405, 501]),
   code: new Set([undefined, 'REQUEST_REJECTED', 'ROUTE_NOT_FOUND', 'SERVER_ERROR']),
 };
-const NO_ANSWER: ReadonlySet<unknown> = new Set(['DEVICE_OFFLINE', 'API_UNREACHABLE', 'API_TIMEOUT']);
 
 /** A pharmacy's record proves its own write where the server has lost the key. */
 async function pharmacyRecord(request: SubmissionRequest, read: Read): Promise<Answer | undefined> {

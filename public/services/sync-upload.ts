@@ -6,7 +6,7 @@ import {
   type SyncResult,
   type UploadSummary,
 } from '../../packages/sync/wire.ts';
-import { ApiError } from '../shared/api-error.ts';
+import { ApiError, gotNoAnswer } from '../shared/api-error.ts';
 import { publish } from '../shared/publish.ts';
 import type { QueuedOperation } from '../shared/uploader.ts';
 
@@ -173,7 +173,8 @@ async function pushBatch(
   } catch (error) {
     for (const operation of readable) summary.failed.push(entryOf(operation, unknownOutcome(error)));
     if (statusOf(error) === 401) summary.authLost = true;
-    return statusOf(error) === undefined && isTransient(error) ? error : undefined;
+    const isOutage = gotNoAnswer(error) || (statusOf(error) === undefined && isTransient(error));
+    return isOutage ? error : undefined;
   }
 }
 

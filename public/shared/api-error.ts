@@ -55,6 +55,23 @@ export function definiteRefusal(error: unknown): boolean {
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
 }
 
+/** What the transports, and the worker that stands before an unreachable server, say in place of an answer. */
+const NO_ANSWER: ReadonlySet<unknown> = new Set([
+  'API_TIMEOUT',
+  'API_UNREACHABLE',
+  'DEVICE_OFFLINE',
+  'REQUEST_TIMEOUT',
+  'SERVER_UNREACHABLE',
+]);
+const GATEWAY: ReadonlySet<unknown> = new Set([502, 503, 504]);
+
+/** True when the request ended without any answer of the server, so that it may have acted or not. */
+export function gotNoAnswer(error: unknown): boolean {
+  if (!(error instanceof ApiError)) return error instanceof TypeError;
+  // The server itself always gives a code.
+  return NO_ANSWER.has(error.code) || (error.code === undefined && GATEWAY.has(error.status));
+}
+
 /** True when the server keeps a write for a manager instead of posting it. */
 export function heldForApproval(answer: unknown): answer is { approval_id: string; message?: unknown } {
   return isRecord(answer) && answer.pending_approval === true && typeof answer.approval_id === 'string';

@@ -50,6 +50,8 @@ export const localKeys = {
   signUpCurrency: 'dodevav_currency',
   /** JSON: what was entered at sign-up and the server hasn't saved yet, with its `tenantId`. */
   signUpProfile: 'dodevav_profile',
+  /** The email whose newest recovery codes nobody has confirmed to keep. */
+  unsavedCodes: 'zarlen:unsaved-recovery-codes',
 
   // Who this device is: three ids for three readers, never to be exchanged
   /** The id under which the first person of this install uploads. */

@@ -30,8 +30,14 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   await recovery.waitFor({ state: 'hidden' });
 
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
-  await page.click('#startFresh');
+  // Who taps everything twice clears nothing, and the password is asked for in any case.
+  await page.dblclick('#startFresh');
+  await page.getByText('Tap again to clear everything').waitFor();
+  await page.waitForTimeout(1_000);
   await page.getByText('Tap again to clear everything').click();
+  await page.getByRole('dialog', { name: 'Confirm it is you' }).getByLabel('Password').fill(shop.owner.password);
+  expect(await shop.owner.get('/products')).not.toEqual([]);
+  await page.keyboard.press('Enter');
   await recovery.waitFor();
   expect(await shop.owner.get('/products')).toEqual([]);
   await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();

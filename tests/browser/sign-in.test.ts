@@ -46,6 +46,7 @@ test('a new owner signs up by keyboard, keeps the codes, and comes back with one
   await page.click('#btnCreate');
 
   await page.locator('#codesSheet.on').waitFor();
+  expect(await page.locator('#codesSheet .sheet').evaluate((sheet) => sheet.scrollTop)).toBe(0);
   await page.keyboard.press('Escape');
   await page.click('#codesDone');
   await page.getByRole('status').getByText('Confirm you have saved the codes first').waitFor();
@@ -102,6 +103,46 @@ test('with two-step sign-in the password alone opens nothing, and other devices 
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await till.getByText('Your online session ended. Sign in again; saved drafts and queued work are kept.').waitFor();
   await form(till);
+});
+
+test('codes that nobody has seen are never taken for kept', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const office = await shop.open();
+  await opened(office);
+  const lose = (path: string) =>
+    office.route(
+      path,
+      async (route) => {
+        await route.fetch();
+        await route.abort();
+      },
+      { times: 1 },
+    );
+  const unsaved = office.getByText('Your newest recovery codes were not saved');
+
+  await press(office, '#mfaToggle');
+  const key = await office.locator('#mfaSheet.on #mfaKey').innerText();
+  const app = new TOTP({ secret: key.replaceAll(' ', '') });
+  await lose('**/api/auth/mfa/enable');
+  await office.fill('#mfaCode', app.generate());
+  await office.click('#mfaGo');
+  await office.getByText('Two-step sign-in is on, but its recovery codes did not arrive.').waitFor();
+  await expect.poll(() => office.locator('#mfaStat').textContent()).toContain('On since');
+  await unsaved.waitFor();
+
+  await lose('**/api/auth/recovery-codes');
+  await office.getByRole('button', { name: 'Issue new recovery codes' }).click();
+  await office.getByText('The new codes did not arrive. Issue new codes again.').waitFor();
+
+  await office.getByRole('button', { name: 'Issue new recovery codes' }).click();
+  await office.locator('#codesSheet.on').waitFor();
+  const asked = office.waitForEvent('dialog').then((dialog) => dialog.accept());
+  await Promise.all([asked, office.reload()]);
+  await opened(office);
+  await office.getByRole('button', { name: 'Issue new recovery codes' }).click();
+  await office.getByRole('checkbox', { name: 'I have saved these codes' }).click();
+  await office.click('#codesDone');
+  await unsaved.waitFor({ state: 'detached' });
 });
 
 test('a reload needs no password, and a server that never answers gives the form back', async ({ shop }) => {

@@ -73,8 +73,11 @@ test.each([
   expect([sizes.length, waits]).toEqual([attempts, pauses]);
 });
 
-test('nothing overtakes a batch that got no answer', async () => {
-  const { deps, sizes } = upload(refuseWith(refused()));
+test.each([
+  ['no answer', refused()],
+  ['an answer of the worker in its place', refused(503, 'SERVER_UNREACHABLE')],
+])('nothing overtakes a batch that got %s', async (_, error) => {
+  const { deps, sizes } = upload(refuseWith(error));
   const progress = vi.fn();
   const { failed } = await push(deps, queue(450), progress);
   expect(failed.map(({ op_id }) => op_id)).toEqual(queue(450).map(({ op_id }) => op_id));

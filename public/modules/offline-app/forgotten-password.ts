@@ -1,8 +1,12 @@
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import type { Shell } from './context.ts';
 import { formControls, reasonOf } from './form-controls.ts';
 import { showRestoring } from './opening-note.ts';
+
+const NO_ANSWER =
+  'The server did not answer. Your new password may hold all the same: try to sign in with it before you use another code.';
 
 /** The way back in for somebody who has kept the recovery codes. */
 export function installForgottenPassword(shell: Shell) {
@@ -44,7 +48,7 @@ export function installForgottenPassword(shell: Shell) {
           : say(['Password changed · {count} recovery codes left', { count: remaining ?? 0 }]),
       );
     } catch (error) {
-      warn(reasonOf(error, 'That did not work.'));
+      warn(gotNoAnswer(error) ? NO_ANSWER : reasonOf(error, 'That did not work.'));
     } finally {
       done();
       showForm();

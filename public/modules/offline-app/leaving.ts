@@ -34,6 +34,8 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   platform.page.window.addEventListener('beforeunload', (event) => {
     // Their session ended by itself, and what they never sent waits here until they sign in again.
     if ((keepsAnother || !hasAgreed) && keepsUnsentWork()) event.preventDefault();
+    // They are shown once, right after a sign-up also over the sign-in screen.
+    if (shell.$('#codesSheet.on')) event.preventDefault();
     // Who signs out, or locks the books, was asked already.
     if (!(S.authed || S.offlineSession) || callIfThere('bookLocked')) return;
     if (bill.cart.length > 0 || bill.saleReview || wouldLoseWork()) event.preventDefault();

@@ -3,9 +3,12 @@ import { html } from '../../core/markup.ts';
 import { tell } from '../../core/phrases.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import { saveFile } from '../../services/save-file.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { localKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
+import { showOnDashboard } from './dashboard-note.ts';
 import { formControls, reasonOf } from './form-controls.ts';
 
 /** The codes that let somebody in who has forgotten the password. Each set is shown once. */
@@ -16,6 +19,8 @@ export interface RecoveryCodeFunctions {
   sayInCodes(message: string): void;
   /** Draws how many are left. */
   codesUI(): void;
+  /** The server may have made new codes that never arrived. Whoever signs in here as this person hears of it. */
+  codesMayBeLost(email: string): void;
 }
 
 declare module './context.ts' {
@@ -23,9 +28,12 @@ declare module './context.ts' {
 }
 
 const FEW = 2;
+const NOT_ARRIVED = 'The new codes did not arrive. Issue new codes again.';
+const UNSAVED = 'recoveryCodesUnsaved';
 
 export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   const { $, S, platform } = shell;
+  const { local } = platform.storage;
   const { onTap, isTicked, tick } = formControls(shell);
   let codes: readonly string[] = [];
   let entersAfter = false;
@@ -43,8 +51,32 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     $('#codesList')?.replaceChildren();
   }
   onRelease(platform.page, 'identity', (event) => {
-    if (event !== 'zarlen:book-lock') forget();
+    if (event === 'zarlen:book-lock') return;
+    forget();
+    $(`#${UNSAVED}`)?.remove();
+    remind();
   });
+
+  const isUnsaved = () => {
+    const email = globalThis.ZarlenTenantSession?.context()?.email;
+    return email !== undefined && local.read(localKeys.unsavedCodes) === email.toLowerCase();
+  };
+  const noteUnsaved = (email: string) => local.write(localKeys.unsavedCodes, email.trim().toLowerCase());
+
+  function settle(): void {
+    local.remove(localKeys.unsavedCodes);
+    $(`#${UNSAVED}`)?.remove();
+  }
+
+  function remind(): void {
+    if (!isUnsaved()) return;
+    showOnDashboard(shell, {
+      id: UNSAVED,
+      text: 'Your newest recovery codes were not saved, and older ones may no longer work. Without them nobody can help you if you forget your password.',
+      action: { label: 'Issue new recovery codes', run: () => $('#codesNew')?.click() },
+      onDismiss: settle,
+    });
+  }
 
   onTap('#codesAck', () => {
     tick('#codesAck', !isTicked('#codesAck'));
@@ -70,6 +102,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   onTap('#codesDone', () => {
     if (!isTicked('#codesAck')) return say('Confirm you have saved the codes first');
     forget();
+    settle();
     shell.closeSheets();
     if (entersAfter) shell.enterNewBusiness();
   });
@@ -97,13 +130,16 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     try {
       const issued = await uploader.newRecoveryCodes();
       owner.verify();
-      // The old ones are void by now.
-      if (issued.length === 0) throw new Error('The new codes did not arrive. Issue new codes again.');
+      if (issued.length === 0) throw new Error(NOT_ARRIVED);
       showRecoveryCodes(issued);
       shell.toast('New codes issued — the old ones no longer work');
       void codesUI();
     } catch (error) {
-      shell.toast(reasonOf(error, 'Could not issue new codes'));
+      if (definiteRefusal(error) || !owner.holds()) return shell.toast(reasonOf(error, 'Could not issue new codes'));
+      // The old ones may be void by now.
+      shell.notice(NOT_ARRIVED);
+      codesMayBeLost(S.user?.email ?? '');
+      void codesUI();
     } finally {
       done();
     }
@@ -111,6 +147,8 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
 
   function showRecoveryCodes(shown: readonly string[], after?: 'enter'): void {
     codes = [...shown];
+    // Until somebody says that they are kept, a reload would take them away.
+    noteUnsaved(S.user?.email ?? '');
     entersAfter = after === 'enter';
     // On paper, too, one must see which shop they open.
     $('#codesFor')?.replaceChildren(element('bdi', {}, S.tenant), ' · ', element('bdi', {}, S.user?.email ?? ''));
@@ -139,5 +177,10 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     );
   }
 
-  return { showRecoveryCodes, sayInCodes: say, codesUI: () => void codesUI() };
+  function codesMayBeLost(email: string): void {
+    noteUnsaved(email);
+    remind();
+  }
+
+  return { showRecoveryCodes, sayInCodes: say, codesUI: () => void codesUI(), codesMayBeLost };
 }

@@ -4,7 +4,7 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveKeptRecords } from '../../services/device-rebuild/kept-records-file.ts';
 import { RebuildError } from '../../services/device-rebuild/rebuild-error.ts';
 import type { RebuildSummary } from '../../services/device-rebuild.ts';
-import { gotNoAnswer } from '../../services/uploader/transport.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { listen } from '../../shared/events.ts';
 import { businessKey, businessKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';

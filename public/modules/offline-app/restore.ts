@@ -27,6 +27,8 @@ declare module './context.ts' {
 }
 
 const SECOND_TAP_MS = 4_000;
+/** Who taps everything twice hasn't read yet what the second tap does. */
+const READS_FOR_MS = 1_000;
 
 export function installRestore(shell: Shell): RestoreFunctions {
   const { $, DAILY_STATE, platform } = shell;
@@ -65,12 +67,15 @@ export function installRestore(shell: Shell): RestoreFunctions {
   });
 
   let disarm: (() => void) | null = null;
+  let armedAt = 0;
   onTap('#startFresh', (row) => {
     if (disarm) {
+      if (platform.clock.elapsed() - armedAt < READS_FOR_MS) return;
       disarm();
       void startFreshOnServer();
       return;
     }
+    armedAt = platform.clock.elapsed();
     const title = row.querySelector('b');
     tell(title, 'Tap again to clear everything');
     const stopTimer = platform.timers.after(SECOND_TAP_MS, () => disarm?.());

@@ -2,7 +2,7 @@ import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
 import { startSqlEngine } from '../../local/sql-engine.ts';
 import { element } from '../../services/confirmation-dialog.ts';
-import { gotNoAnswer } from '../../services/uploader/transport.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { isLongPassphrase } from '../../shared/passphrase.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
@@ -172,9 +172,6 @@ function sentenceOf(error: unknown): string {
   const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
   // A web page in the place of an answer comes from a network in between.
   const isUnreachable =
-    code === 'SERVER_UNREACHABLE' ||
-    code === 'API_PROTOCOL_ERROR' ||
-    gotNoAnswer(error) ||
-    /network unavailable|^HTTP 5\d\d$/i.test(reason);
+    code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(reason);
   return isUnreachable ? UNREACHABLE : reason;
 }

@@ -1,8 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
-import { gotNoAnswer } from '../../services/uploader/transport.ts';
-import { ApiError } from '../../shared/api-error.ts';
+import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
 import type { BusinessSettings } from '../../shared/shell-records.ts';
@@ -120,7 +119,11 @@ export function installSignUp(shell: Shell): SignUpFunctions {
       if (!isSaved) tell('Business details will be saved on your next sync');
     } catch (error) {
       if (codeOf(error) === 'WEAK_PASSWORD') choosePassphraseAgain(reasonOf(error, 'Choose a different passphrase.'));
-      else show(gotNoAnswer(error) ? NO_ANSWER : reasonOf(error, 'Could not create the account. Try again.'));
+      else if (!gotNoAnswer(error)) show(reasonOf(error, 'Could not create the account. Try again.'));
+      else {
+        show(NO_ANSWER);
+        shell.codesMayBeLost(email);
+      }
       handOverCodes(error, name, email);
     } finally {
       done();

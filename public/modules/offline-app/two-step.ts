@@ -1,5 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { Fields, Uploader } from '../../shared/uploader.ts';
@@ -24,6 +25,10 @@ const REJECTED =
   'That code has changed or does not match. Enter the 6-digit code now showing in your authenticator app and press the button again.';
 const CANCELLED =
   'Not turned on: your password was not confirmed. Two-step sign-in asks for it once before it changes.';
+
+const CODES_MISSING = 'Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.';
+const UNKNOWN =
+  'The server did not answer, and may have changed it all the same. Keep the entry in your authenticator app, and look here again when the connection is back.';
 
 export function installTwoStep(shell: Shell): TwoStepFunctions {
   const { $, S, platform } = shell;
@@ -101,18 +106,18 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
     try {
       const codes = await change(uploader, isTurningOff, code);
       owner.verify();
-      warn('');
-      shell.closeSheets();
-      shell.toast(isTurningOff ? 'Two-step sign-in is off' : 'Two-step sign-in is on');
-      if (codes.length > 0) shell.showRecoveryCodes(codes);
-      else if (!isTurningOff) {
-        shell.toast('Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.');
-      }
-      void mfaUI();
-      shell.codesUI();
+      tellDone(isTurningOff, codes);
     } catch (error) {
+      // This try, or one before it, may have succeeded without its answer.
+      const now = await uploader.mfaStatus().catch(() => null);
       if (!owner.holds()) return;
+      if (now?.enabled === !isTurningOff) return tellDone(isTurningOff, []);
       shell.sheet('#mfaSheet', true);
+      if (!now && !definiteRefusal(error)) {
+        state = null;
+        void mfaUI();
+        return warn(UNKNOWN);
+      }
       const reason = codeOf(error);
       if (reason === 'MFA_CODE_REJECTED') {
         fill(field, '');
@@ -122,6 +127,19 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
     } finally {
       done();
     }
+  }
+
+  function tellDone(isOff: boolean, codes: readonly string[]): void {
+    warn('');
+    shell.closeSheets();
+    shell.toast(isOff ? 'Two-step sign-in is off' : 'Two-step sign-in is on');
+    if (codes.length > 0) shell.showRecoveryCodes(codes);
+    else if (!isOff) {
+      shell.notice(CODES_MISSING);
+      shell.codesMayBeLost(S.user?.email ?? '');
+    }
+    void mfaUI();
+    shell.codesUI();
   }
 
   async function mfaUI(): Promise<void> {

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { ApiError } from '../../shared/api-error.ts';
+import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import type { LocalRouter } from '../../shared/local-router.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
@@ -27,8 +27,6 @@ interface Collaborators {
   documents: DeviceDocuments;
   sources: ReadSources;
 }
-
-const NO_ANSWER: ReadonlySet<unknown> = new Set(['DEVICE_OFFLINE', 'API_UNREACHABLE', 'API_TIMEOUT']);
 
 export function createDeviceRoutes(platform: Platform, { mode, documents, sources }: Collaborators): DeviceRoutes {
   const { clock, page } = platform;
@@ -130,8 +128,7 @@ export function createDeviceRoutes(platform: Platform, { mode, documents, source
 
   async function standIn(call: Call, error: unknown): Promise<unknown> {
     const { path, method, options } = call;
-    const silent = error instanceof ApiError && NO_ANSWER.has(error.code);
-    if (!silent || method !== 'GET' || isHostedAccess()) throw error;
+    if (!gotNoAnswer(error) || method !== 'GET' || isHostedAccess()) throw error;
 
     const isSalesRead = isOfflineSalesReadPath(path);
     const copies = globalThis.ZarlenOfflineCopies;

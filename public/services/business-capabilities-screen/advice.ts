@@ -1,11 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
-import { definiteRefusal } from '../../shared/api-error.ts';
+import { definiteRefusal, gotNoAnswer } from '../../shared/api-error.ts';
 import type { BusinessAdvisor, ChartAccount, HeadSuggestion, TypeAdvice } from '../../shared/business-advisor.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import { element } from '../confirmation-dialog.ts';
-import { gotNoAnswer } from '../uploader/transport.ts';
 import type { Presets } from './presets.ts';
 
 /** Puts the advisor on the page at the first question. */

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { listen } from '../../shared/events.ts';
 import { answerOf, element } from '../confirmation-dialog.ts';
-import { gotNoAnswer } from '../uploader/transport.ts';
 import { newArea } from './groups.ts';
 
 const CONNECT = 'Connect and sign in to check the ledger.';

@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../core/phrases.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import type { ImportReply, ImportStop } from './parts.ts';
 
 /** How an import ended. */
@@ -51,6 +52,6 @@ export function unreached(stopped: ImportStop): Phrase {
 
 export function reasonOf(error: unknown): string {
   // Browsers have words of their own for it, for programmers.
-  if (error instanceof TypeError) return say('the connection was lost');
+  if (gotNoAnswer(error)) return say('the connection was lost');
   return (error instanceof Error && error.message) || say('the server could not be reached');
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { ApiError } from '../../shared/api-error.ts';
+import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import type { Fields, SignInOptions, Uploader } from '../../shared/uploader.ts';
 import { fieldsOf } from '../answer-reading.ts';
 import { phoneTimeZone } from './account.ts';
@@ -8,7 +8,7 @@ import type { DataEpoch } from './epoch.ts';
 import type { PublishIdentity } from './publish.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 import type { SignOut } from './sign-out.ts';
-import { gotNoAnswer, nativeApiConfigurationError, SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
+import { nativeApiConfigurationError, SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
 /** The ways to a new session. Only the newest attempt may take one, and nothing is lost before the server accepted. */
 export type SignIn = Pick<Uploader, 'signIn' | 'signUp' | 'recoverWithCode' | 'switchShop'>;

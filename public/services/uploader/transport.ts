@@ -156,11 +156,6 @@ export function nativeApiConfigurationError(): ApiError | null {
   return new ApiError(message, { code: 'API_BASE_NOT_CONFIGURED' });
 }
 
-/** True when the request ended without any answer, so that the server may have acted or not. */
-export function gotNoAnswer(error: unknown): boolean {
-  return error instanceof TypeError || (error instanceof ApiError && error.code === 'REQUEST_TIMEOUT');
-}
-
 const addressOf = (path: string) => globalThis.__zarlenApiUrl?.(path) ?? path;
 
 const sessionChanged = (message: string) => new ApiError(message, { code: 'SESSION_CHANGED' });
