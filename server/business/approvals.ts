@@ -1,5 +1,5 @@
 import { insert } from '../../packages/database/insert.ts';
-import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refusalOf } from '../http/errors.ts';
 import { refuse } from '../http/refusal.ts';
@@ -20,7 +20,11 @@ export function correction<C extends Call & { readonly params: object; readonly 
   handle: (call: C) => object,
 ): (call: C) => object {
   WORKS.set(path, handle as unknown as Work);
-  return (call) => (mayCorrect(call.role) ? handle(call) : hold(call, path));
+  return (call) => {
+    if (mayCorrect(call.role)) return handle(call);
+    rehearse(call.book, () => handle(call));
+    return hold(call, path);
+  };
 }
 
 type Work = (call: Call & { readonly params: unknown; readonly body: unknown }) => object;
@@ -29,6 +33,19 @@ type Work = (call: Call & { readonly params: unknown; readonly body: unknown }) 
 const WORKS = new Map<string, Work>();
 
 export const mayCorrect = (role: string): boolean => permissionsOf(role).includes('correction.approve');
+
+/** Posts it and takes it back: what can't be posted is refused now, not when a manager comes to approve it. */
+function rehearse(book: SqliteLike, work: () => object): void {
+  const done = new Error('Rehearsed');
+  try {
+    book.transaction(() => {
+      work();
+      throw done;
+    });
+  } catch (error) {
+    if (error !== done) throw error;
+  }
+}
 
 function hold({ book, session, now, ...call }: Call & { params: object; body: unknown }, work: string) {
   const params = call.params as Readonly<Record<string, string>>;

@@ -86,15 +86,14 @@ export default defineRoutes(
       const hash = await people.passwords.hash(body.new_password);
       return people.transaction(() => {
         const person = people.find(body);
-        const left = person && people.secondStep.spendRecoveryCode(person.id, body.code);
-        if (!person || left === undefined) {
+        if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
           refuse(401, 'RECOVERY_REFUSED', 'That email and recovery code were not accepted.');
         }
         right();
         people.changePassword(person.id, hash);
         // Whoever else knew the old password is out.
         people.sessions.endAll(person.id);
-        return signIn(call, person, { recovery_codes_remaining: left });
+        return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
       });
     },
   ),

@@ -26,7 +26,8 @@ export default defineRoutes(
     const hash = people.find({ email: body.username }) ? await provedHash(call) : await newHash(call, body.username);
     return call.write(() =>
       people.transaction(() => {
-        const { id, passwordHash } = people.find({ email: body.username }) ?? people.add(body.username, hash);
+        const { id, passwordHash } =
+          people.find({ email: body.username }) ?? people.add(body.username, hash, 'another');
         if (passwordHash !== hash) refuse(409, 'ACCOUNT_EXISTS', 'This account changed meanwhile. Try again.');
         people.staff.add(tenant.id, id, body.role, now);
         recordChange(call, {
@@ -57,7 +58,7 @@ export default defineRoutes(
           const isActive = body.active ?? member.isActive;
           people.staff.change(tenant.id, member.personId, { role: body.role, isActive });
           if (hash) {
-            people.changePassword(member.personId, hash);
+            people.changePassword(member.personId, hash, 'another');
             people.sessions.endAll(member.personId);
           }
           recordChange(call, {

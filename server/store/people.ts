@@ -30,11 +30,15 @@ export interface People {
   readonly staff: Staff;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;
-  add(email: string, passwordHash: string): Person;
+  add(email: string, passwordHash: string, setBy?: 'another'): Person;
   find(by: PersonKey): Person | undefined;
   /** The person, if this is the password; nobody when it was changed while it was being checked. */
   prove(by: PersonKey, password: string): Promise<Person | undefined>;
-  changePassword(personId: string, passwordHash: string): void;
+  /**
+   * Recovery codes outlive a password, but not one that another person knew: they may have been fetched with it. So they
+   * end when somebody else sets the password, and when the person then chooses one.
+   */
+  changePassword(personId: string, passwordHash: string, setBy?: 'another'): void;
   /** The businesses of a person, the one last entered first. */
   memberships(personId: string): Membership[];
   /** Puts a person into a business, or changes the role there. */
@@ -43,8 +47,16 @@ export interface People {
 }
 
 export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: typeof PASSWORD_COST): People {
-  migrate(file, [peopleMigration, sessionsMigration, secondStepMigration, triesMigration, staffMigration]);
+  migrate(file, [
+    peopleMigration,
+    givenPasswords,
+    sessionsMigration,
+    secondStepMigration,
+    triesMigration,
+    staffMigration,
+  ]);
   const passwords = createPasswords(passwordCost);
+  const secondStep = createSecondStep(file, secrets);
   const find = (by: PersonKey) =>
     personOf(
       'id' in by
@@ -56,16 +68,17 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     passwords,
     find,
     sessions: createSessions(file),
-    secondStep: createSecondStep(file, secrets),
+    secondStep,
     tries: createTries(file),
     staff: createStaff(file),
     transaction: (work) => file.transaction(work),
-    add(email, passwordHash) {
+    add(email, passwordHash, setBy) {
       const person = { id: randomUUID(), email: normalEmail(email), passwordHash };
-      file.run('INSERT INTO people (id, email, password_hash) VALUES (?, ?, ?)', [
+      file.run('INSERT INTO people (id, email, password_hash, password_given) VALUES (?, ?, ?, ?)', [
         person.id,
         person.email,
         passwordHash,
+        setBy ? 1 : 0,
       ]);
       return person;
     },
@@ -75,7 +88,14 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
       const person = find(by);
       return person?.passwordHash === hash ? person : undefined;
     },
-    changePassword: (personId, hash) => file.run('UPDATE people SET password_hash = ? WHERE id = ?', [hash, personId]),
+    changePassword(personId, hash, setBy) {
+      const given = setBy ? 1 : 0;
+      file.transaction(() => {
+        const before = file.get('SELECT password_given FROM people WHERE id = ?', [personId]);
+        if (given || before?.password_given) secondStep.voidRecoveryCodes(personId);
+        file.run('UPDATE people SET password_hash = ?, password_given = ? WHERE id = ?', [hash, given, personId]);
+      });
+    },
     memberships: (personId) =>
       file
         .all('SELECT * FROM memberships WHERE person_id = ? AND is_active = 1 ORDER BY entered_at DESC, tenant_id', [
@@ -102,6 +122,11 @@ export const normalEmail = (email: string): string => email.trim().normalize('NF
 
 const personOf = (row: SqlRow | undefined): Person | undefined =>
   row && { id: String(row.id), email: String(row.email), passwordHash: String(row.password_hash) };
+
+const givenPasswords: Migration = {
+  id: '2026-12-27 given passwords',
+  sql: 'ALTER TABLE people ADD COLUMN password_given INTEGER NOT NULL DEFAULT 0',
+};
 
 const peopleMigration: Migration = {
   id: '2026-12-26 people',

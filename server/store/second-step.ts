@@ -29,6 +29,7 @@ export interface SecondStep {
   recoveryCodesLeft(personId: string): number;
   /** A new sheet; the old one is void. */
   newRecoveryCodes(personId: string): string[];
+  voidRecoveryCodes(personId: string): void;
   /** A token that stands for an accepted password until the code has come. */
   ask(personId: string, now: Date): string;
   asked(token: string, now: Date): string | undefined;
@@ -77,6 +78,8 @@ export function createSecondStep(file: SqliteLike, secrets: Secrets): SecondStep
     return delta === null ? undefined : app.counter({ timestamp }) + delta;
   };
 
+  const voidRecoveryCodes = (personId: string) =>
+    file.run('DELETE FROM recovery_codes WHERE person_id = ?', [personId]);
   const recoveryCodesLeft = (personId: string) =>
     Number(file.get('SELECT count(*) AS n FROM recovery_codes WHERE person_id = ?', [personId])?.n);
 
@@ -130,10 +133,11 @@ export function createSecondStep(file: SqliteLike, secrets: Secrets): SecondStep
       const left = spendRecoveryCode(personId, code);
       return left === undefined ? undefined : { recoveryCodesLeft: left };
     },
+    voidRecoveryCodes,
     newRecoveryCodes(personId) {
       const codes = Array.from({ length: CODES_ON_A_SHEET }, newRecoveryCode);
       file.transaction(() => {
-        file.run('DELETE FROM recovery_codes WHERE person_id = ?', [personId]);
+        voidRecoveryCodes(personId);
         for (const code of codes) {
           file.run('INSERT INTO recovery_codes VALUES (?, ?)', [personId, codeDigest(personId, code)]);
         }

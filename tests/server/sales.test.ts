@@ -116,7 +116,8 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   });
   const { id } = await sell({ discount: '15', notes: null });
 
-  // A cashier asks for a reversal; a manager posts it.
+  // A cashier asks for a reversal; a manager posts it. What isn't there keeps no manager busy.
+  await expect(cashier.post(`/sales/${rice}/reverse`, { reason: 'None' })).rejects.toMatchObject({ status: 404 });
   const held = await cashier.post(`/sales/${id}/reverse`, { reason: 'Customer left' });
   expect(held).toMatchObject({ pending_approval: true, approval_id: expect.any(String) });
   expect(await owner.get(`/sales/${id}`)).toMatchObject({ status: 'posted' });

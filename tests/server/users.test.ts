@@ -26,6 +26,36 @@ test('an owner takes somebody on, changes the role, and shuts them out', async (
   expect(JSON.stringify(logs)).not.toContain(password);
 });
 
+test('recovery codes end with a password that somebody else knew', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id, username: email } = await owner.post('/users', {
+    username: 'sana@shop.example',
+    role: 'cashier',
+    password,
+  });
+  const fetchCode = async (known: string) => {
+    const client = server.visitor();
+    await client.post('/auth/login', { email, password: known });
+    return [client, (await client.post('/auth/recovery-codes')).recovery_codes[0]];
+  };
+  const recover = (code: string) =>
+    server.visitor().post('/auth/recover', { email, code, new_password: 'a stranger at the door' });
+
+  const [sana, ofTheOwner] = await fetchCode(password);
+  const own = 'the river is high in July';
+  await sana.post('/auth/change-password', { current_password: password, new_password: own });
+  await expect(recover(ofTheOwner)).rejects.toMatchObject({ status: 401 });
+
+  const [, ofAThief] = await fetchCode(own);
+  await owner.put(`/users/${id}`, { role: 'cashier', password });
+  await expect(recover(ofAThief)).rejects.toMatchObject({ status: 401 });
+
+  // Who alone knew the last password keeps the sheet.
+  const { recovery_codes: sheet } = await owner.post('/auth/recovery-codes');
+  await owner.post('/auth/change-password', { current_password: owner.password, new_password: own });
+  await server.visitor().post('/auth/recover', { email: owner.email, code: sheet[0], new_password: password });
+});
+
 test('wrong passwords lock an account until somebody opens it', async ({ server }) => {
   const owner = await server.signUp();
   const { id, username: email } = await owner.post('/users', {
