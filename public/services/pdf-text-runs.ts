@@ -10,6 +10,9 @@ const LETTER = /\p{L}/u;
 /** Between two digits, part of the number: 2.5, 0300-1234567, 31/12/2026 and ۲٫۵ keep their order in Urdu. */
 const INSIDE_NUMBER = /[.,:/+\-\u066b\u066c]/;
 
+/** Next to a digit, part of the number too: 10%, $5 and #123 keep their sign on its side. */
+const BESIDE_NUMBER = /[#%$¢£¥°±\u066a\u2030\u20a0-\u20cf]/;
+
 const CLOSING: Readonly<Record<string, string>> = { '(': ')', '[': ']', '{': '}' };
 
 /** The first letter decides how a line is read; digits and signs don't. */
@@ -49,7 +52,11 @@ function classOf(point: string): 'R' | 'L' | 'E' | 'N' {
 /** One letter for each character. None is N any more. */
 function resolveClasses(points: readonly string[], paragraph: 'R' | 'L'): string {
   const isDigit = (at: number) => DIGIT.test(points[at] ?? '');
-  const isInNumber = (at: number) => INSIDE_NUMBER.test(points[at] ?? '') && isDigit(at - 1) && isDigit(at + 1);
+  const isInNumber = (at: number) => {
+    const [before, after] = [isDigit(at - 1), isDigit(at + 1)];
+    const sign = points[at] ?? '';
+    return (before && after && INSIDE_NUMBER.test(sign)) || ((before || after) && BESIDE_NUMBER.test(sign));
+  };
   const classes = points
     .map((point, at) => (isInNumber(at) ? 'E' : classOf(point)))
     .join('')

@@ -63,7 +63,9 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
 
   async function writeOnce(method: string, path: string, key: string, options: RequestOptions): Promise<unknown> {
     const headers = { ...options.headers, 'Idempotency-Key': String(key) };
-    return announceWarnings(await request(path, { ...options, method, headers }));
+    const answer = await request(path, { ...options, method, headers });
+    if (method === 'POST') confirmCreated(path, options.body);
+    return announceWarnings(answer);
   }
 
   const toServerOnce =

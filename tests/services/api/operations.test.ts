@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { describe, expect, vi } from 'vitest';
+import { stampCreateBody } from '../../../public/services/document-identity.ts';
 import { test } from './client.ts';
 
 describe('settings and tax reads', () => {
@@ -46,6 +48,20 @@ test('a keyed write without its key is never sent', async ({ page }) => {
   await expect(postOnce('/jobs', {}, '')).rejects.toThrow('postOnce needs an idempotency key');
   await expect(recoverOriginalSubmission('/sales', { method: 'POST' })).rejects.toThrow('Recover only a supported');
   expect(page.network.requests).toHaveLength(0);
+});
+
+test('a second payment like the first is another one, once the first is confirmed', async ({ page }) => {
+  const sale = randomUUID();
+  const path = `/sales/${sale}/pay`;
+  page.network.answer(`POST /api${path}`, { status: 503 }, { body: {} }, { body: {} });
+  const ids = [];
+  for (const key of ['first', 'first', 'second']) {
+    const body = { id: sale, amount: '5' };
+    stampCreateBody(path, body);
+    await page.client.postOnce(path, body, key).catch(() => {});
+    ids.push(body.id);
+  }
+  expect([ids[0] === ids[1], ids[1] === ids[2], ids.includes(sale)]).toEqual([true, false, false]);
 });
 
 test('advice about an accepted write reaches the screen', async ({ page }) => {
