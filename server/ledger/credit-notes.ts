@@ -3,7 +3,7 @@ import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { postJournalEntry } from './journal.ts';
+import { postJournalEntry, reverseJournalEntry } from './journal.ts';
 import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { nextNumber } from './posting.ts';
@@ -23,6 +23,8 @@ interface Content {
   /** Text, as devices read it. */
   readonly balance_minor: string;
   readonly entry_id: string;
+  /** The entry that holds what is left, once a part was used. */
+  readonly open_entry_id?: string | undefined;
   readonly redemptions: readonly {
     readonly id: string;
     readonly entry_id: string;
@@ -56,17 +58,7 @@ export function issueCreditNote(call: LedgerCall, note: NewCreditNote): Posted {
     asked: note,
     content: { reason, balance_minor: String(amountMinor), entry_id, redemptions: [] },
   });
-  postJournalEntry(call, {
-    id: entry_id,
-    date,
-    reference: number,
-    memo: reason,
-    source: { type: 'credit_note', id },
-    lines: [
-      { account: RETURNS, debit: amountMinor },
-      { account: CREDITS, party: partyId, credit: amountMinor },
-    ],
-  });
+  postCredit(call, { id, number, partyId, date, entryId: entry_id, amountMinor, reason });
   return { id, replayed: false };
 }
 
@@ -91,11 +83,13 @@ export function redeemCreditNote(
     refuse(422, 'CREDIT_EXCEEDED', `There is not that much left on ${number}.`);
   if (document) settle(call, document, { amountMinor, date: call.today, number });
   const entry_id = uuidv7();
+  const { rest: open_entry_id } = takeFrom(call, note, amountMinor);
   const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today };
   updateDocument(call, note, {
     status: amountMinor === balance ? 'redeemed' : 'open',
     content: {
       ...content,
+      open_entry_id,
       balance_minor: String(balance - amountMinor),
       redemptions: [...content.redemptions, redemption],
     },
@@ -107,20 +101,59 @@ export function redeemCreditNote(
     source: { type: 'credit_redemption', id: use.id },
     ...(document && { settles: document }),
     lines: [
-      { account: CREDITS, party: partyId, debit: amountMinor },
+      { account: RETURNS, debit: amountMinor },
       { account: '1100', party: partyId, credit: amountMinor },
     ],
   });
   return { entryId: entry_id, replayed: false };
 }
 
+/**
+ * Takes a part of a credit out of the books, to be posted anew where it was used: an entry that only moved it from one of
+ * the customer's accounts to another would settle no sale. Gives the reversing entry, and the one that holds the rest.
+ */
+function takeFrom(
+  call: LedgerCall,
+  { id, number, partyId, content }: OwnDocument<Content>,
+  amountMinor: number,
+  memo?: string,
+): { taken: string; rest?: string } {
+  const open = content.open_entry_id ?? content.entry_id;
+  const held = call.book.get('SELECT SUM(credit_minor) AS held FROM journal_lines WHERE journal_entry_id = ?', [open]);
+  const { id: taken } = reverseJournalEntry(call, open, { memo });
+  const left = Number(held?.held) - amountMinor;
+  if (left === 0) return { taken };
+  return { taken, rest: postCredit(call, { id, number, partyId, date: call.today, amountMinor: left }) };
+}
+
+/** What a customer has in credit with the business. */
+const postCredit = (
+  call: LedgerCall,
+  credit: Pick<OwnDocument, 'id' | 'number' | 'partyId' | 'date'> & {
+    readonly entryId?: string;
+    readonly amountMinor: number;
+    readonly reason?: string | null;
+  },
+): string =>
+  postJournalEntry(call, {
+    ...(credit.entryId && { id: credit.entryId }),
+    date: credit.date,
+    reference: credit.number,
+    memo: credit.reason,
+    source: { type: 'credit_note', id: credit.id },
+    lines: [
+      { account: RETURNS, debit: credit.amountMinor },
+      { account: CREDITS, party: credit.partyId, credit: credit.amountMinor },
+    ],
+  });
+
 /** Takes back what is left of a credit. */
 export function voidCreditNote(call: LedgerCall, id: string, reason: string): void {
   const note = readOwn<Content>(call, 'credit_note', id);
-  const { content, number, partyId, status } = note;
+  const { content, status } = note;
   if (status === 'void') return;
   const released = Number(content.balance_minor);
-  const entry = released > 0 ? uuidv7() : null;
+  const entry = released > 0 ? takeFrom(call, note, released, reason).taken : null;
   updateDocument(call, note, {
     status: 'void',
     content: {
@@ -131,18 +164,6 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): vo
       void_entry_id: entry,
       released_minor: released,
     },
-  });
-  if (!entry) return;
-  postJournalEntry(call, {
-    id: entry,
-    date: call.today,
-    reference: number,
-    memo: reason,
-    source: { type: 'credit_void', id },
-    lines: [
-      { account: CREDITS, party: partyId, debit: released },
-      { account: RETURNS, credit: released },
-    ],
   });
 }
 

@@ -2,6 +2,7 @@ import { expect } from 'vitest';
 import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
 import { openBusiness } from '../local/sync-appliers/devices.ts';
 import { type Client, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
 import { balances } from './proved.ts';
 import { register, reviewAll } from './register.ts';
 
@@ -103,4 +104,23 @@ test("a supplier's bill is late from its due date on", async () => {
   await bill('2025-12-20', '2026-03-31');
   await bill('2026-01-05');
   expect(read((book) => localPartyAging(book, mill, false, day, 'PKR'))).toEqual(['500', '0', '500', '0']);
+});
+
+test('a credit settles the sale on which it is used', async () => {
+  const { owner, read } = await openBusiness();
+  const { rice, buyer } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '1', unit_price: '118' }];
+  const sell = (sale_date: string) => owner.post('/sales', { customer_id: buyer, sale_date, items });
+  await sell('2026-01-05');
+  const second = await sell('2026-03-02');
+  const owed = () => read((book) => localPartyAging(book, buyer, true, day, 'PKR'));
+  expect(await owed()).toEqual(['11800', '0', '11800', '0']);
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '150' });
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '100', sale_id: second.id });
+  // What is left of it belongs to the oldest sale, until it is taken back.
+  expect(await owed()).toEqual(['1800', '0', '6800', '0']);
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '18', sale_id: second.id });
+  await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Agreed' });
+  expect(await owed()).toEqual(['0', '0', '11800', '0']);
+  expect(await balances(owner, '2150', '4100')).toEqual(['0', '118.00']);
 });
