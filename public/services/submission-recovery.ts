@@ -1,6 +1,13 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Platform } from '../platform/platform.ts';
-import { ApiError, approvalRequired, definiteRefusal, gotNoAnswer, heldForApproval } from '../shared/api-error.ts';
+import {
+  ApiError,
+  approvalRequired,
+  definiteRefusal,
+  gotNoAnswer,
+  heldForApproval,
+  settledFailure,
+} from '../shared/api-error.ts';
 import { send } from '../shared/events.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
@@ -136,7 +143,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
       if (!isSettled) throw error;
       await forget();
       // Nothing is kept any more, so no form may hold it either, whatever it remembers of earlier sendings.
-      throw new ApiError(error.message, { ...error, settled: true, cause: error });
+      throw settledFailure(error);
     } finally {
       if (session.holds()) send(page, 'zarlen:recovery-changed');
     }

@@ -55,6 +55,10 @@ export function definiteRefusal(error: unknown): boolean {
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
 }
 
+/** The same failure once it is proved that nothing of the write is left anywhere. */
+export const settledFailure = (error: ApiError): ApiError =>
+  new ApiError(error.message, { ...error, settled: true, cause: error });
+
 /** What the transports, and the worker that stands before an unreachable server, say in place of an answer. */
 const NO_ANSWER: ReadonlySet<unknown> = new Set([
   'API_TIMEOUT',

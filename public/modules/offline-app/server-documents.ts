@@ -2,7 +2,14 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { submitHeld } from '../../services/held-submission.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
-import { approvalRequired, gotNoAnswer, heldForApproval } from '../../shared/api-error.ts';
+import {
+  ApiError,
+  approvalRequired,
+  definiteRefusal,
+  gotNoAnswer,
+  heldForApproval,
+  settledFailure,
+} from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { StockMove, UnsettledDocument } from '../../shared/shell-records.ts';
@@ -119,11 +126,14 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
       review,
       active: owner.holds,
       build: () => ({ ...wanted, of, currency: S.cur }),
-      async send({ path, body }) {
+      async send({ path, body, uncertain }) {
         // A page that dies now must still know what it sent.
         await shell.persistNow();
         owner.verify();
-        const answer = await shell.postCanonical(path, structuredClone(body)).catch(inPlainWords);
+        const answer = await shell.postCanonical(path, structuredClone(body)).catch(async (error) => {
+          const isRefused = error instanceof ApiError && definiteRefusal(error);
+          throw isRefused && uncertain && (await isAbsent(path, body.id)) ? settledFailure(error) : inPlainWords(error);
+        });
         if (heldForApproval(answer)) throw approvalRequired(answer);
         return answer;
       },
@@ -191,8 +201,16 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
 }
 
 /** What browsers say of a lost line is no sentence for a shopkeeper. */
-function inPlainWords(error: unknown): never {
-  throw gotNoAnswer(error) ? new Error(say('the server could not be reached')) : error;
+const inPlainWords = (error: unknown) =>
+  gotNoAnswer(error) ? new Error(say('the server could not be reached')) : error;
+
+/** The server says that it never posted this document: no earlier sending has arrived. */
+async function isAbsent(path: string, id: unknown): Promise<boolean> {
+  const failure = await globalThis.ZarlenUploader?.get(`${path}/${id}`).then(
+    () => null,
+    (error) => error,
+  );
+  return failure instanceof ApiError && failure.status === 404;
 }
 
 type Answer = Readonly<Record<string, unknown>>;

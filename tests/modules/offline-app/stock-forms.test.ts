@@ -25,7 +25,8 @@ function open() {
     rateFor: () => 17,
     serverStdRate: () => 17,
   });
-  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, post });
+  const get = vi.fn(async (_path: string): Promise<unknown> => ({}));
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, post, get });
   const { shell } = forms;
   const { D } = shell;
   D.items = [
@@ -37,7 +38,7 @@ function open() {
   D.suppliers = [{ c: 'SUPP-001', n: 'Ravi', uid: 'ravi', sy: '1' }];
   D.invoices = [{ no: 'INV-7', uid: 'sale', sy: '1', party: 'Bilal', ln: [{ c: 'RICE', q: 2, r: '450' }] }];
   return {
-    ...{ ...forms, post, buy },
+    ...{ ...forms, post, get, buy },
     answer: (...answers: readonly (Answering | Error)[]) => {
       for (const one of answers) {
         post.mockImplementationOnce(async (_, body) => {
@@ -133,6 +134,20 @@ test('a dispatch whose answer got lost goes out again unchanged, also after the 
   expect(new Set(post.mock.calls.map((call) => JSON.stringify(call))).size).toBe(1);
   // The server had it all along, and said so in the stock that came since.
   expect([shell.D.items[0]?.s, shell.D.unsettled]).toEqual(['5', []]);
+});
+
+test('a dispatch that got no answer and is then refused is given up once the server has none', async () => {
+  const { shell, write, save, said, get, answer, isOpen } = open();
+  answer(lost, new ApiError('Not enough stock', { status: 422 }));
+  shell.openForm('gdn');
+  write(goods);
+  await save();
+  get.mockRejectedValueOnce(new ApiError('There is no such dispatch', { status: 404 }));
+  await save();
+  expect(get.mock.calls).toEqual([[`/delivery-challans/${uid(1)}`]]);
+  expect([said(), isOpen(), shell.D.unsettled]).toEqual([
+    ...['Dispatch confirmation unavailable: Not enough stock', false, []],
+  ]);
 });
 
 test('a refused dispatch can be corrected and sent as a new one', async () => {

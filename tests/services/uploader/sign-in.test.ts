@@ -108,17 +108,18 @@ test('a right that is missing is not told as a wrong password', async () => {
   expect(page.uploader.session()).toBeNull();
 });
 
-test('a line that drops after the password leaves an open offline book open', async () => {
+test.each([
+  ['a line that drops', () => Promise.reject(connectionLost())],
+  ['a worker that finds no server', { status: 503, body: { error: 'Offline', code: 'SERVER_UNREACHABLE' } }],
+])('%s after the password leaves an open offline book open', async (_, answer) => {
   const { uploader, network, signIn, events } = page;
   await signIn();
   uploader.invalidateSession();
   await globalThis.ZarlenTenantSession?.activate(identity);
   const offline = context();
   events.length = 0;
-  network.answer('GET /api/auth/me', () => {
-    throw connectionLost();
-  });
-  await expect(signIn()).rejects.toThrow('Failed to fetch');
+  network.answer('GET /api/auth/me', answer);
+  await expect(signIn()).rejects.toThrow();
   expect(uploader.isAuthenticated()).toBe(false);
   expect(context()).toBe(offline);
   expect(events).toEqual([]);
