@@ -83,6 +83,10 @@ const paymentReversed = shows({
   ),
 });
 
+/** What somebody else took back first is taken back all the same, and this request has nothing left to do. */
+const namesReversal: Check = (value, submitted, name) =>
+  submitted.answer.already_reversed === true || namesDocument(value, submitted, name);
+
 const payrollPaid: Check = all(
   shows({ id: pathId(), journal_entry_id: uuid, paid_minor: digits }),
   (_, { body, answer }) => {
@@ -156,8 +160,8 @@ export const LEDGER_RESULTS: ResultRules = {
     replayed: flag,
     stock_removed: count,
   }),
-  '/expenses/{id}/reverse': all(shows({ expense_id: pathText, id: uuid }), namesDocument),
-  '/journal/{id}/reverse': all(shows({ original_id: pathText, id: uuid }), namesDocument),
+  '/expenses/{id}/reverse': all(shows({ expense_id: pathText, id: uuid }), namesReversal),
+  '/journal/{id}/reverse': all(shows({ original_id: pathText, id: uuid }), namesReversal),
   '/journal/{id}/correct': shows({ original_id: pathId(), replacement_id: sentId('id'), reversal_id: uuid, id: uuid }),
   '/refunds/{id}/reverse': adjustmentReversed,
   '/write-offs/{id}/reverse': adjustmentReversed,

@@ -151,6 +151,12 @@ export const PROVEN_WRITES: ProvenWrite[] = [
   { path: `/expenses/${P}/reverse`, body: { id: B }, answer: { expense_id: P, id: B } },
   { path: `/journal/${P}/reverse`, body: { id: B }, answer: { original_id: P, id: B } },
   {
+    path: `/journal/${P}/reverse`,
+    body: { id: B },
+    answer: { original_id: P, id: C, already_reversed: true },
+    free: ['id'],
+  },
+  {
     path: `/journal/${P}/correct`,
     body: { id: B },
     answer: { original_id: P, replacement_id: B, reversal_id: C, id: D },
