@@ -15,10 +15,10 @@ import { needParty } from './control-parties.ts';
 import { checkCounterCredit, checkCounterLimits } from './counter-limits.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
-import { checkPeriod, shift } from './periods.ts';
+import { checkPeriod } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
 import { keepLineNets, keepLineTaxes } from './returnable.ts';
-import { pushedSaleReferences, saleReferences } from './sale-references.ts';
+import { daysBeforeTaxChanges, pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';
 
 /** A document in the book. */
@@ -77,10 +77,9 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, hlc?: 
       return false;
     }
   };
-  // A device may have entered the bill before it heard that the tax changes on this day.
-  const dayBefore = shift(date, { days: -1 });
-  const isEarlier = hlc !== undefined && !isTaxedOn(date) && isTaxedOn(dayBefore);
-  const taxRule = rulesOn(isEarlier ? dayBefore : date);
+  // A device may have entered the bill before it heard that the tax changes.
+  const isByPresentRule = hlc === undefined || isTaxedOn(date);
+  const taxRule = rulesOn((isByPresentRule ? undefined : daysBeforeTaxChanges(call, date).find(isTaxedOn)) ?? date);
   const known = findDocument(call, 'purchase', purchase.id);
   if (known) {
     const { totalMinor } = pricePurchase(purchase, taxRule);

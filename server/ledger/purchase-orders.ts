@@ -8,7 +8,7 @@ import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
 import { readParty } from './parties.ts';
-import { nextNumber } from './posting.ts';
+import { nextNumber, taxRuleOn } from './posting.ts';
 import { postPurchaseBill, readPurchase } from './purchases.ts';
 import { findService } from './services.ts';
 import { readGoods } from './stock-moves.ts';
@@ -142,6 +142,8 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   const order = readOwn<Order>(call, 'purchase_order', orderId);
   if (order.status === 'cancelled') refuse(409, 'ORDER_CANCELLED', `${order.number} was cancelled.`);
   const received = receivedOf(call, orderId);
+  // A rate that has changed since the order is that of the day on which the goods come.
+  const rule = taxRuleOn(call, order.content.tax_code ?? 'STD', date);
   const lines = items.map(({ lineId, qty }) => {
     const line = order.content.lines.find((one) => one.id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
@@ -150,7 +152,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     if (scaled <= 0n || scaled > left) {
       refuse(409, 'RECEIPT_EXCEEDS_ORDER', `Of ${line.name} no more than ${textOf(left)} is still to come.`);
     }
-    return { ...line, qty: textOf(scaled) };
+    return { ...line, qty: textOf(scaled), tax_ppm: rule?.rate_ppm ?? line.tax_ppm };
   });
   const rates = new Set(lines.map(({ tax_ppm }) => tax_ppm));
   // One rate taxes the delivery as a whole, as its bill does.

@@ -17,10 +17,7 @@ export const saleReferences = (call: LedgerCall): SaleReferences => ({
   service: (id) => findService(call, id),
 });
 
-/**
- * The same for a sale that a device has made. On the day on which the tax changes it may still be taxed as the day before:
- * the customer had paid and gone when the device heard of the change.
- */
+/** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
 export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
   const present = saleReferences(call);
   const date = sale.saleDate || call.today;
@@ -33,18 +30,33 @@ export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleR
     }
   };
   if (sale.calculationVersion !== 2 || isTaxedBy(present)) return present;
-  const dayBefore = { ...present, taxContext: () => taxBefore(call, date) };
-  return isTaxedBy(dayBefore) ? dayBefore : present;
+  const earlier = daysBeforeTaxChanges(call, date).map((day) => ({ ...present, taxContext: () => taxAsOf(call, day) }));
+  return earlier.find(isTaxedBy) ?? present;
 }
 
-/** The rules and locations as if nothing had changed on that day. */
-function taxBefore(call: LedgerCall, date: string): ReturnType<SaleReferences['taxContext']> {
-  const dayBefore = shift(date, { days: -1 });
+/**
+ * The last day before each change of the taxes up to a date, the latest first: by the rules of such a day a device goes on
+ * that hasn't heard of the change.
+ */
+export function daysBeforeTaxChanges(call: LedgerCall, date: string): readonly string[] {
+  const changes = [
+    ...taxRates(call).map(({ valid_from }) => valid_from),
+    ...taxLocations(call).map(({ effective_from }) => effective_from),
+  ];
+  return [...new Set(changes)]
+    .filter((day) => day <= date)
+    .sort()
+    .reverse()
+    .map((day) => shift(day, { days: -1 }));
+}
+
+/** The rules and the location of a day, as if they went on for good. */
+function taxAsOf(call: LedgerCall, day: string): ReturnType<SaleReferences['taxContext']> {
   return {
     tenantId: call.tenant.id,
     rates: taxRates(call)
-      .filter(({ valid_from }) => valid_from < date)
-      .map((rate) => (rate.valid_to === dayBefore ? { ...rate, valid_to: null } : rate)),
-    location: { history: taxLocations(call).filter(({ effective_from }) => effective_from < date) },
+      .filter(({ valid_from, valid_to }) => valid_from <= day && (valid_to ?? day) >= day)
+      .map((rate) => ({ ...rate, valid_to: null })),
+    location: { history: taxLocations(call).filter(({ effective_from }) => effective_from <= day) },
   };
 }

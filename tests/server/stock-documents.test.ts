@@ -51,6 +51,29 @@ test('an order is received in parts, each with its own bill', async ({ server })
   });
 });
 
+test('goods that come after a tax change are taxed as on that day, also those ordered without a rate', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  const line = { product_id: rice, qty: '10', unit_price: '100' };
+  const order = await owner.post('/purchase-orders', {
+    supplier_id,
+    order_date: '2026-03-01',
+    items: [{ ...line, tax_percent: '18' }, line],
+  });
+  const receive = (purchase_date: string) =>
+    owner.post(`/purchase-orders/${order.id}/receive`, {
+      purchase_date,
+      items: order.items.map(({ id }: Answer) => ({ order_line_id: id, qty_receiving: '4' })),
+    });
+  expect(await receive('2026-03-09')).toMatchObject({ total: '944.00' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: day });
+  expect(await receive(day)).toMatchObject({ total: '936.00' });
+});
+
 test('a return gives back what was paid, part by part, to the last minor unit', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, buyer, till } = await openShop(owner);

@@ -96,6 +96,39 @@ test('what was sold and bought before the rate changed that day keeps its rate',
   expect(rows.find(({ code }: Answer) => code === '2100')).toMatchObject({ c: '52.50' });
 });
 
+test('a till that was away for a tax change keeps what its customers paid, and nothing that was never a rule', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered' });
+  const { till, sale, rice } = await openShop(owner);
+  for (const [rate_percent, valid_from, isReviewed] of [
+    ['18', '2026-02-01', true],
+    ['17', '2026-03-02', true],
+    ['16', '2026-03-05', true],
+    ['12', '2026-03-08', false],
+    ['20', '2026-03-20', true],
+  ] as const) {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+    if (isReviewed) await reviewAll(owner, valid_from);
+  }
+  const sold = (percent: number) => {
+    const terms = { tax_code: 'STD', price_mode: 'exclusive', tax_rate_ppm: percent * 10_000 };
+    return till.operation('sale', sale('1', { calculation_version: 2, tax_minor: undefined, ...terms }));
+  };
+  const bought = (percent: number) =>
+    till.operation('purchase', { ...purchaseOf(rice, '1'), tax_rate_ppm: percent * 10_000 });
+
+  const outcomes = async (operations: readonly object[]) =>
+    (await till.push(operations)).results.map(({ status }: Answer) => status);
+  const held = [sold(18), sold(17), sold(16), bought(18), bought(16)];
+  expect(await outcomes(held)).toEqual(held.map(() => 'applied'));
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.find(({ code }: Answer) => code === '2100')).toMatchObject({ c: '76.50' });
+
+  const never = [sold(12), sold(15), sold(20), bought(15), bought(20)];
+  expect(await outcomes(never)).toEqual(never.map(() => 'rejected'));
+});
+
 test('rates of one code never overlap, and none outlives its location', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
   await register(owner, { STD: '18' });

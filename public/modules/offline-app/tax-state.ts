@@ -149,7 +149,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   });
   listen(page, 'online', () => {
     // The rest of the shell hears of the connection in the same moment.
-    if (S.gstUnsent) timers.after(0, () => void learnServerTaxRate());
+    timers.after(0, () => void learnServerTaxRate());
   });
 
   return {
