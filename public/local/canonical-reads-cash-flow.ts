@@ -43,8 +43,8 @@ const CASH_CODES = ['1000', '1010'];
 const MAX_DAYS = 31;
 
 export function readCashFlow(book: Book, { from, to = END, cashCodes = [] }: CashFlowRange = {}): CashFlowReport {
-  const { rows, codes } = readRows(book, BEGINNING, to);
-  const flow = cashFlowFromRows(rows, { cashCodes: [...codes, ...cashCodes], from, to });
+  const { rows, codes } = readRows(book, BEGINNING, to, cashCodes);
+  const flow = cashFlowFromRows(rows, { cashCodes: codes, from, to });
   const totals = (band: CashFlowBand) => ({
     inflowMinor: shown(flow[band].inflowMinor),
     outflowMinor: shown(flow[band].outflowMinor),
@@ -66,11 +66,11 @@ export function readCashFlowSeries(
   const [first, ...others] = areDays ? [...dates].sort() : [];
   if (first === undefined || others.length >= MAX_DAYS) throw new Error('Invalid cash movement dates');
 
-  const { rows, codes } = readRows(book, first, others.at(-1) ?? first);
+  const { rows, codes } = readRows(book, first, others.at(-1) ?? first, cashCodes);
   const days = new Map<string, CashFlowRow[]>(dates.map((date) => [date, []]));
   for (const row of rows) days.get(row.date)?.push(row);
   return dates.map((date) => {
-    const flow = cashFlowFromRows(days.get(date) ?? [], { cashCodes: [...codes, ...cashCodes], from: date, to: date });
+    const flow = cashFlowFromRows(days.get(date) ?? [], { cashCodes: codes, from: date, to: date });
     const bands = [flow.Operating, flow.Investing, flow.Financing];
     return {
       date,
@@ -81,7 +81,12 @@ export function readCashFlowSeries(
 }
 
 /** The journal's lines in the business's currency, and which accounts are cash by what the payments say. */
-function readRows({ db, identity }: Book, from: string, to: string): { rows: CashFlowRow[]; codes: string[] } {
+function readRows(
+  { db, identity }: Book,
+  from: string,
+  to: string,
+  cashCodes: readonly string[],
+): { rows: CashFlowRow[]; codes: string[] } {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'journal_cash_flow_evidence'")) {
     throw new CodedError(
       'CASH_FLOW_ENGINE_UPDATE_REQUIRED',
@@ -102,13 +107,14 @@ function readRows({ db, identity }: Book, from: string, to: string): { rows: Cas
   const contexts: Map<unknown, Partial<AgeingContext>> = factsOf('journal_aging_context');
   const evidence: Map<unknown, Evidence> = factsOf('journal_cash_flow_evidence');
 
-  const codes = new Set(CASH_CODES);
+  const codes = new Set([...CASH_CODES, ...cashCodes]);
   const lines = db.all(LINES, [tenantId, from, to]);
   const tradeCodes = new Set(lines.filter((line) => !cashFlowBand(accountOf(line))).map(({ code }) => String(code)));
   const rows = lines.map((line): CashFlowRow => {
     const context = contexts.get(line.entry_id);
     const sources = line.state === 'provisional' ? evidence.get(line.entry_id) : context?.cash_flow_sources;
     for (const code of sources?.cashAccountCodes ?? []) codes.add(String(code));
+    if (line.holds_money === 1) codes.add(String(line.code));
     const { debit, credit } =
       line.currency === functionalCurrency ? line : translated(line, context, functionalCurrency);
     return {
@@ -124,8 +130,27 @@ function readRows({ db, identity }: Book, from: string, to: string): { rows: Cas
       reversalOf: context?.reversal_of,
     };
   });
-  return { rows, codes: [...codes] };
+  return { rows: withoutTransfers(rows, codes), codes: [...codes] };
 }
+
+/**
+ * Takings that go to the bank less its fee, noted in one journal: money that only changes its place cancels, and what is
+ * left belongs to the other lines, as long as these stand on one side.
+ */
+function withoutTransfers(rows: readonly CashFlowRow[], codes: ReadonlySet<string>): CashFlowRow[] {
+  const entries = new Map<string, CashFlowRow[]>();
+  for (const row of rows) entries.set(row.entryId, [...(entries.get(row.entryId) ?? []), row]);
+  return [...entries.values()].flatMap((entry) => {
+    const [first, ...others] = entry.filter(({ code }) => codes.has(code));
+    const purposes = entry.filter(({ code }) => !codes.has(code));
+    const isOneSided = new Set(purposes.map((row) => netOf(row) > 0n)).size === 1;
+    if (!first || others.length === 0 || !isOneSided) return entry;
+    const net = sum([first, ...others].map(netOf));
+    return [{ ...first, debitMinor: net > 0n ? net : 0n, creditMinor: net < 0n ? -net : 0n }, ...purposes];
+  });
+}
+
+const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
 type Evidence = FlowSources & { cashAccountCodes?: readonly string[] };
 
@@ -153,10 +178,12 @@ const TRADE = { components: [{ band: 'Operating', weightMinor: 1 }] };
 
 const LINES = `
   SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, l.line_no, l.account_id, l.party_id, a.code, a.name, a.type,
-    CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+    CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit,
+    a.is_control = 0 AND p.code IN ('1000', '1010') AS holds_money
   FROM journal_lines l
   JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
   JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
+  LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
   WHERE l.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?`;
 
 /** What the line came to in the business's own currency, as the server posted it. */

@@ -61,6 +61,15 @@ test('a device that pulls every kind of document has the same balances, stock an
   }
   const [from, to] = links.map(({ id }) => id);
   await owner.post('/cashbook/move', { from, to, amount: '50', transfer_fee: '1.50' });
+  const { id: savings } = await owner.post('/bank-accounts', { code: '1011', name: 'Savings' });
+  await owner.post('/cashbook/move', { from, to: savings, amount: '10' });
+  // The accountant's way to bring takings to the bank.
+  const lines = [
+    { account_id: idOf('1010'), debit: '29' },
+    { account_id: idOf('6350'), debit: '1' },
+    { account_id: idOf('1000'), credit: '30' },
+  ];
+  await owner.post('/journal', { entry_date: day, lines });
   const shelf = { description: 'Shelf', quantity: '1', unit_price: '90', account_id: idOf('1500') };
   const bill = await owner.post('/bills', { party_id: mill, issue_date: '2026-03-02', items: [shelf] });
   await owner.post(`/bills/${bill.id}/post`, {});
@@ -98,13 +107,13 @@ test('a device that pulls every kind of document has the same balances, stock an
     n: 1,
   });
   expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
-  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, a fee, and the shelf.
+  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, two fees, and the shelf.
   expect(onServer.cash).toEqual({
-    Operating: { inflowMinor: 21_000, outflowMinor: 2650 },
+    Operating: { inflowMinor: 21_000, outflowMinor: 2750 },
     Investing: { inflowMinor: 0, outflowMinor: 4000 },
     Financing: { inflowMinor: 0, outflowMinor: 0 },
     openingMinor: 0,
-    closingMinor: 14_350,
+    closingMinor: 14_250,
   });
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
