@@ -139,7 +139,8 @@ function contentOf(
   switch (entry.kind) {
     case 'account': {
       const { c: code, n: name, k } = entry.e;
-      return ['account', { code, name, type: ACCOUNT_TYPES[k] ?? 'Asset', field_hlc: { name: stamp } }];
+      const field_hlc = stampsOf(entry.e, stamp, { n: 'name' });
+      return ['account', { code, name, type: ACCOUNT_TYPES[k] ?? 'Asset', field_hlc }];
     }
     case 'acctdel':
       return ['account', { code: entry.e.c }];
@@ -190,7 +191,17 @@ function contentOf(
   }
 }
 
-function partyContent({ sum, toMinor }: BuildNeeds, { n, p, a = [], obm, clm }: Party, stamp: string): object {
+/**
+ * When each field was edited, by the server's names. Of a record that the server has, only what was edited here counts, as of
+ * then: others may have changed the rest since.
+ */
+function stampsOf({ srv, ed }: SyncMarks, now: string, names: Readonly<Record<string, string>>): object {
+  const stamps = Object.entries(names).map(([field, name]) => [name, srv && ed ? ed[field] : now] as const);
+  return Object.fromEntries(stamps.filter(([, at]) => at));
+}
+
+function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string): object {
+  const { n, p, a = [], obm, clm } = party;
   const bands = a.map(toMinor);
   const opening = bands.includes(null) ? null : sum(bands.map(Number));
   return {
@@ -198,11 +209,15 @@ function partyContent({ sum, toMinor }: BuildNeeds, { n, p, a = [], obm, clm }: 
     phone: p && p !== '—' ? p : null,
     opening_balance_minor: obm == null ? opening : Number(obm),
     credit_limit_minor: clm == null ? null : Number(clm),
-    field_hlc: { display_name: stamp, phone: stamp, ...(clm !== undefined && { credit_limit_minor: stamp }) },
+    field_hlc: stampsOf(party, stamp, {
+      ...{ n: 'display_name', p: 'phone' },
+      ...(clm !== undefined && { clm: 'credit_limit_minor' }),
+    }),
   };
 }
 
-function productContent({ toMinor }: BuildNeeds, { c, n, g, p, k, t, srv }: StockItem, stamp: string): object {
+function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string): object {
+  const { c, n, g, p, k, t, srv } = item;
   // An item that stands under General may only not have learned its category yet.
   const category = g && g !== 'General' ? g : null;
   return {
@@ -212,14 +227,12 @@ function productContent({ toMinor }: BuildNeeds, { c, n, g, p, k, t, srv }: Stoc
     cost_price_minor: toMinor(k),
     tax_class: t === 0 ? 'zero' : 'standard',
     ...(category && { category_name: category }),
-    field_hlc: {
-      name: stamp,
-      selling_price_minor: stamp,
-      tax_class: stamp,
-      ...(category && { category_id: stamp }),
+    field_hlc: stampsOf(item, stamp, {
+      ...{ n: 'name', p: 'selling_price_minor', t: 'tax_class' },
+      ...(category && { g: 'category_id' }),
       // Once the server has the product, its own costing says what it costs.
-      ...(!srv && { cost_price_minor: stamp }),
-    },
+      ...(!srv && { k: 'cost_price_minor' }),
+    }),
   };
 }
 

@@ -1,6 +1,6 @@
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase } from '../core/phrases.ts';
-import type { Party, ShellBook, SyncMarks } from '../shared/shell-records.ts';
+import type { Party, ShellBook } from '../shared/shell-records.ts';
 import { type ExactAmount, type Field, type FormGround, moneyField, refuseField } from './shell-form-runtime.ts';
 
 /** What a form says about a customer or supplier that is there already. */
@@ -14,7 +14,7 @@ export interface PartyEdit {
 export interface PartyEditGround extends Pick<FormGround, '$' | 'toast'> {
   readonly D: Pick<ShellBook, 'customers' | 'suppliers' | 'invoices' | 'bills' | 'payments'>;
   normName(name: string): string;
-  markEdited(record: SyncMarks): void;
+  editRecord(party: Party, edit: Partial<Party>): boolean;
 }
 
 const POSTED = 'This opening balance is already posted. Correct it with a journal entry.';
@@ -43,8 +43,9 @@ export function applyPartyEdit(
   party: Party,
   { name, phone, opening }: PartyEdit,
   list: 'customers' | 'suppliers',
+  more: Partial<Party> = {},
 ): boolean {
-  const { D, normName, markEdited } = ground;
+  const { D, normName, editRecord } = ground;
   const isNamed = (wanted: string) => (other: Party) => other !== party && normName(other.n) === normName(wanted);
   const isRenamed = normName(name) !== normName(party.n);
   // Its documents and those of the other one could no longer be told apart.
@@ -64,14 +65,11 @@ export function applyPartyEdit(
     for (const document of [...documents.filter((document) => isOwn(document[link])), ...payments])
       document.party = name;
   }
-  party.n = name;
-  party.p = phone || '—';
-  if (opening) {
-    party.a = [opening.major, ...(party.a ?? [0, 0, 0, 0]).slice(1)];
-    party.obm = String(opening.minor);
-  }
-  markEdited(party);
-  party.fresh = true;
+  const balance = opening && {
+    a: [opening.major, ...(party.a ?? [0, 0, 0, 0]).slice(1)],
+    obm: String(opening.minor),
+  };
+  editRecord(party, { n: name, p: phone || '—', ...balance, ...more });
   return true;
 }
 

@@ -145,6 +145,7 @@ function accept({ D }: RunNeeds, { op_id, entity_id, _ref: entry }: BuiltOperati
   } else if (entry.e.oid === op_id) {
     entry.e.sy = at;
     entry.e.fresh = false;
+    delete entry.e.ed;
   } else {
     // Edited meanwhile: the server knows the record, and the edit still has to go.
     entry.e.srv = at;
@@ -163,7 +164,7 @@ function takeBack({ D }: RunNeeds, { op_id, _ref: entry }: BuiltOperation, at: s
   const record: SyncMarks = entry.e;
   // Edited meanwhile: that is another change.
   if (record.oid !== op_id) return;
-  if (record.srv) Object.assign(record, { sy: at, fresh: false });
+  if (record.srv) Object.assign(record, { sy: at, fresh: false, ed: undefined });
   const { customers, suppliers, items, assets, employees, returns, gdns = [] } = D;
   const lists: SyncMarks[][] = record.srv ? [] : [customers, suppliers, items, assets, employees, returns, gdns];
   for (const list of lists) {

@@ -23,6 +23,8 @@ export interface SyncMarks {
   srv?: string;
   /** The id of the operation that sends it, kept through every retry. */
   oid?: string;
+  /** When each field was edited that the server has not taken yet, by its name here. Others may have edited the rest. */
+  ed?: Readonly<Record<string, string>>;
   /** It holds an edit that the server has not taken yet; nothing pulled may replace it. */
   fresh?: Mark;
   /** Archived: it still reads in documents and is no longer offered. */

@@ -163,8 +163,9 @@ const given = (fields: Fields): Fields =>
 /** Takes over the fields that were edited later than those of the book. */
 function merge(call: Call, kind: MasterKind, id: string, change: Change, fields: Fields): Outcome {
   const edited = stampsOf(call, change, fields);
-  const stamped = Object.entries(fields).filter(([field]) => Object.hasOwn(edited, field));
-  return { duplicate: !editMaster(call, kind, id, Object.fromEntries(stamped), edited), entityId: id };
+  // What was sent without a stamp changes nothing here, but shows what the device has to be told again.
+  const told = Object.entries(fields).filter(([field, value]) => value !== null || Object.hasOwn(edited, field));
+  return { duplicate: !editMaster(call, kind, id, Object.fromEntries(told), edited), entityId: id };
 }
 
 /** Takes a record out of use. One that never came is gone already. */

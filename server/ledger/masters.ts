@@ -97,16 +97,22 @@ export function editMaster(
   kind: MasterKind,
   id: string,
   fields: Fields,
-  stamps: FieldStamps = stampsNow(call, fields),
+  given?: FieldStamps,
 ): boolean {
+  const stamps = given ?? stampsNow(call, fields);
   const { table, more }: Master = MASTERS[kind];
   const held = readStamps(call, kind, id);
   const newer = Object.keys(fields).filter((field) => (stamps[field] ?? '') > (held[field] ?? ''));
   const row = findMaster(call, kind, id) ?? {};
   const differs = (field: string) => row[columnOf(kind, field)] !== fields[field];
   const changed = newer.filter(differs);
-  if (newer.length > 0) {
-    writeStamps(call, kind, id, { ...held, ...Object.fromEntries(newer.map((field) => [field, stamps[field] ?? ''])) });
+  // A form sends all its fields. Those that it left as they were are open to what others edited before.
+  const edited = given ? newer : changed;
+  if (edited.length > 0) {
+    writeStamps(call, kind, id, {
+      ...held,
+      ...Object.fromEntries(edited.map((field) => [field, stamps[field] ?? ''])),
+    });
   }
   // A new device sends the whole chart, as it found it.
   if (changed.length === 0 && (newer.length === 0 || row.sync_state !== 'deleted')) {

@@ -95,8 +95,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
       const head = shell.acctOf(code);
       const problem = head ? problemWith(head, edit) : 'Account not found';
       if (!head || problem) return refuse(problem ?? '');
-      Object.assign(head, { c: edit.code, n: edit.name, k: edit.kind, s: edit.sub, fresh: true });
-      shell.markEdited(head);
+      shell.editRecord(head, { c: edit.code, n: edit.name, k: edit.kind, s: edit.sub });
       return finishSave(shell, { renders: RENDERS, message: ['{name} updated', { name: edit.code }] });
     },
 

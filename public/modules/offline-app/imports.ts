@@ -51,9 +51,13 @@ export function installImports(shell: Shell): ImportFunctions {
       const isReady = globalThis.__ZarlenCanonicalRead?.available();
       shell.withReadCache(() => drawInTurn(shell, [...(isReady ? READ_FROM_THE_LEDGER : []), ['posAll']], '[import]'));
     },
-    editParty(party: Party, edit: { name: string; phone: string }, list: 'customers' | 'suppliers') {
-      const { markEdited } = shell;
-      applyPartyEdit({ $, D, toast, normName, markEdited }, party, { ...edit, opening: undefined }, list);
+    editParty(
+      party: Party,
+      { name, phone, ...more }: { name: string; phone: string } & Partial<Party>,
+      list: 'customers' | 'suppliers',
+    ) {
+      const { editRecord } = shell;
+      applyPartyEdit({ $, D, toast, normName, editRecord }, party, { name, phone, opening: undefined }, list, more);
     },
   };
 

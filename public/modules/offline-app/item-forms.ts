@@ -57,10 +57,9 @@ export function installItemForm(shell: Shell): object {
       };
     },
     save({ name, sku, category, price, tax, cost, quantity }, item) {
-      const edit = { n: name, g: category || 'General', p: price.major, t: tax === '0' ? 0 : 1, fresh: true } as const;
+      const terms = { n: name, g: category || 'General', p: price.major, t: tax === '0' ? 0 : 1 } as const;
       if (item) {
-        Object.assign(item, edit);
-        shell.markEdited(item);
+        shell.editRecord(item, terms);
         return finishSave(shell, { renders: RENDERS, message: ['{name} updated', { name }] });
       }
       if (!cost || !quantity) return false;
@@ -70,7 +69,7 @@ export function installItemForm(shell: Shell): object {
       if (D.items.some(({ c }) => c.toLowerCase() === code.toLowerCase())) {
         return refuseField(shell, 'sku', ['SKU {sku} is already used by another item', { sku: code }]);
       }
-      D.items.push({ c: code, ...edit, k: cost.major, s: quantity.text, oq: quantity.text });
+      D.items.push({ c: code, ...terms, k: cost.major, s: quantity.text, oq: quantity.text, fresh: true });
       return finishSave(shell, {
         renders: RENDERS,
         page: 'stock',

@@ -33,8 +33,8 @@ type PartyList = keyof typeof PARTIES;
 
 /** Customers and suppliers: each form adds one, or changes it. */
 export function installPartyForms(shell: Shell): object {
-  const { $, D, FORMS_STATE: FORMS, toast, markEdited } = shell;
-  const ground = { $, D, toast, markEdited, normName };
+  const { $, D, FORMS_STATE: FORMS, toast, editRecord } = shell;
+  const ground = { $, D, toast, editRecord, normName };
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs } = PARTIES[list];
@@ -56,8 +56,7 @@ export function installPartyForms(shell: Shell): object {
     const { prefix, page, side, added } = PARTIES[list];
     const { name, phone, opening } = edit;
     if (party) {
-      if (!applyPartyEdit(ground, party, edit, list)) return false;
-      Object.assign(party, more);
+      if (!applyPartyEdit(ground, party, edit, list, more)) return false;
     } else {
       D[list].push({
         c: shell.nextCode(D[list], prefix),
@@ -88,8 +87,7 @@ export function installPartyForms(shell: Shell): object {
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
       note: noteField(PARTIES.customers.note),
     }),
-    save: ({ limit, ...edit }, customer) =>
-      saveParty('customers', edit, customer, { lim: limit.major, clm: limitMinor(limit, customer) }),
+    save: ({ limit, ...edit }, customer) => saveParty('customers', edit, customer, limitTerms(limit, customer)),
   });
 
   FORMS.supplier = fieldForm(shell, {
@@ -106,8 +104,10 @@ export function installPartyForms(shell: Shell): object {
 }
 
 /** No limit and a limit of zero both mean that nothing is sold on credit; an edit tells the server so. */
-const limitMinor = ({ minor }: ExactAmount, customer: Party | undefined) =>
-  minor > 0n || customer ? String(minor) : null;
+function limitTerms({ minor, major }: ExactAmount, customer: Party | undefined): Partial<Party> {
+  if (customer && String(minor) === String(customer.clm ?? 0)) return {};
+  return { lim: major, clm: minor > 0n || customer ? String(minor) : null };
+}
 
 const limitOf = (shell: Shell, { clm, lim }: Party) =>
   clm === undefined ? String(lim ?? '') : shell.majorOf(clm ?? 0);

@@ -21,8 +21,11 @@ export interface UploadFunctions {
   pendingCount(): number | null;
   ensureUid(record: SyncMarks): string;
   stableOpId(record: SyncMarks): string;
-  /** Belongs after every edit of a party, item or account head: it is sent again, as a new operation. */
-  markEdited(record: SyncMarks): void;
+  /**
+   * Changes a party, item or account head. What is new in it is sent again, as a new operation, and only that: another device
+   * may have changed the rest. False when nothing is new.
+   */
+  editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
   /** Parts per million of a percentage; null when it can't be read, never 0 then. */
   ratePpm(percent: unknown): number | null;
   wireMethod(mode: string | undefined): PaymentMethod;
@@ -190,10 +193,16 @@ export function installUpload(shell: Shell): UploadFunctions {
       return record.oid;
     },
 
-    markEdited(record) {
+    editRecord(record, edit) {
+      const changed = Object.entries(edit).filter(([field, value]) => !isSameValue(Reflect.get(record, field), value));
+      if (changed.length === 0) return false;
+      Object.assign(record, Object.fromEntries(changed), { fresh: true });
       if (record.sy) record.srv = record.sy;
       delete record.sy;
       delete record.oid;
+      const at = globalThis.ZarlenUploader?.nextHlc();
+      if (at) record.ed = { ...record.ed, ...Object.fromEntries(changed.map(([field]) => [field, at])) };
+      return true;
     },
 
     ratePpm(percent) {
@@ -225,3 +234,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     },
   };
 }
+
+/** Stored amounts have their last zeros or not. */
+const isSameValue = (one: unknown, other: unknown) => plain(one) === plain(other);
+const plain = (value: unknown) => String(value ?? '').replace(/\.0+$|(\.\d*[1-9])0+$/, '$1');

@@ -84,11 +84,7 @@ function itemFile(ground: ImportGround): ImportFile {
       if (cost) terms.k = importMoneyText(cost);
       if (quantity !== undefined && !item.so && !item.oso_id) Object.assign(terms, openingOf(item, quantity));
     }
-    const isSame = Object.entries(terms).every(([field, value]) => value === item[field as keyof StockItem]);
-    if (isSame) return 'skipped';
-    Object.assign(item, terms, { fresh: true });
-    ground.markEdited(item);
-    return 'updated';
+    return ground.editRecord(item, terms) ? 'updated' : 'skipped';
   }
 
   return {

@@ -62,10 +62,15 @@ export interface ImportGround {
   acctOf(code: string): AccountHead | null;
   ensureUid(record: SyncMarks): string;
   importMoneyText(minor: bigint | number): string;
-  markEdited(record: SyncMarks): void;
+  /** False when the record said that already. */
+  editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
   normName(name: string): string;
-  /** Changes name and phone, also on the party's documents. */
-  editParty(party: Party, edit: { name: string; phone: string }, list: 'customers' | 'suppliers'): void;
+  /** Changes a party, and its name also on its documents. */
+  editParty(
+    party: Party,
+    edit: { name: string; phone: string } & Partial<Party>,
+    list: 'customers' | 'suppliers',
+  ): void;
   newUid(): string;
   nextCode(list: readonly { c: string }[], prefix: string): string;
   toMinor(value: unknown): number | null;

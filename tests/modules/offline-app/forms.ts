@@ -19,7 +19,7 @@ export const uid = (at: number) => `00000000-0000-4000-8000-${String(at).padStar
 export function openForms(sections: readonly Section[], more: ReturnType<Section> = {}) {
   const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => 1 });
-  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false });
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, nextHlc: () => 'now' });
   vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountLedgerByCode: () => [] });
   const go = vi.fn();
   let ids = 0;

@@ -77,7 +77,7 @@ test.for([
   expect([said(), isOpen()]).toEqual([message, !isSaved]);
   // It goes up again, as an edit of the head that the server knows.
   if (code === '6050' && isSaved) {
-    expect(shell.D.accounts[0]).toEqual({
+    expect(shell.D.accounts[0]).toMatchObject({
       ...{ c: '6051', n: 'Tea', k: 'revenue', s: 'Sales', b: 0 },
       ...{ srv: 'then', uid: 'a', fresh: true },
     });

@@ -1,6 +1,6 @@
 import { afterEach, expect, vi } from 'vitest';
 import type { SyncOperation } from '../../../packages/sync/wire.ts';
-import type { AccountHead } from '../../../public/shared/shell-records.ts';
+import type { AccountHead, Party, StockItem } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
 import { type Answer, type Client, test } from '../../server/harness.ts';
@@ -93,8 +93,7 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
 
   const [kept, deleted] = heads;
   if (!kept || !deleted) throw new Error();
-  Object.assign(kept, { n: 'Tea and sugar' });
-  shell.markEdited(kept);
+  shell.editRecord(kept, { n: 'Tea and sugar' });
   const cash = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1000');
   const cashHead = D.accounts.find(({ c }) => c === '1000');
   D.accounts = D.accounts.filter((head) => head !== deleted && head !== cashHead);
@@ -109,6 +108,29 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
   expect(names).toContain('Tea and sugar');
   expect(names).not.toContain('Snacks');
   expect(names).not.toContain('Tea');
+});
+
+test('an edit made offline changes what was edited, and no price that the office set meanwhile', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  network.answer('POST /api/sync/push', connect(owner).forward);
+  const rice: StockItem = { c: 'RICE', n: 'Rice', p: '1500.00', k: '0', t: 1 };
+  const ali: Party = { c: 'CUST-001', n: 'Ali', p: '—', clm: '100000' };
+  shell.D.items.push(rice);
+  shell.D.customers.push(ali);
+  await shell.uploadNow();
+
+  shell.editRecord(rice, { n: 'Rice 5 kg', p: '1500' });
+  shell.editRecord(ali, { p: '0300 1234567' });
+  await owner.put(`/products/${rice.uid}`, { name: 'Rice', selling_price: '1800', tax_class: 'zero' });
+  await owner.put(`/customers/${ali.uid}`, { name: 'Ali Traders', credit_limit: '5000' });
+  expect(await shell.uploadNow()).toMatchObject({ applied: 2 });
+  expect(await owner.get(`/products/${rice.uid}`)).toMatchObject({
+    ...{ name: 'Rice 5 kg', selling_price: '1800.00', tax_class: 'zero' },
+  });
+  const party = await owner.get(`/customers/${ali.uid}/profile`);
+  expect(party).toMatchObject({ name: 'Ali Traders', phone: '0300 1234567', credit_limit: '5000.00' });
 });
 
 function fillBook({ D }: Sender['shell']): void {

@@ -152,7 +152,7 @@ test('records go up after those that they name, under ids that stay until an edi
   expect(sale).not.toHaveProperty('tax_minor');
 
   Object.assign(tea, { sy: 'known' });
-  shell.markEdited(tea);
+  shell.editRecord(tea, { p: 1 });
   await shell.uploadNow();
   const second = pushes(sender).map(operationsOf)[1] ?? [];
   expect(second.map(({ op_id }, at) => op_id === first[at]?.op_id)).toEqual([true, false, true, true]);
@@ -188,7 +188,7 @@ test('an edit made while its record goes up still has to go', async () => {
   const customer = { c: 'CUST-001', n: 'Ali', fresh: true };
   shell.D.customers.push(customer);
   network.answer('POST /api/sync/push', (request) => {
-    shell.markEdited(customer);
+    shell.editRecord(customer, { n: 'Aly' });
     return answerAll('applied')(request);
   });
   const run = shell.uploadNow();
@@ -204,8 +204,8 @@ test('an edit made while its record goes up still has to go', async () => {
 test('what a person dropped on the server is not sent again: an edit is undone by the next pull, a new record goes', async () => {
   const { shell, network } = sender;
   const { D } = shell;
-  const edited = { ...ali, n: 'Aly', fresh: true };
-  shell.markEdited(edited);
+  const edited = { ...ali };
+  shell.editRecord(edited, { n: 'Aly' });
   D.customers.push(edited, { c: 'CUST-002', n: 'Nobody' });
   D.items.push({ ...rice, k: 1, oq: '5', s: '6.5', so: '' });
   const reply = (request: FakeRequest) =>
