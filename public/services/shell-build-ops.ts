@@ -138,9 +138,12 @@ function contentOf(
   const idOf = (record: SyncMarks | null | undefined) => (record ? ensureUid(record) : null);
   switch (entry.kind) {
     case 'account': {
-      const { c: code, n: name, k } = entry.e;
+      const { c: code, n: name, k, b, srv } = entry.e;
+      // The server has posted the balance of an account that it knows.
+      const opening = srv ? 0 : toMinor(b || 0);
       const field_hlc = stampsOf(entry.e, stamp, { n: 'name' });
-      return ['account', { code, name, type: ACCOUNT_TYPES[k] ?? 'Asset', field_hlc }];
+      const terms = { code, name, type: ACCOUNT_TYPES[k] ?? 'Asset', field_hlc };
+      return ['account', opening === 0 ? terms : { ...terms, opening_balance_minor: opening }];
     }
     case 'acctdel':
       return ['account', { code: entry.e.c }];

@@ -3,6 +3,7 @@ import { type Phrase, say } from '../core/phrases.ts';
 import type { Platform } from '../platform/platform.ts';
 import { ApiError, definiteRefusal } from '../shared/api-error.ts';
 import { publish } from '../shared/publish.ts';
+import type { FiscalPeriod } from '../shared/shell-records.ts';
 import { documentLease } from './document-delivery.ts';
 import { type CsvRow, csvTable } from './shell-csv.ts';
 import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
@@ -15,6 +16,7 @@ import type { OpeningLine, ReadOpeningLine } from './shell-opening-balance-line.
 
 interface OpeningNeeds {
   readonly root: HTMLElement;
+  closedPeriodFor(day: string): FiscalPeriod | null;
   importMoneyText(minor: bigint | number): string;
   isoToday(): string;
   openingBalanceLine(): ReadOpeningLine;
@@ -37,6 +39,8 @@ declare global {
 
 const OPENING_EQUITY = '3900';
 const REASON_MS = 8_000;
+const CLOSED =
+  'Opening balances are posted with the date of today, and {period} is closed. Reopen that period, then import this file again.';
 /** So many reasons fit into one message. */
 const SHOWN = 3;
 
@@ -48,6 +52,7 @@ interface ReadRow {
 const openingModule = (platform: Platform) =>
   shellFunctionModule(
     {
+      closedPeriodFor: true,
       importMoneyText: true,
       isoToday: true,
       openingBalanceLine: true,
@@ -74,6 +79,9 @@ const openingModule = (platform: Platform) =>
           return refuse(reasonOf(error));
         }
         if (file.length === 0) return refuse('That file has no rows', { error: 'no rows' });
+
+        const period = needs.closedPeriodFor(needs.isoToday());
+        if (period) return refuse([CLOSED, { period: period.n }]);
 
         const isCurrent = documentLease(platform.page);
         const readLine = needs.openingBalanceLine();

@@ -3,7 +3,7 @@ import { confirm } from '../core/questions.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
 import { documentLease } from './document-delivery.ts';
-import { type CsvTable, csvTable } from './shell-csv.ts';
+import { type CsvRow, type CsvTable, csvTable } from './shell-csv.ts';
 import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
 import type { DayOrder } from './shell-import/days.ts';
 import type { ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
@@ -115,12 +115,13 @@ const importModule = (platform: Platform) =>
           const [first = ''] = read.problems;
           return refuse(['Import refused: {problem}', { problem: first }], { error: first, errors: read.problems });
         }
-        const { file, rows, renames } = read;
+        const { file, rows, typed, renames } = read;
         const needsServer = rows.some((row) => row.needsServer);
         if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
         if (renames.length > 0 && !(await confirmRenames(renames))) return refuse(CANCELLED);
         if (!isCurrent()) return { ok: false, stale: true };
         if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows);
+        if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');
 
         const requests = rows.map((row) => row.toRequest());
         // It may have given ids to records of this device, and they must outlive a lost answer.
@@ -141,7 +142,7 @@ const importModule = (platform: Platform) =>
         if (!isCurrent()) return { ok: true, ...counts, stale: true };
         file.complete?.();
         const outcome = finish(needs, kind, counts, noteOf(reply, requests.length), stopped && REASON_MS);
-        showImportRefusals(needs.root, kind, refused, requests);
+        showImportRefusals(needs.root, kind, refused, typed.map(cellsOf(table.head)));
         return outcome;
       },
   );
@@ -153,6 +154,12 @@ export const installImport = (platform: Platform) =>
   });
 
 export const CANCELLED = 'Import cancelled: nothing was saved';
+
+/** A refused row goes back to the person as it was typed: corrected, it can be imported again. */
+const cellsOf = (head: readonly string[]) => {
+  const columns = head.filter((column) => column !== 'row' && column !== 'error');
+  return (row: CsvRow) => Object.fromEntries(columns.map((column) => [column, row.cell(column)]));
+};
 
 /** A chart of accounts has names and codes as a list of parties has, and a list of parties has the names of items. */
 function misplacedFile({ chartShapedFile, partyShapedFile }: ImportNeeds, kind: string, table: CsvTable) {

@@ -1,4 +1,4 @@
-import { isUuid } from '../../packages/shared/uuid.ts';
+import { isOnServer } from '../shared/on-server.ts';
 import { publish } from '../shared/publish.ts';
 import type { AccountHead, Party, ShellBook } from '../shared/shell-records.ts';
 import type { CsvRow } from './shell-csv.ts';
@@ -29,6 +29,7 @@ declare global {
 
 const CONTROLS = { customer: '1100', supplier: '2000' } as const;
 type PartyKind = keyof typeof CONTROLS;
+const NOT_YET = 'row {number}: "{name}" has not reached the server yet -- sync, then import';
 
 const lineModule = shellFunctionModule(
   { D: true, acctOf: true, isDebitNatured: true, normName: true, toMinor: true },
@@ -78,9 +79,7 @@ function partyOf(
   if (another) {
     refuseRow([`row {number}: more than one ${type} named "{name}" -- rename one so this can tell them apart`, values]);
   }
-  const id = party.uid || party.c;
-  if (isUuid(id)) return id;
-  return refuseRow(['row {number}: "{name}" has not reached the server yet -- sync, then import', values]);
+  return isOnServer(party) ? party.uid : refuseRow([NOT_YET, values]);
 }
 
 function checkHead(head: AccountHead | null, number: number, code: string): void {
@@ -91,7 +90,8 @@ function checkHead(head: AccountHead | null, number: number, code: string): void
 /** Other balances have an import of their own, or come into being only as the business trades. */
 function headProblem(head: AccountHead | null): string | undefined {
   if (!head) return 'row {number}: no account {code} -- import it under Chart of accounts first';
-  const { c, k, s } = head;
+  const { c, k, s, sy, srv } = head;
+  if (!sy && !srv) return NOT_YET;
   if (c === CONTROLS.customer) return 'row {number}: the balance of {name} comes from its customer rows';
   if (c === CONTROLS.supplier) return 'row {number}: the balance of {name} comes from its supplier rows';
   if (s === 'Inventory') return 'row {number}: the balance of {name} comes from the opening stock of the Items import';

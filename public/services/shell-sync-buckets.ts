@@ -177,6 +177,8 @@ function reasonsFrom({ item, toMinor, unreadableQty }: BucketNeeds) {
 /** The stored amounts that go up with a record. */
 function amountsOf(entry: RecordEntry): readonly unknown[] {
   switch (entry.kind) {
+    case 'account':
+      return [entry.e.b || 0];
     case 'party':
       return entry.e.obm == null ? (entry.e.a ?? []) : [];
     case 'product':

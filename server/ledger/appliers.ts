@@ -21,7 +21,7 @@ import { registerAsset } from './fixed-assets.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from './masters.ts';
 import { needCurrency } from './money-source.ts';
 import { freeCode } from './next-code.ts';
-import { hasOpeningStock, postOpeningStock, postPartyOpening } from './openings.ts';
+import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from './openings.ts';
 import { createProduct, meantBySku } from './products.ts';
 import type { Outcome } from './push.ts';
 import { minor, quantity } from './read-amounts.ts';
@@ -104,7 +104,13 @@ const product = record({
   active: optional(flag),
 });
 
-const account = record({ code: text(20, { min: 1 }), name: text(200, { min: 1 }), type: oneOf(...ACCOUNT_TYPES) });
+const account = record({
+  code: text(20, { min: 1 }),
+  name: text(200, { min: 1 }),
+  type: oneOf(...ACCOUNT_TYPES),
+  /** On the side on which the type grows. */
+  opening_balance_minor: optional(minor),
+});
 
 const employee = record({
   employee_no: text(40, { min: 1 }),
@@ -183,11 +189,12 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         removeAccount(call, id);
         return {};
       }
-      const terms = readBody(account, payload);
+      const { opening_balance_minor: opening = 0, ...terms } = readBody(account, payload);
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') moveAccount(call, known, terms);
       const code = known ? terms.code : codeOfNew(call, terms);
       const opened = openAccount(call, id, { ...terms, code }, stampsOf(call, change, { name: terms.name }));
+      if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);
       return { duplicate: !opened.isNew, entityId: opened.id };
     },
   },

@@ -107,11 +107,17 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
     const asked = entry.lines.reduce((sum, { debit = 0 }) => sum + Number(debit), 0);
     return repeated({ ...known, ...total }, { entry_date: entry.date, total: asked });
   }
-  for (const { account, party } of entry.lines) {
-    needParty(call, isUuid(account) ? account : accountByCode(call, account), party);
+  const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
+  for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
+  if (accounts.includes(accountByCode(call, STOCK))) {
+    const way = 'Record a purchase, opening stock or a stock adjustment instead.';
+    refuse(422, 'STOCK_VALUE', `The value of the stock moves with the goods. ${way}`);
   }
+  if (new Set(accounts).size < 2) refuse(422, 'ONE_ACCOUNT', 'An entry moves an amount between two accounts at least.');
   return { id: postJournalEntry(call, entry), replayed: false };
 }
+
+const STOCK = '1200';
 
 const TABLES = {
   sale: 'sales',

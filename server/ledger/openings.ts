@@ -1,8 +1,10 @@
 import { insert } from '../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { refuse } from '../http/refusal.ts';
+import { needParty } from './control-parties.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
+import { postedOpenings } from './posted-openings.ts';
 
 /** Where the other side of everything goes that a business brings into its new book. */
 const OPENING_EQUITY = '3900';
@@ -56,6 +58,47 @@ export function postAccountOpening(
       { ...credit, credit: amountMinor },
     ],
   });
+}
+
+/**
+ * Brings the opening balance that a list or a device says an account has. False when it is posted already; one that is posted
+ * with another amount stays, and is told.
+ */
+export function stateOpening(
+  call: LedgerCall,
+  {
+    id,
+    code,
+    name,
+    type,
+  }: { readonly id: string; readonly code: string; readonly name: string; readonly type: string },
+  opening: number,
+  openings = postedOpenings(call),
+): boolean {
+  const debit = GROWS_ON_THE_LEFT.includes(type) ? opening : -opening;
+  if (openings.get(id) === debit) return false;
+  if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
+  if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
+    refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
+  }
+  if (openings.get(id)) {
+    const sentence = 'is posted with another amount. Correct it with a journal entry.';
+    refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
+  }
+  needParty(call, id, undefined);
+  const [own, other] = [{ account: id }, { account: OPENING_EQUITY }];
+  const [debited, credited] = debit > 0 ? [own, other] : [other, own];
+  postJournalEntry(call, {
+    date: call.today,
+    reference: 'Opening balance',
+    memo: `Opening balance of ${name}`,
+    source: { type: 'opening_balance', id },
+    lines: [
+      { ...debited, debit: Math.abs(debit) },
+      { ...credited, credit: Math.abs(debit) },
+    ],
+  });
+  return true;
 }
 
 export interface OpeningStock {

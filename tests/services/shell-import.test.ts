@@ -54,8 +54,6 @@ test.each(Object.entries(TEMPLATES).filter(([kind]) => kind !== 'opening'))(
     ];
     const own: Record<string, string> = { taxcodes: 'tax-codes', taxrates: 'tax-rates', bankaccounts: 'bank-accounts' };
     answerImports(path ?? `/import/${own[kind] ?? kind}`);
-    // The second example names the rent account otherwise than the book does.
-    if (kind === 'accounts') shell.D.accounts = shell.D.accounts.filter(({ c }) => c !== '6000');
     expect(await shell.importCSV(kind, toCSV(columns, examples))).toMatchObject({ ok: true, n: examples.length });
   },
 );
@@ -207,6 +205,20 @@ describe('a long import', () => {
   });
 });
 
+test('a refused row goes out as it was typed: corrected, it comes in with its amounts', async () => {
+  const { network } = shell.platform;
+  const refusal = { row: 2, ok: false, error: 'name must have at most 200 characters' };
+  network.answer('POST /api/import/customers', { body: { imported: 1, created: 1, results: [refusal] } });
+  await shell.importCSV('customers', 'name,opening_balance,credit_limit\nAli,5,\nLong,"7,500.50",90000');
+  const download = vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:x');
+  shell.$('[data-rows]')?.click();
+  const [file] = download.mock.lastCall ?? [];
+  download.mockRestore();
+  const sent = answerImports('/import/customers');
+  await shell.importCSV('customers', (await new Response(file as Blob).text()).replace('Long', 'Short'));
+  expect(sent).toMatchObject([{ name: 'Short', opening_balance_minor: 750_050, credit_limit_minor: 9_000_000 }]);
+});
+
 test('refused rows go out as a file that no spreadsheet runs', () => {
   const refused = [{ row: 2, error: 'Unknown, sorry' }];
   const sent = [
@@ -220,8 +232,9 @@ describe('opening balances', () => {
   const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
   const file = (...rows: string[]) => `type,code,name,opening_balance\n${rows.join('\n')}`;
   beforeEach(() => {
-    shell.D.customers.push({ c: 'CUST-001', n: 'Ali', uid: id(1) }, { c: 'CUST-002', n: 'Noor', uid: id(2) });
-    shell.D.suppliers.push({ c: 'SUPP-001', n: 'Mills' });
+    const sy = 'now';
+    shell.D.customers.push({ c: 'CUST-001', n: 'Ali', uid: id(1), sy }, { c: 'CUST-002', n: 'Noor', uid: id(2), sy });
+    shell.D.suppliers.push({ c: 'SUPP-001', n: 'Mills', uid: id(3) });
   });
 
   test('become one balanced entry; rows that can’t be posted are named and left out', async () => {

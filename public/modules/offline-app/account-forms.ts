@@ -51,7 +51,7 @@ export function installAccountForms(shell: Shell): object {
       code: markupField(html`<p id="${fieldId('code')}" role="status">${safeHtml(codeLine('asset'))}</p>`),
       name: textField('Account name', { example: 'e.g. Petty Cash', needs: 'Enter an account name' }),
       opening: moneyField('Opening balance', { allowNegative: true }),
-      note: noteField('This amount is kept with the account. The Opening balances import posts it to the ledger.'),
+      note: noteField('The opening balance is posted to the ledger as of today, against opening equity.'),
     }),
     live() {
       for (const chip of $$<HTMLInputElement>(`[name="${fieldId('kind')}"]`)) {
@@ -64,6 +64,9 @@ export function installAccountForms(shell: Shell): object {
       }
     },
     save({ kind, sub, name, opening }) {
+      if (opening.minor !== 0n && (kind === 'revenue' || kind === 'expense')) {
+        return refuseField(shell, 'opening', 'Only what the business owns or owes has an opening balance.');
+      }
       // The next free code is found anew: somebody may have taken the one on screen.
       const head = shell.createAccountHead(kind as AccountClass, sub, name, opening.major);
       if (head) {

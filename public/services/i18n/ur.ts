@@ -2401,8 +2401,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter an account name': 'کھاتے کا نام لکھیں',
   'Enter an account code': 'کھاتے کا کوڈ لکھیں',
   'Opening balance': 'ابتدائی بقایا',
-  'This amount is kept with the account. The Opening balances import posts it to the ledger.':
-    'یہ رقم کھاتے کے ساتھ لکھی رہتی ہے۔ حساب میں یہ ابتدائی بقایا کی امپورٹ سے درج ہوتی ہے۔',
+  'The opening balance is posted to the ledger as of today, against opening equity.':
+    'ابتدائی بقایا آج کی تاریخ سے ابتدائی سرمائے کے مقابل حساب میں درج ہوتا ہے۔',
+  'This list is kept on the server. Go online, then import the file again.':
+    'یہ فہرست سرور پر رکھی جاتی ہے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں۔',
+  'row {number}: the name has more than 200 letters': 'سطر {number}: نام میں 200 سے زیادہ حروف ہیں',
+  'Only what the business owns or owes has an opening balance.':
+    'ابتدائی بقایا صرف اس کا ہوتا ہے جو کاروبار کی ملکیت یا اس کے ذمے ہو۔',
+  '"{name}" has changed in the chart of accounts. Choose the account again.':
+    '"{name}" کھاتوں کی فہرست میں بدل گیا ہے۔ کھاتہ دوبارہ چنیں۔',
+  'Opening balances are posted with the date of today, and {period} is closed. Reopen that period, then import this file again.':
+    'ابتدائی بقایا آج کی تاریخ سے درج ہوتے ہیں، اور {period} بند ہے۔ وہ مدت دوبارہ کھولیں، پھر یہ فائل دوبارہ امپورٹ کریں۔',
   'All codes of this classification are taken. Rename an unused account instead.':
     'اس قسم کے سب کوڈ استعمال ہو چکے۔ کسی خالی کھاتے کا نام بدل لیں۔',
   '{type} account {code} created': '{type}: کھاتہ {code} بن گیا',

@@ -7,7 +7,7 @@ export const accounts: ImportKind = {
   columns: ['code', 'name', 'classification', 'sub_classification', 'opening_balance'],
   examples: [
     ['1000', 'Cash in Hand', 'asset', 'Bank & Cash', '0'],
-    ['6000', 'Rent & Utilities', 'expense', 'Operating Expense', '0'],
+    ['6000', 'Rent', 'expense', 'Operating Expense', '0'],
   ],
   path: '/import/accounts',
   bodyKey: 'rows',

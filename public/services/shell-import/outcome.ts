@@ -1,5 +1,5 @@
 import { type Phrase, say } from '../../core/phrases.ts';
-import { gotNoAnswer } from '../../shared/api-error.ts';
+import { definiteRefusal, gotNoAnswer } from '../../shared/api-error.ts';
 import type { ImportReply, ImportStop } from './parts.ts';
 
 /** How an import ended. */
@@ -46,6 +46,7 @@ const UNCERTAIN =
 /** Why nothing was imported. */
 export function unreached(stopped: ImportStop): Phrase {
   const reason = reasonOf(stopped.error);
+  if (definiteRefusal(stopped.error)) return ['Nothing imported: {problems}', { problems: reason }];
   if (!stopped.isUncertain) return ['Import could not reach the server: {reason}', { reason }];
   return [`Import could not reach the server: {reason}. ${UNCERTAIN}`, { reason }];
 }

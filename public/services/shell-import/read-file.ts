@@ -1,5 +1,5 @@
 import { say } from '../../core/phrases.ts';
-import type { CsvTable } from '../shell-csv.ts';
+import type { CsvRow, CsvTable } from '../shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import {
   type ImportFile,
@@ -8,12 +8,21 @@ import {
   type ImportRow,
   type Rename,
   RowProblem,
+  refuseRow,
 } from './kind.ts';
 
 export type ReadFile =
   | { readonly problems: readonly string[] }
-  | { readonly file: ImportFile; readonly rows: readonly ImportRow[]; readonly renames: readonly Rename[] };
+  | {
+      readonly file: ImportFile;
+      readonly rows: readonly ImportRow[];
+      /** The same rows as the person typed them. */
+      readonly typed: readonly CsvRow[];
+      readonly renames: readonly Rename[];
+    };
 
+/** The server takes no longer one. */
+const LONGEST_NAME = 200;
 const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
 
 /** Reads all rows, also after one that is wrong, and finds the records for which they stand. */
@@ -35,9 +44,11 @@ export async function readFile(
   const business = globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
   const file = importer.open({ ...ground, days, business });
   const problems: string[] = [];
-  const read = rows.flatMap((row, at) => {
-    if (!importer.isNameless && !row.cell('name', 'narration')) return [];
+  const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
+  const read = typed.flatMap((row, at) => {
     try {
+      const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
+      if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
       return [file.read(row, at)];
     } catch (error) {
       problems.push(problemOf(error));
@@ -46,7 +57,7 @@ export async function readFile(
   });
   if (problems.length > 0) return { problems };
   try {
-    return { file, rows: read, renames: (await file.match?.()) ?? [] };
+    return { file, rows: read, typed, renames: (await file.match?.()) ?? [] };
   } catch (error) {
     return { problems: [problemOf(error)] };
   }

@@ -27,12 +27,12 @@ export function importProgress(root: Element, total: number): ImportProgress {
   };
 }
 
-/** Names the rows that were not imported, and offers them as a file to correct. `sent` holds all rows. */
+/** Names the rows that were not imported, and offers them as a file to correct. `typed` holds all rows of the import. */
 export function showImportRefusals(
   root: Element,
   kind: string,
   refused: readonly RefusedRow[],
-  sent: readonly object[] = [],
+  typed: readonly object[] = [],
 ): void {
   root.querySelector('.import-refusals')?.remove();
   if (refused.length === 0) return;
@@ -45,7 +45,7 @@ export function showImportRefusals(
     </div>`;
   panel.querySelector('ul')?.append(...refused.map(lineOf));
   panel.querySelector('[data-rows]')?.addEventListener('click', () => {
-    startDownload(new Blob([refusedFile(refused, sent)], { type: 'text/csv' }), `${kind}-refused-rows.csv`);
+    startDownload(new Blob([refusedFile(refused, typed)], { type: 'text/csv' }), `${kind}-refused-rows.csv`);
   });
   panel.querySelector('[data-done]')?.addEventListener('click', () => panel.remove());
   root.append(panel);
@@ -59,11 +59,11 @@ function lineOf({ row, error }: RefusedRow): HTMLElement {
   return element('li', {}, place, ' ', reason);
 }
 
-/** The refused rows with the values that were sent, their number and the reason. */
-export function refusedFile(refused: readonly RefusedRow[], sent: readonly object[]): string {
-  const columns = Object.keys(sent[0] ?? refused[0]?.values ?? {});
+/** The refused rows with their cells, their number and the reason. */
+export function refusedFile(refused: readonly RefusedRow[], typed: readonly object[]): string {
+  const columns = Object.keys(typed[0] ?? refused[0]?.values ?? {});
   const rows = refused.map(({ row, error, values: own }) => {
-    const values = new Map<string, unknown>(Object.entries(own ?? (row && sent[row - 1]) ?? {}));
+    const values = new Map<string, unknown>(Object.entries(own ?? (row && typed[row - 1]) ?? {}));
     return [...columns.map((column) => values.get(column)), row, error];
   });
   return [[...columns, 'row', 'error'], ...rows].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');

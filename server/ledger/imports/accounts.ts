@@ -2,8 +2,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { ACCOUNT_TYPES, openAccount } from '../accounts.ts';
-import { needParty } from '../control-parties.ts';
-import { postJournalEntry } from '../journal.ts';
+import { stateOpening } from '../openings.ts';
 import { postedOpenings } from '../posted-openings.ts';
 import { minor } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
@@ -16,9 +15,6 @@ const account = record({
   opening_balance_minor: optional(minor),
 });
 
-const OPENING_EQUITY = '3900';
-const STOCK = '1200';
-
 export const importAccounts = rowImport(account, (call) => {
   const openings = postedOpenings(call);
 
@@ -30,30 +26,8 @@ export const importAccounts = rowImport(account, (call) => {
       refuse(409, 'ACCOUNT_CODE_TAKEN', `${code} is ${held.name}, of the type ${held.type}.`);
     }
     const id = isThere ? String(held.id) : openAccount(call, uuidv7(), { code, name, type }).id;
-    const debit = type === 'Asset' || type === 'Expense' ? opening : -opening;
-    if (opening === 0 || openings.get(id) === debit) return isThere ? 'skipped' : 'created';
-
-    if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
-    if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
-      refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
-    }
-    if (openings.get(id)) {
-      const sentence = 'is posted with another amount. Correct it with a journal entry.';
-      refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
-    }
-    needParty(call, id, undefined);
-    const [own, other] = [{ account: id }, { account: OPENING_EQUITY }];
-    const [debited, credited] = debit > 0 ? [own, other] : [other, own];
-    postJournalEntry(call, {
-      date: call.today,
-      reference: 'Opening balance',
-      memo: `Opening balance of ${name}`,
-      source: { type: 'opening_balance', id },
-      lines: [
-        { ...debited, debit: Math.abs(debit) },
-        { ...credited, credit: Math.abs(debit) },
-      ],
-    });
-    return isThere ? 'updated' : 'created';
+    const isOpened = opening !== 0 && stateOpening(call, { id, code, name, type }, opening, openings);
+    if (!isThere) return 'created';
+    return isOpened ? 'updated' : 'skipped';
   };
 });

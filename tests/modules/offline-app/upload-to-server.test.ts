@@ -110,6 +110,21 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
   expect(names).not.toContain('Tea');
 });
 
+test('the balance with which an account begins is posted with it, once', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  const { forward, unheard } = connect(owner);
+  network.answer('POST /api/sync/push', unheard, forward);
+  const safe: AccountHead = { c: '1020', n: 'Safe', k: 'asset', s: 'Bank & Cash', b: '5000.00' };
+  shell.D.accounts.push(safe, { ...safe, c: '2010', n: 'Loan', k: 'liability', b: '-20.50' });
+  await shell.uploadNow();
+  // With another name it is another operation.
+  shell.editRecord(safe, { n: 'Safe at home' });
+  await shell.uploadNow();
+  expect(await balances(owner)).toEqual({ 1020: 5000, 2010: 20.5, 3900: -5020.5 });
+});
+
 test('an edit made offline changes what was edited, and no price that the office set meanwhile', async ({ server }) => {
   const owner = await server.signUp();
   const sender = await openSender();

@@ -109,6 +109,8 @@ test('a journal that can not be right is refused whole', async ({ server }) => {
     ['UNBALANCED', { lines: [cash, { ...equity, credit: '99.99' }] }],
     ['INVALID_AMOUNT', { lines: [{ ...cash, debit: '100.001' }, equity] }],
     ['PARTY_REQUIRED', { lines: [cash, receivable] }],
+    ['STOCK_VALUE', { lines: [cash, { ...equity, account_id: accounts.get('1200').id }] }],
+    ['ONE_ACCOUNT', { lines: [cash, { ...equity, account_id: cash?.account_id }] }],
     ['ACCOUNT_NOT_FOUND', { lines: [{ ...cash, account_id: randomUUID() }, equity] }, 404],
     ['FUTURE_DATE_CONFIRMATION_REQUIRED', { date: '2026-04-10' }],
     ['CURRENCY_MISMATCH', { currency: 'USD' }],
