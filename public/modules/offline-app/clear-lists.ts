@@ -62,9 +62,9 @@ export function installClearLists(shell: Shell): ClearListFunctions {
   function clearCategory(kind: string): ClearPreview | null {
     const before = clearPreview(kind);
     for (const list of listsOf(kind)?.lists ?? []) Object.assign(D, { [list]: [] });
-    // Or the next pull takes the book for a lost one and downloads it all again.
+    // Or the next pull takes the book for a lost one.
     if (shell.bookIsEmpty()) shell.markCleared();
-    else if (before?.synced) {
+    if (before?.synced) {
       // What the server has comes back only when it is asked for everything again, and items with all that moved them.
       if (kind === 'stock') Object.assign(D, { adjustments: [], openingStock: [], stockMoves: [] });
       PULL_STATE.bookCursor = 0;

@@ -173,11 +173,14 @@ test('emptying a list names what comes back and what would be lost, and asks fir
   expect(shell.$('#clearNote')?.textContent).toBe('Removed 3 debtors · 1 will return on the next sync');
 });
 
-test('what is on the server comes back with the next pull, and items with what moved their stock', () => {
-  Object.assign(shell.D, { customers: [{ c: 'A', n: 'Ali' }], items: [{ c: 'T', n: 'Tea', sy: 'now' }] });
+test.for([
+  ['other lists are left', [{ c: 'A', n: 'Ali' }]],
+  ['the book is empty then', []],
+] as const)('what is on the server comes back with all that moved its stock: %s', ([, customers]) => {
+  Object.assign(shell.D, { customers: [...customers], items: [{ c: 'T', n: 'Tea', sy: 'now' }] });
   shell.D.openingStock = [{ no: 'opening' }];
   expect(shell.clearCategory('stock')).toMatchObject({ total: 1, synced: 1 });
-  expect(shell.D).toMatchObject({ customers: [{ n: 'Ali' }], items: [], openingStock: [] });
+  expect(shell.D).toMatchObject({ customers, items: [], openingStock: [] });
   expect(setPullCursor).toHaveBeenCalledWith(0);
 });
 
