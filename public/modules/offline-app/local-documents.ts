@@ -1,6 +1,7 @@
 import { say } from '../../core/phrases.ts';
 import type { DocumentCounters } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
+import { newDocumentCounters } from './records.ts';
 
 /** Documents that only this device has so far: their numbers, and what is said of them. */
 export interface LocalDocumentFunctions {
@@ -44,18 +45,29 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, SEQ } = shell;
-  /** Other tills count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number. */
   const lastReceipt = (prefix: string) =>
     D.invoices.reduce((last, { ref = '' }) => {
       const number = ref.startsWith(`${prefix}-`) ? Number(ref.slice(prefix.length + 1)) : 0;
       return Number.isSafeInteger(number) && number > last ? number : last;
     }, 0);
 
+  /**
+   * Other devices count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number:
+   * that of a sale goes with it, and of the others each has taken one.
+   */
+  function lastNumber(kind: keyof DocumentCounters, prefix: string): number {
+    const first = newDocumentCounters()[kind];
+    if (kind === 'inv') return lastReceipt(prefix);
+    if (kind === 'grn') return first + D.bills.length;
+    if (kind !== 'rcpt' && kind !== 'pay') return 0;
+    return first + D.payments.filter(({ dir }) => dir >= 0 === (kind === 'rcpt')).length;
+  }
+
   const textOf = (meaning: string | undefined, reason = '') => meaning && `${say(meaning)} (${reason})`;
 
   return {
     nextNo(kind, prefix) {
-      SEQ[kind] = Math.max(SEQ[kind] || 0, kind === 'inv' ? lastReceipt(prefix) : 0) + 1;
+      SEQ[kind] = Math.max(SEQ[kind] || 0, lastNumber(kind, prefix)) + 1;
       return `${prefix}-${SEQ[kind]}`;
     },
     savedHere() {

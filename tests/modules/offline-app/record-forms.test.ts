@@ -285,3 +285,11 @@ test('people join the register under numbers and ids of their own', async () => 
     { c: 'EMP-002', n: 'Ali', uid: uid(2) },
   ]);
 });
+
+test('no two payments have one number, also where the browser has forgotten its own', () => {
+  const { shell } = open();
+  const paid = (dir: number) => ({ no: 'REC-1', dir });
+  shell.D.payments = [paid(1), paid(-1), paid(1)];
+  const numbers = [shell.nextNo('rcpt', 'RCT'), shell.nextNo('rcpt', 'RCT'), shell.nextNo('pay', 'PAY')];
+  expect(numbers).toEqual(['RCT-908', 'RCT-909', 'PAY-320']);
+});
