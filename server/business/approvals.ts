@@ -14,14 +14,17 @@ import { permissionsOf } from './roles.ts';
  * ```ts
  * post('/returns', { body }, correction('/returns', (call) => …)),
  * ```
+ *
+ * `mayPost` says who posts at once, where that isn't whoever may approve.
  */
 export function correction<C extends Call & { readonly params: object; readonly body: unknown }>(
   path: string,
   handle: (call: C) => object,
+  mayPost = ({ role }: C): boolean => mayCorrect(role),
 ): (call: C) => object {
   WORKS.set(path, handle as unknown as Work);
   return (call) => {
-    if (mayCorrect(call.role)) return handle(call);
+    if (mayPost(call)) return handle(call);
     rehearse(call.book, () => handle(call));
     return hold(call, path);
   };

@@ -13,7 +13,7 @@ import type { Call, Reader } from '../http/route.ts';
 import { ACCOUNT_TYPES, codeOfNew, moveAccount, openAccount, removeAccount } from './accounts.ts';
 import { keepAlias } from './aliases.ts';
 import { categoryNamed } from './categories.ts';
-import { postChallan } from './challans.ts';
+import { mayDispatch, postChallan } from './challans.ts';
 import { type Posted, postExpense, postJournal, postPayment, postPurchase, postSale } from './documents.ts';
 import { addEmployee, employeeNumbers } from './employees.ts';
 import { stamp } from './feed.ts';
@@ -317,6 +317,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   delivery_challan: document('/delivery-challans', (call, payload) => {
     const { dispatch_date: date = call.today, customer_id, sale_id, reason, items } = readBody(dispatch, payload);
+    if (!mayDispatch(call.role, sale_id)) refuse(403, 'FORBIDDEN', 'A manager must post this dispatch.');
     return postChallan(call, {
       id: String(payload.id),
       date,

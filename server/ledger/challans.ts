@@ -1,6 +1,7 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { permissionsOf } from '../business/roles.ts';
 import { refuse } from '../http/refusal.ts';
 import { majorText } from './amounts.ts';
 import { findDocument, type Posted } from './documents.ts';
@@ -47,6 +48,10 @@ interface Content extends ChallanPapers {
     readonly total_cost_minor: string;
   }[];
 }
+
+/** Without a sale it takes goods out of stock, which is for those who may adjust it. */
+export const mayDispatch = (role: string, saleId: string | undefined): boolean =>
+  saleId !== undefined || permissionsOf(role).includes('inventory.adjust');
 
 export function postChallan(call: LedgerCall, challan: Challan): Posted {
   const { id, date, customerId, saleId, placeId = mainPlace(call), reason, papers = {}, items } = challan;

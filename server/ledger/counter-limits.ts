@@ -1,6 +1,6 @@
 import { exactMoneyTimesQty, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
-import { isStated, type OfflineSale } from '../../packages/database/offline/sale-terms.ts';
+import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import type { LedgerCall } from './feed.ts';
@@ -26,15 +26,13 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
     if (unitPriceMinor < unitCostMinor) belowCost(name);
     costMinor += exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty));
   }
-  const isGoodsOnly = !isStated(sale.serviceLines) || sale.serviceLines.length === 0;
-  if (isGoodsOnly && subtotalMinor - discountMinor < costMinor) belowCost('This bill');
+  if (subtotalMinor - discountMinor < costMinor) belowCost('This bill');
 }
 
 /** A customer gets no more credit at the counter than the owner's own till gives. */
-export function checkCounterCredit(call: LedgerCall, sale: OfflineSale): void {
-  const { customerId, receipt } = sale;
+export function checkCounterCredit(call: LedgerCall, customerId: string | null | undefined, owedMinor: number): void {
   if (!customerId || !COUNTER_ROLES.includes(call.session?.role ?? '')) return;
-  const owed = BigInt(priceSale(sale).totalMinor - (receipt?.amountMinor ?? 0));
+  const owed = BigInt(owedMinor);
   const limit = BigInt(String(findMaster(call, 'party', customerId)?.credit_limit_minor ?? 0));
   if (owed <= 0n || owedByCustomer(call, customerId) + owed <= limit) return;
   refuse(

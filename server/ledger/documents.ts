@@ -38,7 +38,9 @@ export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Pos
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
   checkCounterLimits(call, sale);
   // What a device pushes was sold already, perhaps before it could know what else the customer owes.
-  if (hlc === undefined) checkCounterCredit(call, sale);
+  if (hlc === undefined) {
+    checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));
+  }
   const receipts = sale.receipt?.splits ?? [];
   const references = hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale);
   const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);

@@ -5,6 +5,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
+import { checkCounterCredit } from './counter-limits.ts';
 import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { accountByCode, type NewLine, postJournalEntry } from './journal.ts';
@@ -164,6 +165,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { repl
       'NOTHING_TO_POST',
       `${number} comes to 0, so there is nothing to post. Change its prices or its discount.`,
     );
+  if (kind === 'invoice') checkCounterCredit(call, partyId, totalMinor);
   const { control, posted } = SIDES[kind];
   updateDocument(call, document, { status: posted });
   const owed = { account: control, party: partyId };

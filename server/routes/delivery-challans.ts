@@ -1,8 +1,9 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
-import { defineRoutes, get, post } from '../http/route.ts';
-import { listChallans, postChallan, readChallan } from '../ledger/challans.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { listChallans, mayDispatch, postChallan, readChallan } from '../ledger/challans.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 
@@ -29,21 +30,27 @@ export default defineRoutes(
   get('/delivery-challans', listChallans),
   get('/delivery-challans/:id', (call) => readChallan(call, call.params.id)),
 
-  post('/delivery-challans', { body: challan }, (call) => {
-    const { id: challanId = uuidv7(), dispatch_date: date = call.today, ...body } = call.body;
-    confirmDate(call, date);
-    const { customer_id, sale_id, warehouse_id, reason, items, ...papers } = body;
-    const { replayed } = postChallan(call, {
-      id: challanId,
-      date,
-      customerId: customer_id,
-      saleId: sale_id,
-      placeId: warehouse_id,
-      reason,
-      papers,
-      items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
-    });
-    if (!replayed) recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });
-    return { ...readChallan(call, challanId), replayed };
-  }),
+  post(
+    '/delivery-challans',
+    { body: challan },
+    correction('/delivery-challans', dispatch, ({ role, body }) => mayDispatch(role, body.sale_id)),
+  ),
 );
+
+function dispatch(call: Call & { readonly params: object; readonly body: ReturnType<typeof challan> }) {
+  const { id: challanId = uuidv7(), dispatch_date: date = call.today, ...body } = call.body;
+  confirmDate(call, date);
+  const { customer_id, sale_id, warehouse_id, reason, items, ...papers } = body;
+  const { replayed } = postChallan(call, {
+    id: challanId,
+    date,
+    customerId: customer_id,
+    saleId: sale_id,
+    placeId: warehouse_id,
+    reason,
+    papers,
+    items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
+  });
+  if (!replayed) recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });
+  return { ...readChallan(call, challanId), replayed };
+}

@@ -111,6 +111,16 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   await expect(sell({ items: [{ product_id: rice, qty: '1', unit_price: '99' }] })).rejects.toMatchObject({
     code: 'BELOW_COST',
   });
+  // Nor under the cover of a service that costs nothing.
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Delivery', pricing_model: 'quote' });
+  const cheap = {
+    items: [{ product_id: rice, qty: '1', unit_price: '100' }],
+    service_items: [{ service_id, qty: '1', unit_price: '0' }],
+    discount: '10',
+  };
+  await expect(sell(cheap)).rejects.toMatchObject({ code: 'BELOW_COST' });
+  await sell({ ...cheap, service_items: [{ service_id, qty: '1', unit_price: '10' }] });
   await expect(sell({ items: [{ product_id: rice, qty: '1000.5', unit_price: '150' }] })).rejects.toMatchObject({
     message: expect.stringMatching(/^There is not enough of Rice.* at this location\. Needed: 1000\.5, left: \d+\.$/),
   });

@@ -137,6 +137,15 @@ test('goods leave with a note, at their cost where no invoice took them', async 
   expect(await owner.post('/delivery-challans', delivery)).toMatchObject({ cost: '0.00', customer_id: buyer });
   expect(await balances(owner, '1200', '5000')).toEqual(['1500.00', '500.00']);
   expect(await owner.get(`/delivery-challans/${sent.id}`)).toMatchObject({ items: [{ qty_dispatched: '2' }] });
+
+  // Whoever may not adjust stock takes nothing out of it alone.
+  const cashier = await server.hire(owner, 'cashier');
+  const asked = await cashier.post('/delivery-challans', { ...challan, id: randomUUID() });
+  expect(asked).toMatchObject({ pending_approval: true });
+  await cashier.post('/delivery-challans', { ...delivery, id: randomUUID() });
+  expect(await balances(owner, '1200')).toEqual(['1500.00']);
+  await owner.post(`/correction-approvals/${asked.approval_id}/approve`);
+  expect(await balances(owner, '1200')).toEqual(['1300.00']);
 });
 
 test('a new book begins with its balances and its stock', async ({ server }) => {

@@ -98,4 +98,12 @@ test('a cashier gives no more credit than the customer has', async ({ server }) 
 
   const { id: customerId } = await owner.post('/customers', { name: 'A stranger' });
   await expect(sell(cashier, { ...onCredit, customerId })).rejects.toMatchObject(refused);
+
+  // An invoice is credit as well.
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const account_id = accounts.find(({ code }) => code === '4000')?.id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '5', account_id }];
+  const { id } = await cashier.post('/invoices', { party_id: customerId, issue_date: '2026-03-10', items });
+  await expect(cashier.post(`/invoices/${id}/post`)).rejects.toMatchObject(refused);
+  await owner.post(`/invoices/${id}/post`);
 });
