@@ -56,8 +56,9 @@ export default defineRoutes(
   }),
 
   post('/auth/signup', { who: 'anyone', body: newBusiness, ownWrites: true }, async (call) => {
-    const { people, businesses, body } = call;
+    const { people, businesses, body, headers, now } = call;
     checkPassphrase(body.password, body.email, body.shop_name);
+    people.tries.begin('signup', '', headers.address, now);
     const hash = await people.passwords.hash(body.password);
     if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
     const tenantId = randomUUID();

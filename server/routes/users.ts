@@ -77,7 +77,7 @@ export default defineRoutes(
 
   post('/users/:id/unlock', (call) => {
     const { personId, email: account } = othersAccount(call, call.params.id);
-    call.people.tries.release('login', account);
+    call.people.tries.release('login', account, call.now);
     recordChange(call, {
       entity: 'user',
       id: personId,
@@ -137,8 +137,11 @@ async function provedHash(call: Call & { body: { username: string; password: str
 /** When a lock ends, in the form that the screen compares as text. */
 const stampOf = (moment: Date) => moment.toISOString().slice(0, 19).replace('T', ' ');
 
-function tellMember({ people, now }: Call, { personId, email: username, role: held, isActive, joinedAt }: Member) {
-  const lock = people.tries.locked('login', username, now);
+function tellMember(
+  { people, now, headers }: Call,
+  { personId, email: username, role: held, isActive, joinedAt }: Member,
+) {
+  const lock = people.tries.locked('login', username, headers.address, now);
   return {
     id: personId,
     username,

@@ -15,6 +15,8 @@ const LIMITS = {
   recovery: { account: 5, address: 20, open: true },
   proof: { account: 10, address: 60 },
   code: { account: 10, address: 60 },
+  // No guess, but each makes a book on the disk.
+  signup: { account: 30, address: 30, open: true },
 } satisfies Record<string, Limit>;
 
 const WINDOW_MS = 15 * 60_000;
@@ -28,10 +30,13 @@ export interface Tries {
    * many. The returned function takes it back: call it when the guess was right.
    */
   begin(guess: Guess, account: string, address: string, now: Date): () => void;
-  /** How often an account was guessed wrongly, from the place where that shut it for now, and until when. */
-  locked(guess: Guess, account: string, now: Date): { count: number; until: Date } | undefined;
-  /** Opens an account again, everywhere. */
-  release(guess: Guess, account: string): void;
+  /**
+   * How often an account was guessed wrongly, from the place where that shut it for now, and until when. So it is with
+   * every account, seen from an address that has guessed too much.
+   */
+  locked(guess: Guess, account: string, address: string, now: Date): { count: number; until: Date } | undefined;
+  /** Opens an account again, everywhere, also where the address is shut for all others. */
+  release(guess: Guess, account: string, now: Date): void;
 }
 
 export const triesMigration: Migration = {
@@ -40,6 +45,9 @@ export const triesMigration: Migration = {
 };
 
 export function createTries(file: SqliteLike): Tries {
+  const isReleased = (guess: Guess, account: string) =>
+    file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined;
+
   return {
     begin(guess, account, address, now) {
       const limit: Limit = LIMITS[guess];
@@ -51,31 +59,41 @@ export function createTries(file: SqliteLike): Tries {
         if (row && Number(row.count) >= allowed) refuseFor(Number(row.ends_at) - now.getTime());
         file.run('INSERT INTO tries VALUES (?, 1, ?) ON CONFLICT DO UPDATE SET count = count + 1', [subject, ends]);
       };
-      file.transaction(() => {
+      const isAddressCounted = file.transaction(() => {
         // An end beyond the window was written while the clock ran ahead.
         file.run('DELETE FROM tries WHERE ends_at <= ? OR ends_at > ?', [now.getTime(), ends]);
         count(mine, limit.account);
+        if (isReleased(guess, account)) return false;
         count(place, limit.address);
+        return true;
       });
       return () =>
         file.transaction(() => {
           file.run('DELETE FROM tries WHERE subject = ?', [mine]);
+          if (!isAddressCounted) return;
           file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
         });
     },
-    locked(guess, account, now) {
+    locked(guess, account, address, now) {
+      const limit = LIMITS[guess];
+      const place = isReleased(guess, account) ? '' : `${guess} address ${address}`;
       const row = file.get(
         `SELECT count, MAX(ends_at) AS ends_at FROM tries
-         WHERE (subject = ?1 OR substr(subject, 1, length(?2)) = ?2) AND count >= ?3 AND ends_at > ?4`,
-        [...subjectsOf(guess, account), LIMITS[guess].account, now.getTime()],
+         WHERE ends_at > ?1 AND (subject = ?2 AND count >= ?3
+           OR (subject = ?4 OR substr(subject, 1, length(?5)) = ?5) AND count >= ?6)`,
+        [now.getTime(), place, limit.address, ...subjectsOf(guess, account), limit.account],
       );
       return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
     },
-    release: (guess, account) =>
-      file.run(
-        'DELETE FROM tries WHERE subject = ?1 OR substr(subject, 1, length(?2)) = ?2',
-        subjectsOf(guess, account),
-      ),
+    release: (guess, account, now) =>
+      file.transaction(() => {
+        const own = 'DELETE FROM tries WHERE subject = ?1 OR substr(subject, 1, length(?2)) = ?2';
+        file.run(own, subjectsOf(guess, account));
+        file.run('INSERT OR REPLACE INTO tries VALUES (?, 0, ?)', [
+          releasedAs(guess, account),
+          now.getTime() + WINDOW_MS,
+        ]);
+      }),
   };
 }
 
@@ -84,6 +102,8 @@ const subjectsOf = (guess: Guess, account: string) => [
   `${guess} account ${account}`,
   `${guess} account ${account} from `,
 ];
+
+const releasedAs = (guess: Guess, account: string) => `${guess} released ${account}`;
 
 function refuseFor(milliseconds: number): never {
   const minutes = Math.ceil(milliseconds / 60_000);

@@ -72,6 +72,17 @@ test('wrong passwords lock an account until somebody opens it', async ({ server 
   expect(await accountOf()).toMatchObject({ failed_attempts: 10, locked_until: '2026-03-10 07:15:00' });
   expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null, failed_attempts: 0 });
   await ali.post('/auth/login', { email, password });
+
+  // Guesses at many accounts shut the address that all of them share.
+  server.pass({ minutes: 20 });
+  const guess = (_: unknown, at: number) =>
+    ali.send('POST', '/auth/login', { email: `${at}@shop.example`, password: 'a guess' });
+  await Promise.all(Array.from({ length: 61 }, guess));
+  await expect(ali.post('/auth/login', { email, password })).rejects.toMatchObject({ status: 429 });
+  expect(await accountOf()).toMatchObject({ locked_until: '2026-03-10 07:35:00' });
+  expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null });
+  await ali.post('/auth/login', { email, password });
+  await expect(ali.post('/auth/login', owner)).rejects.toMatchObject({ status: 429 });
 });
 
 test('nobody gives more than they may, or takes over an account of another business', async ({ server }) => {
