@@ -44,6 +44,14 @@ export function checkKeys(tenant: Tenant, role: string, keys: readonly string[])
   if (denied) refuse(403, 'FORBIDDEN', denied);
 }
 
+/** Whether the role may look at what this path shows, or is kept from it by the business's policy. */
+export function mayView(tenant: Tenant, role: string, path: string, record: unknown): boolean {
+  const keys = requestCapabilityKeys('GET', path, record);
+  return (
+    role === 'owner' || (keys.every((key) => roleHolds(role, key)) && !capabilityRefusal(policyOf(tenant), role, keys))
+  );
+}
+
 /**
  * The answer for what the business doesn't use. Not a 403: the device takes that for a lost right and ends its offline
  * work. The screens know by this code that they can go on without.

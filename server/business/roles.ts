@@ -106,6 +106,14 @@ const PERMISSIONS: Readonly<Record<string, readonly string[]>> = {
 export const permissionsOf = (role: string): readonly string[] =>
   Object.hasOwn(PERMISSIONS, role) ? (PERMISSIONS[role] ?? []) : [];
 
+const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor'];
+
+/** A record of goods or of a place as the role is told it: an employee learns neither what goods cost nor what stock is worth. */
+export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>
+  role === 'employee'
+    ? (Object.fromEntries(Object.entries(record).filter(([name]) => !COSTS.includes(name))) as Partial<T>)
+    : record;
+
 /** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
 export function needPermission(role: string, permission: string, sentence = 'Your role may not do this.'): void {
   if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', sentence);

@@ -53,6 +53,10 @@ export function refusalOf(error: unknown): Refusal {
   }
   if (error instanceof CodedError) return new Refusal(422, error.code, saidOnline(error));
   const { code, statusCode, message } = error as { code?: string; statusCode?: number; message: string };
+  // A record stands where text or a number belongs, and has a member that keeps it from being read as either.
+  if (error instanceof TypeError && message === 'Cannot convert object to primitive value') {
+    return new Refusal(422, 'CONTENT_UNREADABLE', 'A value in this request cannot be read.');
+  }
   // The guards of the book speak in sentences.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);
   const known = code === undefined ? undefined : KNOWN[code];

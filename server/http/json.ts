@@ -98,6 +98,12 @@ export async function readJson(text: string, parse: (text: string) => unknown): 
   return parse(text);
 }
 
+/** Whether content that came as text within the text is nested too deeply. */
+export const isTooDeep = (value: unknown, levels = DEEPEST): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((member) => isTooDeep(member, levels - 1)));
+
 const [QUOTE, COMMA, LIST, LIST_END, RECORD, RECORD_END] = [34, 44, 91, 93, 123, 125];
 
 const isBlank = (text: string) => /^[ \t\r\n]*$/.test(text);

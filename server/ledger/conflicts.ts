@@ -1,6 +1,8 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { mayView } from '../business/access.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
+import { APPLIERS } from './appliers.ts';
 import type { Operation } from './push.ts';
 
 /** What a person decides about a refused operation: the server's state holds, or the change is dropped. */
@@ -33,19 +35,20 @@ const OPEN = 'FROM server_conflicts WHERE resolved_at IS NULL';
 const FIELDS = 'id, entity_type, op_id, reason, created_at, operation, server_message, resolution, resolved_at';
 
 export function listConflicts(
-  { book }: Call,
+  call: Call,
   { limit = 50, offset = 0 }: { limit?: number | undefined; offset?: number | undefined },
 ) {
+  const { book } = call;
   const rows = book.all(`SELECT ${FIELDS} ${OPEN} ORDER BY created_at DESC, id LIMIT ? OFFSET ?`, [limit, offset]);
   return {
-    conflicts: rows.map(tellConflict),
+    conflicts: rows.map((row) => tellConflict(call, row)),
     total: Number(book.get(`SELECT COUNT(*) AS n ${OPEN}`)?.n),
     limit,
     offset,
   };
 }
 
-export const readConflict = (call: Call, id: string) => tellConflict(findConflict(call, id));
+export const readConflict = (call: Call, id: string) => tellConflict(call, findConflict(call, id));
 
 /** The operation as the device sent it, to try it again; none when the conflict is settled. */
 export function refusedOperation(call: Call, id: string): Operation | undefined {
@@ -83,7 +86,10 @@ function findConflict({ book }: Call, id: string) {
   return row ?? refuse(404, 'CONFLICT_NOT_FOUND', 'There is no such conflict.');
 }
 
-const tellConflict = ({ operation, ...conflict }: ReturnType<typeof findConflict>) => ({
-  ...conflict,
-  original_payload: (JSON.parse(String(operation)) as Operation).payload ?? null,
-});
+/** What was refused is told to those who may see such records. */
+function tellConflict({ tenant, role }: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
+  const { payload = null } = JSON.parse(String(operation)) as Operation;
+  const path = APPLIERS[String(conflict.entity_type)]?.path;
+  const isShown = path ? mayView(tenant, role, path, payload) : role === 'owner';
+  return { ...conflict, original_payload: isShown ? payload : null };
+}

@@ -1,6 +1,7 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { toldTo } from '../business/roles.ts';
 import { record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
@@ -12,8 +13,8 @@ import { type Holding, stockHoldings } from '../ledger/stock.ts';
 /** The places where stock lies, and what lies there. */
 
 export default defineRoutes(
-  get('/locations', listPlaces),
-  get('/warehouses', listPlaces),
+  get('/locations', tellPlaces),
+  get('/warehouses', tellPlaces),
 
   post('/locations', { body: record({ name: text(120, { min: 1 }), code: text(20, { min: 1 }) }) }, (call) => {
     const id = uuidv7();
@@ -41,9 +42,14 @@ export default defineRoutes(
         qty: quantityText([held]),
         value: majorText(call, held.valueMinor),
       }))
-      .sort((one, other) => one.name.localeCompare(other.name));
+      .sort((one, other) => one.name.localeCompare(other.name))
+      .map((held) => toldTo(call.role, held));
   }),
 );
+
+function tellPlaces(call: Call) {
+  return listPlaces(call).map((place) => toldTo(call.role, place));
+}
 
 /** The main place first: the screens choose it when nobody else does. */
 function listPlaces(call: Call) {

@@ -1,5 +1,6 @@
 import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { toldTo } from '../business/roles.ts';
 import { day, digits, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, patch, post, put } from '../http/route.ts';
@@ -53,10 +54,11 @@ const product = record({
 export default defineRoutes(
   get('/products', { query }, (call) => {
     const { q, search, all, status = all === '1' ? 'all' : 'active', location, warehouse_id, ...page } = call.query;
-    return listProducts(call, { ...page, q: q ?? search, status, placeId: location ?? warehouse_id });
+    const products = listProducts(call, { ...page, q: q ?? search, status, placeId: location ?? warehouse_id });
+    return products.map((one) => toldTo(call.role, one));
   }),
 
-  get('/products/:id', (call) => readProduct(call, call.params.id)),
+  get('/products/:id', (call) => toldTo(call.role, readProduct(call, call.params.id))),
   get('/products/:id/history', (call) => {
     liveProduct(call, call.params.id);
     return productHistory(call, call.params.id);

@@ -3,6 +3,7 @@ import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.
 import { fullBookAllowed } from '../../public/shared/offline-access.ts';
 import { checkKeys } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
+import { isTooDeep } from '../http/json.ts';
 import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
@@ -30,7 +31,7 @@ const clockStamp: Reader<string> = (value) => {
 
 const content: Reader<Readonly<Record<string, unknown>>> = (value) => {
   const payload: unknown = typeof value === 'string' ? JSON.parse(value) : value;
-  if (typeof payload !== 'object' || payload === null) throw new Misfit('must be a record');
+  if (typeof payload !== 'object' || payload === null || isTooDeep(payload)) throw new Misfit('must be a record');
   return payload as Record<string, unknown>;
 };
 
@@ -173,10 +174,11 @@ export default defineRoutes(
     },
   ),
 
-  post('/sync/events/ticket', { who: 'session' }, ({ tenant, now }) => ({ ticket: issueTicket(tenant.id, now) })),
+  post('/sync/events/ticket', { who: 'session' }, ({ session, now }) => ({ ticket: issueTicket(session, now) })),
 
-  get('/sync/events', { who: 'anyone', query: record({ ticket: text(100) }) }, ({ query, now }) => {
-    const events = openEvents(query.ticket, now) ?? refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
+  get('/sync/events', { who: 'anyone', query: record({ ticket: text(100) }) }, ({ query, now, people }) => {
+    const events =
+      openEvents(query.ticket, now, people.sessions) ?? refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
     return new Reply(events, { headers: { 'content-type': 'text/event-stream; charset=utf-8' } });
   }),
 

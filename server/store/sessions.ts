@@ -33,6 +33,8 @@ export interface Sessions {
   start(session: NewSession, now: Date): Session;
   /** The session of a token, if it still holds: not ended, used in the last 30 days, its person still in the business. */
   find(token: string, now: Date): Session | undefined;
+  /** Whether it still holds, in the same business. Asking is no use of it. */
+  holds(session: Session): boolean;
   end(session: Session): void;
   endAll(personId: string): void;
   /** Gives the number that ended. */
@@ -105,6 +107,12 @@ export function createSessions(file: SqliteLike): Sessions {
       if (!session) throw new Error('A session was started for somebody who is not in the business');
       return session;
     },
+    holds: ({ id, tenantId }) =>
+      file.get(
+        `SELECT 1 FROM sessions s JOIN memberships m ON m.person_id = s.person_id AND m.tenant_id = s.tenant_id
+         WHERE s.id = ? AND s.tenant_id = ? AND m.is_active = 1`,
+        [id, tenantId],
+      ) !== undefined,
     end: ({ id }) => file.run('DELETE FROM sessions WHERE id = ?', [id]),
     endAll: (personId) => file.run('DELETE FROM sessions WHERE person_id = ?', [personId]),
     endOthers({ id, personId }, now) {

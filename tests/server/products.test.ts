@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 import { device, openShop } from './ledger/device.ts';
 
@@ -148,4 +149,15 @@ test('the costing method is chosen before the first stock comes in', async ({ se
     status: 409,
     code: 'COSTING_METHOD_FIXED',
   });
+});
+
+test('an employee is told neither what goods cost nor what the stock is worth', async ({ server }) => {
+  const owner = await server.signUp();
+  await openFullShop(owner);
+  const employee = await server.hire(owner, 'employee');
+  const [{ id }] = await owner.get('/products');
+  for (const path of ['/products', `/products/${id}`, '/locations', '/warehouses', '/stock/by-location']) {
+    expect(JSON.stringify(await owner.get(path)), path).toMatch(/"(purchase_price|value)"/);
+    expect(JSON.stringify(await employee.get(path)), path).not.toMatch(/purchase_price|"value/);
+  }
 });

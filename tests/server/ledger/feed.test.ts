@@ -132,7 +132,13 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toBe(': open\n\n');
   await till.do(['sale', sale('1')]);
   expect((await reader?.read())?.value).toContain('event: change\n');
-  await reader?.cancel();
+
+  // Whoever is signed out hears nothing more.
+  const other = server.visitor();
+  await other.post('/auth/login', owner);
+  await owner.post('/auth/logout');
+  await other.post('/categories', { name: 'Food' });
+  expect(await reader?.read()).toMatchObject({ done: true });
 });
 
 test('a change of a write that fails is never told', async () => {

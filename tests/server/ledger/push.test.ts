@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, test } from '../harness.ts';
+import { type Answer, type Client, test } from '../harness.ts';
 import { device, openShop, purchaseOf } from './device.ts';
 
 test('a pushed sale is posted for good, with its stock and its cost', async ({ server }) => {
@@ -276,4 +276,26 @@ test('a refused operation waits for a person, once, and can be tried again', asy
   await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
   expect((await till.push([edit])).results).toMatchObject([{ status: 'rejected', dropped: true }]);
   expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { id: rice, name: 'Rice' } });
+});
+
+test('what can never be taken over is refused, and salaries in it are told to nobody who may not see them', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const employee = till.operation('employee', {
+    id: randomUUID(),
+    name: 'A'.repeat(300),
+    base_salary_minor: 5_000_000,
+  });
+  const odd = till.operation('sale', sale('1', { discount_minor: { toString: 1 } }));
+  const deep = { ...till.operation('sale', {}), payload: `${'['.repeat(60_000)}${']'.repeat(60_000)}` };
+  const { results } = await till.push([employee, odd, deep]);
+  expect(results.map(({ status }: Answer) => status)).toEqual(['rejected', 'rejected', 'rejected']);
+
+  const told = async (client: Client) => JSON.stringify(await client.get('/sync/conflicts'));
+  expect(await told(owner)).toContain('base_salary_minor');
+  const viewer = await server.hire(owner, 'viewer');
+  expect(await told(viewer)).not.toContain('base_salary_minor');
+  expect(await told(viewer)).toContain('unit_price_minor');
 });
