@@ -43,6 +43,8 @@ export interface PushReply {
   results: SyncResult[];
   /** The server's change sequence after the push. */
   server_seq?: number | null;
+  /** The server's latest change after the push, as a later request names it. */
+  last_change?: string | null;
 }
 
 export interface SummaryEntry {

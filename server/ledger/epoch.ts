@@ -26,6 +26,12 @@ export function checkPast(call: LedgerCall, lastChange: string | undefined, sinc
   refuseBook();
 }
 
+/** What a device names later on as the latest that it knows of this book. */
+export function latestChange({ book }: Pick<LedgerCall, 'book'>): string | null {
+  const change = book.get('SELECT seq, op_id FROM server_feed ORDER BY seq DESC LIMIT 1');
+  return change ? `${change.seq}:${change.op_id}` : null;
+}
+
 const refuseBook = () =>
   refuse(409, 'DATA_EPOCH_CHANGED', 'The books on the server were restored or reset. This device needs a rebuild.');
 

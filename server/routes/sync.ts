@@ -9,7 +9,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { conflictStats, listConflicts, readConflict, refusedOperation, settleConflicts } from '../ledger/conflicts.ts';
 import { claimUploader, listDevices, registerDevice } from '../ledger/devices.ts';
-import { checkEpoch, checkPast, dataEpoch } from '../ledger/epoch.ts';
+import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/events.ts';
 import { headOf } from '../ledger/feed.ts';
 import { readChanges, readManifest } from '../ledger/pull.ts';
@@ -96,7 +96,7 @@ export default defineRoutes(
     return call.write(() => {
       claimUploader(call, device);
       const results = applyOperations(call, operations);
-      if (device_id) return { results, server_seq: headOf(call) };
+      if (device_id) return { results, server_seq: headOf(call), last_change: latestChange(call) };
       const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
       return {
         accepted: results.length - refused.length,

@@ -170,3 +170,32 @@ test('a device notices that the server’s folder was put back, also when others
   const kept = await page.evaluate(async () => JSON.stringify(await ZarlenDeviceRebuild?.keptRecords()));
   for (const lost of [String(unsent.id), 'Came after noon']) expect(kept).toContain(lost);
 });
+
+test('a sale that was uploaded, but not downloaded again, is missed when the server’s folder is put back', async ({
+  shop,
+}) => {
+  shop.expectError(/sync failed|ERR_FAILED/i);
+  shop.expectError(STALE);
+  const { owner, server } = shop;
+  const { sale } = await openShop(owner);
+  const page = await shop.open();
+  await opened(page);
+  await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync());
+  const noon = `${server.dataDir}-noon`;
+  await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
+  // The line breaks as soon as the sale is up.
+  await page.route('**/api/sync/pull*', (route) => route.abort());
+  const sold = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
+  await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), sold);
+  await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
+  expect(await owner.get('/sales')).toMatchObject([{ id: sold.id }]);
+
+  await server.restart(async () => {
+    await rm(server.dataDir, { recursive: true });
+    await cp(noon, server.dataDir, { recursive: true });
+    await rm(noon, { recursive: true });
+  });
+  await page.unroute('**/api/sync/pull*');
+  await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
+  await recovery(page).waitFor();
+});

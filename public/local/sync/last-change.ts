@@ -1,4 +1,6 @@
-import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { readSetting, writeSetting } from './settings.ts';
 
@@ -8,13 +10,37 @@ import { readSetting, writeSetting } from './settings.ts';
  */
 const KEY = 'sync.last_change';
 
-export function noteLastChange(db: Pick<BookAdapter, 'run'>, changes: readonly SyncChange[]): void {
+type Book = Pick<SqliteLike, 'get' | 'run'>;
+
+export function noteLastChange(db: Book, changes: readonly SyncChange[]): void {
   const last = changes.at(-1);
-  if (last?.op_id) writeSetting(db, KEY, `${last.server_seq}:${last.op_id}`);
+  if (last?.op_id) note(db, `${last.server_seq}:${last.op_id}`);
+}
+
+/**
+ * What the server has just taken over is known from its answer: the download that would bring it back may never come.
+ * `book` is the one from which it was sent.
+ */
+export function noteUpload(book: LocalBook | undefined, answer: unknown): void {
+  if (!book || book !== globalThis.__ZARLEN_V6_LOCAL__ || !isRecord(answer)) return;
+  const { last_change } = answer;
+  if (typeof last_change === 'string' && numberOf(last_change) > 0) note(book.raw(), last_change);
 }
 
 /** Of the open book of this business. */
 export function lastChange(tenantId: string | undefined): string | undefined {
-  const book = globalThis.__ZARLEN_V6_LOCAL__;
-  return book && book.identity.tenantId === tenantId ? readSetting(book.raw(), KEY) : undefined;
+  const book = openBook(tenantId);
+  return book && readSetting(book.raw(), KEY);
 }
+
+export function openBook(tenantId: string | undefined): LocalBook | undefined {
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  return book && book.identity.tenantId === tenantId ? book : undefined;
+}
+
+/** A download may still bring what came before the last upload. */
+function note(db: Book, change: string): void {
+  if (numberOf(change) > numberOf(readSetting(db, KEY) ?? '')) writeSetting(db, KEY, change);
+}
+
+const numberOf = (change: string) => Number.parseInt(change, 10) || 0;

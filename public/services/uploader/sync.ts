@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { MAX_PUSH_OPERATIONS, type SyncPullPage } from '../../../packages/sync/wire.ts';
-import { lastChange } from '../../local/sync/last-change.ts';
+import { lastChange, noteUpload, openBook } from '../../local/sync/last-change.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { QueuedOperation, Uploader } from '../../shared/uploader.ts';
@@ -39,17 +39,14 @@ export function createSync(
     return () => live.sessionEpoch === sessionEpoch && live.isAuthenticated();
   }
 
-  const upload = (device: string, operations: readonly QueuedOperation[]) =>
-    request('/api/sync/push', {
-      method: 'POST',
-      body: {
-        device_id: device,
-        data_epoch: epoch.stored(),
-        last_change: lastChange(live.session?.tenantId),
-        operations,
-      },
-      timeoutMs: SYNC_DEADLINE_MS,
-    });
+  async function upload(device: string, operations: readonly QueuedOperation[]): Promise<unknown> {
+    const tenantId = live.session?.tenantId;
+    const book = openBook(tenantId);
+    const body = { device_id: device, data_epoch: epoch.stored(), last_change: lastChange(tenantId), operations };
+    const answer = await request('/api/sync/push', { method: 'POST', body, timeoutMs: SYNC_DEADLINE_MS });
+    noteUpload(book, answer);
+    return answer;
+  }
 
   async function sendBatch(operations: readonly QueuedOperation[], isCurrent: () => boolean): Promise<unknown> {
     epoch.requireCurrentBook();
