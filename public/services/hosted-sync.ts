@@ -6,6 +6,7 @@ import { listen, type SyncStatus } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import { showBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
+import { reachesServer } from './network-manager.ts';
 import { keeping } from './offline-records.ts';
 import { getPendingSyncOperations, pullServerUpdates, syncPendingOperations } from './offline-store.ts';
 
@@ -32,6 +33,7 @@ export function setupSync(platform: Platform): void {
   timers.every(EVERY_MS, () => void countLeftOver(platform));
   void countLeftOver(platform);
   globalThis.networkManager?.onStatusChange(({ status }) => {
+    paintSync(platform);
     if (status === 'auto_sync_triggered') void syncAgain(platform);
   });
   hosted('syncBtn')?.addEventListener('click', ({ currentTarget }) => {
@@ -43,17 +45,16 @@ export function setupSync(platform: Platform): void {
 export function paintSync({ network }: Pick<Platform, 'network'>): void {
   const [dot, label, button] = [hosted('syncDot'), hosted('footMode'), hosted('syncBtn')];
   if (!dot || !label || !button) return;
+  const isReached = reachesServer({ network });
   button.hidden = isHostedAccess();
   if (isHostedAccess()) {
-    dot.className = network.online() ? 'dot dot--ok' : 'dot dot--offline';
-    label.textContent = network.online()
-      ? 'Hosted access · connection required'
-      : 'Offline · hosted access unavailable';
+    dot.className = isReached ? 'dot dot--ok' : 'dot dot--offline';
+    label.textContent = isReached ? 'Hosted access · connection required' : 'Offline · hosted access unavailable';
     return;
   }
   const status = globalThis.ZarlenDB?.sync?.getStatus();
   const waiting = (globalThis.__ZARLEN_V6_LOCAL__?.pendingCount() ?? 0) + leftOver;
-  const [kind, text] = standing(network.online(), status, waiting);
+  const [kind, text] = standing(isReached, status, waiting);
   dot.className = `dot dot--${kind}`;
   label.textContent = text;
   showBadge('syncBadge', waiting);

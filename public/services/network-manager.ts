@@ -221,4 +221,11 @@ export function installNetworkManager(platform: Platform): NetworkManager {
   return publish('networkManager', new NetworkManager(platform, connection), { freeze: false });
 }
 
+/**
+ * Whether the server can be reached, as far as anybody knows: behind a router whose line is dead the browser still calls
+ * itself online.
+ */
+export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =>
+  network.online() && globalThis.networkManager?.isOnline !== false;
+
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

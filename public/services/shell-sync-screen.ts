@@ -6,6 +6,7 @@ import type { QueueFacts } from '../shared/shell-queue.ts';
 import type { ShellSettings } from '../shared/shell-records.ts';
 import type { SyncPresentation } from '../shared/sync-presentation.ts';
 import type { Uploader } from '../shared/uploader.ts';
+import { reachesServer } from './network-manager.ts';
 
 export interface ShellSyncDependencies {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
@@ -49,7 +50,7 @@ const STALE =
   'The server books changed after a restore or reset. Keep pending records on this device. Sync is paused until its local book is rebuilt and verified.';
 
 export function createSyncScreen(
-  { page }: Pick<Platform, 'page'>,
+  { page, network }: Pick<Platform, 'page' | 'network'>,
   { $, state, uploader, ...dependencies }: ShellSyncDependencies,
 ): Readonly<SyncScreen> {
   function readFacts(queue: QueueFacts): Facts {
@@ -59,10 +60,11 @@ export function createSyncScreen(
     const authenticated = server?.isAuthenticated() === true;
     const stale = server?.isEpochBlocked() === true;
     const active = status === 'syncing';
+    const online = state.online && reachesServer({ network });
     const { state: name, label } = dependencies.describe({
       pending,
       held,
-      online: state.online,
+      online,
       authenticated,
       epochBlocked: stale,
       rebuilding: server?.isRebuilding() === true,
@@ -70,7 +72,7 @@ export function createSyncScreen(
       failed: Boolean(error),
       retryAt,
     });
-    return { pending, held, online: state.online, authenticated, active, stale, state: name, label: say(label) };
+    return { pending, held, online, authenticated, active, stale, state: name, label: say(label) };
   }
 
   function currentStatus() {
@@ -108,7 +110,7 @@ export function createSyncScreen(
     write('#brandSub, #connH, #rstatT', label);
     write('#pendCount, #pendCount2, #rPend', isKnown ? String(pending) : '?');
     write('#connP, #connNow', explain(facts, state.autoUp).map(say).join(' '));
-    write('#toggleConn', say(online ? 'Go offline' : 'Go online'));
+    write('#toggleConn', say(state.online ? 'Go offline' : 'Go online'));
 
     $('#rstat')?.classList.toggle('live', online);
     $('#rstat')?.classList.toggle('off', !online);
@@ -144,7 +146,7 @@ export function createSyncScreen(
   });
 }
 
-export const installSyncScreenService = (platform: Pick<Platform, 'page'>) =>
+export const installSyncScreenService = (platform: Pick<Platform, 'page' | 'network'>) =>
   publish('DodevaVhellSyncScreen', { create: (dependencies) => createSyncScreen(platform, dependencies) });
 
 /** The sentence of the connection sheet. */

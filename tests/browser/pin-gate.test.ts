@@ -56,6 +56,38 @@ test('books that lock without a connection open by their PIN, and what was enter
   await expect.poll(() => shop.owner.get('/customers')).toHaveLength(2);
 });
 
+test('a shop that was opened while the line behind its router was dead uploads by itself once it carries again', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_|sync failed|background sync|Failed to fetch/i);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(async () => {
+    await ZarlenBookLock?.setPin('482916');
+    await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+  });
+  // The browser goes on calling itself online.
+  const server = /\/(api|healthz)\b/;
+  await page.route(server, (route) => route.abort());
+  await page.reload();
+  await page.getByRole('button', { name: 'Work offline' }).click();
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await page.evaluate(() => {
+    D?.customers.push({ c: 'CUST-001', n: 'Bilal Tandoor' });
+  });
+  await page.locator('#signOut').dispatchEvent('click');
+  const question = page.getByRole('dialog', { name: 'Sign out with unsent records?' });
+  await question.getByText('nobody can sign in again or open the books').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+
+  await page.unroute(server);
+  await page.evaluate(() => globalThis.networkManager?.checkConnectivity());
+  await expect.poll(() => shop.owner.get('/customers')).toHaveLength(1);
+});
+
 test('who forgot the PIN proves the password and gets the books from the server again', async ({ shop }) => {
   shop.expectError(/status of 40[13]|The book did not open|canonical bootstrap/);
   await shop.owner.post('/customers', { name: 'Nasreen Bibi' });

@@ -1,6 +1,7 @@
 import { busy } from '../../core/busy-button.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
+import { reachesServer } from '../../services/network-manager.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
 import { send } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
@@ -204,7 +205,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     const isClean = count === 0 || (count === null && isKept);
     const sentences: Phrase[] = isClean ? [] : [isKept ? unsentButKept(count ?? 0) : unsentAndLost(count)];
     // Only the server lets people in again, so one tap would end the day of a shop without a connection.
-    if (!platform.network.online()) {
+    if (!reachesServer(platform)) {
       sentences.push(
         'There is no connection. Until it returns, nobody can sign in again or open the books on this device.',
       );

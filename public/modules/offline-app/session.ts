@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { reachesServer } from '../../services/network-manager.ts';
 import { waitingToUpload } from '../../services/shell-sync-screen.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
@@ -39,6 +40,7 @@ export function installSession(shell: Shell): SessionFunctions {
   const { choose, onTap } = formControls(shell);
   /** A connection that comes back doesn't undo what the person chose. */
   let staysOffline = false;
+  let resuming: Promise<void> | null = null;
 
   const frame = () => $('#dodevaVhell');
   const isOpen = () => frame()?.classList.contains('locked') === false;
@@ -47,7 +49,15 @@ export function installSession(shell: Shell): SessionFunctions {
   showNetwork(network.online());
   listen(page, 'online', () => followNetwork(!staysOffline));
   listen(page, 'offline', () => followNetwork(false));
+  // Behind a router whose line is dead the browser stays "online": only the server's answer tells that it is back.
+  globalThis.networkManager?.onStatusChange(({ status }) => {
+    showNetwork(S.online);
+    callIfThere('syncUI');
+    if (status === 'online' && S.offlineSession && !staysOffline) followNetwork(true);
+  });
   onTap('#netPill', () => {
+    // A line that is dead can only be looked for.
+    if (S.online && !reachesServer(platform)) return globalThis.networkManager?.scheduleImmediateCheck();
     staysOffline = S.online;
     showNetwork(!S.online);
   });
@@ -59,21 +69,34 @@ export function installSession(shell: Shell): SessionFunctions {
     choose('conn', 'online');
     // What was entered meanwhile; it goes by the switch for that.
     callIfThere('autoUpload');
-    if (S.offlineSession) void resume();
+    if (S.offlineSession) resume();
   }
 
-  async function resume(): Promise<void> {
-    if (await callIfThere('resumeOnline')) return;
+  function resume(): void {
+    resuming ??= signInAgain().finally(() => {
+      resuming = null;
+    });
+  }
+
+  async function signInAgain(): Promise<void> {
+    if ((await callIfThere('resumeOnline')) || !reachesServer(platform)) return;
     const waiting = callIfThere('queueSnapshot')?.pending;
     if (waiting) callIfThere('notice', say(waitingToUpload(waiting, false)));
+  }
+
+  /** The outage that kept somebody out may have ended before anybody noticed it. */
+  async function seekServer(): Promise<void> {
+    await globalThis.networkManager?.checkConnectivity();
+    if (S.offlineSession && !staysOffline && !resuming && reachesServer(platform)) await callIfThere('resumeOnline');
   }
 
   function showNetwork(online: boolean): void {
     S.online = online;
     markShellNetwork(online);
-    $('#netPill')?.classList.toggle('off', !online);
-    write('#netLbl', online ? 'Online' : 'Offline');
-    const hint = online
+    const isReached = online && reachesServer(platform);
+    $('#netPill')?.classList.toggle('off', !isReached);
+    write('#netLbl', isReached ? 'Online' : 'Offline');
+    const hint = isReached
       ? 'Sign in to sync with your business on the server.'
       : 'No connection. You can still work offline and sync later.';
     write('#inHint', hint);
@@ -104,9 +127,10 @@ export function installSession(shell: Shell): SessionFunctions {
     const isKnown = S.user?.email.toLowerCase() === email.toLowerCase();
     Object.assign(S, { tenant: businessName, cur: currency, authed: !offline, offlineSession: offline });
     S.user = { email, name: (isKnown && S.user?.name) || email };
+    const hasChosen = staysOffline;
     workOnline(!offline);
     // Who had no connection chose nothing: it counts again as soon as it is back.
-    staysOffline = offline && network.online();
+    staysOffline = offline && hasChosen;
     globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
     callIfThere('learnTaxAfresh');
 
@@ -121,7 +145,10 @@ export function installSession(shell: Shell): SessionFunctions {
     async enterShell(offline = false) {
       if (!mayEnter()) return 0;
       enterApp(offline);
-      if (offline) return 0;
+      if (offline) {
+        void seekServer();
+        return 0;
+      }
       callIfThere('startAutoPull');
       callIfThere('openSyncStream');
       void shell.sendSignUpProfile();
@@ -145,7 +172,9 @@ export function installSession(shell: Shell): SessionFunctions {
 
     setOnline(online) {
       workOnline(online);
-      if (online && !(S.taxLocationPolicy && S.taxReviewedRates)) callIfThere('learnServerTaxRate');
+      if (online && S.offlineSession) resume();
+      // It also sends a rate that was chosen meanwhile.
+      if (online && (S.gstUnsent || !(S.taxLocationPolicy && S.taxReviewedRates))) callIfThere('learnServerTaxRate');
     },
 
     markShellNetwork,
