@@ -83,7 +83,16 @@ export function outboxRowToOperation(row: SqlRow): SyncOperation | null {
   const operation_type = row.entity_type && row.operation_type ? row.operation_type : type;
   const entity_id = String(row.entity_id || payload?.id || '');
   if (!payload || !entity_type || !entity_id || !isOperationType(operation_type)) return null;
-  return { op_id: String(row.op_id), entity_type, operation_type, entity_id, hlc: String(row.hlc), payload };
+  const schema_version = Number(row.schema_version) || 1;
+  return {
+    op_id: String(row.op_id),
+    entity_type,
+    operation_type,
+    entity_id,
+    hlc: String(row.hlc),
+    schema_version,
+    payload,
+  };
 }
 
 /** Gives the reason why the operation stays in the queue, or null when it has left it. */

@@ -71,12 +71,17 @@ function showHeld(host: HTMLElement | null, blocked: readonly BlockedEntry[]): v
       : '';
 }
 
-function heldBack(blocked: readonly BlockedEntry[]): Phrase {
+/** Why records can't be sent, each reason once. */
+export function reasonsOf(blocked: readonly BlockedEntry[], shown = REASONS_SHOWN): string {
   const reasons = [...new Set(blocked.map(({ why }) => why))];
-  const more = reasons.length - REASONS_SHOWN;
-  const told = reasons.slice(0, REASONS_SHOWN).map(say);
+  const more = reasons.length - shown;
+  const told = reasons.slice(0, shown).map(say);
   if (more > 0) told.push(more === 1 ? say('and 1 other reason') : say(['and {count} other reasons', { count: more }]));
-  const values = { count: blocked.length, reasons: told.join('; ') };
+  return told.join('; ');
+}
+
+function heldBack(blocked: readonly BlockedEntry[]): Phrase {
+  const values = { count: blocked.length, reasons: reasonsOf(blocked) };
   return blocked.length === 1
     ? [
         '1 record the server cannot take yet ({reasons}) stay on this device — the server has no matching operation for them yet. They are not lost.',

@@ -112,7 +112,8 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     if (!isLatest()) return undefined;
     const settings = isRecord(answers.settings) ? answers.settings : {};
     // What was chosen here meanwhile is newer.
-    if (needs.S.biz === biz && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
+    const isChosenHere = needs.S.bizUnsent || needs.S.biz !== biz;
+    if (!isChosenHere && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
     needs.DIRECTOR_STATE.directorSettings = settings;
     takeOver(needs, rates, locations, settings.gst_rate);
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
@@ -220,5 +221,5 @@ async function keepPurchaseRules(uploader: Uploader, rates: unknown, isLatest: (
   }
 }
 
-const isBusinessType = (type: unknown): type is BusinessSettings['biz'] =>
+export const isBusinessType = (type: unknown): type is BusinessSettings['biz'] =>
   type === 'retail' || type === 'manufacturing' || type === 'service';

@@ -20,6 +20,7 @@ interface RunNeeds {
   persistNow(current?: () => boolean): Promise<boolean>;
   syncBuckets(): SyncBuckets;
   syncUI(): void;
+  toast(message: string): void;
   v6Reasons(result: OutboxDrainResult): string[];
 }
 
@@ -43,6 +44,7 @@ const USES = {
   persistNow: true,
   syncBuckets: true,
   syncUI: true,
+  toast: true,
   v6Reasons: true,
 } as const;
 
@@ -90,6 +92,8 @@ const runModule = (clock: Clock) =>
 export const installUploadRun = ({ clock }: Pick<Platform, 'clock'>) =>
   publish('DodevaVhellUploadRun', runModule(clock));
 
+const NOT_DELETED = '{account} is back, the server did not delete it: {reason}';
+
 const NOTHING_SENT: UploadSummary = { applied: [], duplicate: [], rejected: [], failed: [], serverSeq: null };
 
 function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary = NOTHING_SENT) {
@@ -102,6 +106,7 @@ function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary =
     failed: failed.length + drained.failed,
     reasons: [...reasons, ...v6Reasons(drained)],
     authLost,
+    held: drained.held !== undefined,
   };
 }
 
@@ -113,9 +118,9 @@ function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary:
     const operation = sent.get(op_id);
     if (operation) accept(needs, operation, at);
   }
-  for (const { op_id, dropped } of summary.rejected) {
+  for (const { op_id, dropped, reason } of summary.rejected) {
     const operation = sent.get(op_id);
-    if (operation?._ref.kind === 'acctdel') undelete(needs, operation._ref.e, at);
+    if (operation?._ref.kind === 'acctdel') undelete(needs, operation._ref.e, at, reason);
     else if (operation && dropped) takeBack(needs, operation, at);
   }
   if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
@@ -165,15 +170,21 @@ function takeBack({ D }: RunNeeds, { op_id, _ref: entry }: BuiltOperation, at: s
   // Edited meanwhile: that is another change.
   if (record.oid !== op_id) return;
   if (record.srv) Object.assign(record, { sy: at, fresh: false, ed: undefined });
-  const { customers, suppliers, items, assets, employees, returns, gdns = [] } = D;
-  const lists: SyncMarks[][] = record.srv ? [] : [customers, suppliers, items, assets, employees, returns, gdns];
+  const { accounts, customers, suppliers, items, assets, employees, returns, gdns = [] } = D;
+  const { invoices, bills, payments } = D;
+  const parties = [customers, suppliers, employees];
+  const documents = [invoices, bills, payments, returns, gdns];
+  const lists: SyncMarks[][] = record.srv ? [] : [accounts, ...parties, items, assets, ...documents];
   for (const list of lists) {
     const place = list.indexOf(record);
     if (place >= 0) list.splice(place, 1);
   }
 }
 
-function undelete({ D, acctOf }: RunNeeds, deletion: AccountDeletion, at: string): void {
+function undelete({ D, acctOf, toast }: RunNeeds, deletion: AccountDeletion, at: string, reason: string | null): void {
   deletion.sy = at;
-  if (deletion.was && !acctOf(deletion.c)) D.accounts.push(deletion.was);
+  if (!deletion.was || acctOf(deletion.c)) return;
+  D.accounts.push(deletion.was);
+  const account = `${deletion.c} ${deletion.was.n}`;
+  toast(say([NOT_DELETED, { account, reason: say(reason ?? 'no reason given') }]));
 }

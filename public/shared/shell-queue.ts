@@ -66,4 +66,6 @@ export interface UploadRunResult {
   authLost: boolean;
   blocked: number;
   unsupported: number;
+  /** The device book sent nothing: its last document isn't stored on this device yet. */
+  held: boolean;
 }

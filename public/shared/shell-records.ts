@@ -393,6 +393,8 @@ export type BookListName = keyof ShellBook;
 /** What is saved with a business's book, and comes back with it. */
 export interface BusinessSettings {
   biz: 'retail' | 'manufacturing' | 'service';
+  /** It was chosen here, and the server has not taken it yet. */
+  bizUnsent?: boolean;
   /** Goods received notes and goods dispatch notes are used. */
   grn: boolean;
   gdn: boolean;

@@ -3,6 +3,7 @@ import type { SyncOperation, SyncResult } from '../../../packages/sync/wire.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { type UploadedBatch, uploadBatch } from '../outbox-upload.ts';
+import { UPLOADS_HELD } from '../unconfirmed-saves.ts';
 import { Transfer } from './transfer.ts';
 
 export interface PushStatus {
@@ -66,6 +67,7 @@ export class SyncPushManager extends Transfer<'pushing', PushStatus> {
     const send = (operations: SyncOperation[]) => this.#send(operations);
     while (!this.offline) {
       const batch = await uploadBatch(this.#book, send, { tried });
+      if (batch.held) throw new ApiError(UPLOADS_HELD, { code: 'UPLOADS_HELD' });
       if (isEmpty(batch)) return;
       this.operationsPushed += batch.uploaded;
       this.operationsFailed += batch.reasons.length;

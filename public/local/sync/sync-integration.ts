@@ -133,13 +133,7 @@ export class SyncIntegration implements BookSync {
     const outboxCount = this.pushManager.countOutbox();
     send(page, 'zarlen:sync:started', { cursor: this.#db.cursor(), head: 0, outboxCount });
     try {
-      // A device that can't upload still downloads.
-      const [upload] = await Promise.allSettled([this.pushManager.startPush()]);
-      verify();
-      await this.pullManager.startPull();
-      verify();
-      if (upload.status === 'rejected') throw upload.reason;
-      this.#noteSync();
+      await this.#exchange(verify);
       send(page, 'zarlen:sync:complete', this.getStatus());
     } catch (error) {
       send(page, 'zarlen:sync:error', { status: 'error', error: error instanceof Error ? error.message : error });
@@ -147,12 +141,20 @@ export class SyncIntegration implements BookSync {
     }
   }
 
+  /** A device that can't upload still downloads. */
+  async #exchange(verify = () => {}): Promise<void> {
+    const [upload] = await Promise.allSettled([this.pushManager.startPush()]);
+    verify();
+    await this.pullManager.startPull();
+    verify();
+    if (upload.status === 'rejected') throw upload.reason;
+    this.#noteSync();
+  }
+
   async #syncInBackground(): Promise<void> {
     if (!this.#mayStart() || this.#isBusy()) return;
     try {
-      await this.pushManager.startPush();
-      await this.pullManager.startPull();
-      this.#noteSync();
+      await this.#exchange();
     } catch (error) {
       this.#reportOwnFailure(error);
     }

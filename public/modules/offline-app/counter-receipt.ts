@@ -69,7 +69,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
           <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
           <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
           ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
-          ${safeHtml(S.online ? '' : html`<p>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}
+          ${safeHtml(S.online ? '' : html`<p data-waits>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}
           ${safeHtml(agrees ? '' : html`<p role="alert">${inMarkup(UNCONFIRMED)}</p>`)}
         </div>
         <div class="answers">
@@ -127,6 +127,9 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     $('#posQ')?.focus();
   });
   listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    if (pending === 0) box()?.querySelector('[data-waits]')?.remove();
+  });
   // The sale may be in the old books only.
   listen(platform.page, 'zarlen:sync-epoch-restored', hideCounterSaleDone);
 

@@ -1,8 +1,12 @@
+import { say } from '../../core/phrases.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
+import { isBusinessType } from '../../services/shell-learn-server-tax-rate.ts';
+import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { BusinessSettings, ShellSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
+import type { Uploader } from '../../shared/uploader.ts';
 import type { Shell } from './context.ts';
 import { formControls } from './form-controls.ts';
 import { keepSwitches } from './kept-switches.ts';
@@ -12,6 +16,8 @@ export interface DelegationFunctions {
   /** Redraws what depends on the type of business. */
   apply(): void;
   bizSub(): void;
+  /** Sends a type of business that was chosen here, if the server doesn't have it yet. */
+  sendBusinessType(): void;
 }
 
 declare module './context.ts' {
@@ -32,6 +38,9 @@ type Switch = (typeof SWITCHES)[number];
 const DEVICE_SWITCHES = { autoUp: localKeys.autoUpload, autoPull: localKeys.autoPull } as const;
 
 const BUSINESS_NAMES = { retail: 'Retail', manufacturing: 'Manufacturing', service: 'Service' } as const;
+
+const SENT_LATER = 'The type of business is kept on this device. The server gets it when you are connected again.';
+const NOT_CHANGED = 'The server did not change the type of business.';
 
 /** What a page needs of the business, by its id. */
 const PAGE_NEEDS = { pos: 'pos', stock: 'stock', grn: 'recv', gdn: 'gdn', wip: 'wip' } as const;
@@ -155,18 +164,47 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     radio.addEventListener('change', () => {
       tap();
       S.biz = radio.value as BusinessSettings['biz'];
+      S.bizUnsent = true;
       apply();
       shell.persist();
-      void adaptModules(S.biz);
+      if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) sendBusinessType();
+      else shell.toast(say(SENT_LATER));
+    });
+  }
+  // Chosen on an earlier page.
+  listen(platform.page, 'zarlen:book-ready', sendBusinessType);
+
+  let isSending = false;
+  function sendBusinessType(): void {
+    const uploader = globalThis.ZarlenUploader;
+    if (isSending || !S.bizUnsent || !S.online || !uploader?.isAuthenticated()) return;
+    isSending = true;
+    void settleBusinessType(uploader).finally(() => {
+      isSending = false;
     });
   }
 
   /** Which modules a type of business has, the server says. */
-  async function adaptModules(type: BusinessSettings['biz']): Promise<void> {
-    if (!S.online) return;
+  async function settleBusinessType(uploader: Uploader): Promise<void> {
     const owner = businessOwner();
-    const isSaved = await globalThis.ZarlenUploader?.saveSettings({ business_type: type });
-    if (isSaved && owner.holds()) await callIfThere('refreshMerchantModules');
+    let type = S.biz;
+    let isSaved = await uploader.saveSettings({ business_type: type });
+    while (owner.holds() && type !== S.biz) {
+      type = S.biz;
+      isSaved = await uploader.saveSettings({ business_type: type });
+    }
+    // Without its word it may have refused, or never heard of it.
+    const kept = isSaved ? type : (await uploader.fetchSettings())?.business_type;
+    if (!owner.holds() || type !== S.biz) return;
+    if (!isBusinessType(kept)) return shell.toast(say(SENT_LATER));
+    S.bizUnsent = false;
+    if (kept !== type) {
+      S.biz = kept;
+      apply();
+      shell.toast(say(NOT_CHANGED));
+    }
+    shell.persist();
+    await callIfThere('refreshMerchantModules');
   }
 
   function bizSub(): void {
@@ -243,7 +281,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
 
   // The menu translates only what is marked, and this line is composed.
   onLanguageChange(platform.page, bizSub);
-  return { apply, bizSub };
+  return { apply, bizSub, sendBusinessType };
 }
 
 function keepOnDevice(local: KeyValueStore, setting: keyof typeof DEVICE_SWITCHES, isOn: boolean): void {

@@ -16,6 +16,8 @@ export interface KernelFunctions {
   tap(): void;
   /** Says something until it is read, or for as long as is given. What was said just before stays beside it. */
   toast(message: string, ms?: number): void;
+  /** Takes away every message that holds this text: it isn't true any more. */
+  withdraw(text: string): void;
   /** A number with grouped thousands. Not for money. */
   nf(value: number | null | undefined): string;
   /** Runs a redraw in which every balance is read from the device book once. Redraws nest. */
@@ -41,6 +43,13 @@ export interface KernelFunctions {
   projectCanonicalFigures(): void;
 }
 
+interface Message {
+  shown: string;
+  /** There was time for it. */
+  isRead: boolean;
+  forget(): void;
+}
+
 const TOAST_MS = 2_200;
 const MOST_UNREAD = 2;
 /** After the toast of the save itself. */
@@ -63,7 +72,8 @@ export function installKernel(shell: Shell): KernelFunctions {
   const { page, timers } = platform;
   let cache: ReadCache | undefined;
   /** What is being said, as it stands on the screen, the latest last. */
-  const said = new Map<string, { shown: string; forget(): void }>();
+  const said = new Map<string, Message>();
+  const latest = () => [...said.values()].at(-1);
   let releases = 0;
 
   globalThis.__ZarlenReadCache = () => cache;
@@ -90,24 +100,43 @@ export function installKernel(shell: Shell): KernelFunctions {
     const line = $('#toast');
     if (!line) return;
     const message = withoutOverrides(text);
-    const before = [...said.values()].at(-1);
+    const before = latest();
     // It may have been translated since.
     if (before) before.shown = line.textContent;
     said.get(message)?.forget();
     said.delete(message);
     const forget = timers.after(ms, () => {
-      const isLatest = [...said.keys()].at(-1) === message;
-      said.delete(message);
-      if (isLatest) line.textContent = [...said.values()].at(-1)?.shown ?? '';
-      showUnread(line);
+      saying.isRead = true;
+      showSaid(line);
     });
-    said.set(message, { shown: message, forget });
+    const saying: Message = { shown: message, isRead: false, forget };
+    said.set(message, saying);
     // Also when it is the same again: a screen reader hears only what is written.
     line.textContent = message;
-    showUnread(line);
+    showSaid(line);
   }
 
-  function showUnread(line: HTMLElement): void {
+  function withdraw(text: string): void {
+    const line = $('#toast');
+    if (!line) return;
+    const part = withoutOverrides(text);
+    const before = latest();
+    for (const [message, { forget }] of said) {
+      if (!message.includes(part)) continue;
+      forget();
+      said.delete(message);
+    }
+    if (latest() !== before) line.textContent = latest()?.shown ?? '';
+    showSaid(line);
+  }
+
+  /** The latest word is the last to go: what was said before it may be over by now. */
+  function showSaid(line: HTMLElement): void {
+    const isOver = [...said.values()].every(({ isRead }) => isRead);
+    for (const [message, saying] of said) {
+      if (saying.isRead && (isOver || saying !== latest())) said.delete(message);
+    }
+    if (isOver) line.textContent = '';
     const earlier = [...said.values()].slice(-1 - MOST_UNREAD, -1);
     line.dataset.unread = earlier.map(({ shown }) => shown).join('\n\n');
     line.classList.toggle('on', said.size > 0);
@@ -191,6 +220,7 @@ export function installKernel(shell: Shell): KernelFunctions {
       else globalThis.navigator?.vibrate?.(TICK_MS);
     },
     toast,
+    withdraw,
     nf: (value) => (value ?? 0).toLocaleString('en-US'),
     withReadCache,
     readCache: () => cache,

@@ -1,6 +1,7 @@
 import { busy } from '../../core/busy-button.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
+import { UPLOADS_HELD } from '../../local/unconfirmed-saves.ts';
 import { reachesServer } from '../../services/network-manager.ts';
 import { shellForwarder } from '../../services/shell-function-module.ts';
 import { send } from '../../shared/events.ts';
@@ -65,6 +66,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
 
     const done = busy(button, 'Confirming…');
     const left = { owner: businessOwner(), name: S.tenant, tenantId: activeTenant(), count: shell.pendingCount() };
+    const unsent = countUnsent();
     try {
       await storeOpenSale();
       const askCode = shell.askCodeIn(codeRow, code, show, button, 'Verify code');
@@ -86,7 +88,9 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
         show('');
         shell.notice(say(leftBehind(left.name, shell.bookSessionOnly())));
       } else {
-        tellResult(result, shopName);
+        // The sign-in lets the device book sync, which may have sent them first.
+        const sent = (unsent ?? 0) - (countUnsent() ?? unsent ?? 0);
+        tellResult(result, Math.max(sent, result.applied + result.duplicate), shopName);
       }
     } catch (error) {
       tellFailure(error);
@@ -128,13 +132,16 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     line?.replaceChildren(before, bold, after.join(name));
   }
 
-  function tellResult({ applied, duplicate, rejected, failed, reasons }: UploadRunResult, shopName: string): void {
-    const count = applied + duplicate;
+  function tellResult({ rejected, failed, reasons, held }: UploadRunResult, count: number, shopName: string): void {
     const refused = rejected + failed;
     if (refused > 0) {
       const reason = say(reasons[0] ?? 'no reason given').replace(/\.$/, '');
       const message = '{count} uploaded, {refused} refused: {reason}. The refused records stay on this device.';
       warn(say([message, { count, refused, reason }]));
+      return;
+    }
+    if (held) {
+      warn(say(UPLOADS_HELD));
       return;
     }
     show('');

@@ -69,6 +69,7 @@ export function installSession(shell: Shell): SessionFunctions {
     choose('conn', 'online');
     // What was entered meanwhile; it goes by the switch for that.
     callIfThere('autoUpload');
+    callIfThere('sendBusinessType');
     if (S.offlineSession) resume();
   }
 
@@ -117,6 +118,7 @@ export function installSession(shell: Shell): SessionFunctions {
     globalThis.__ZARLEN_OWNER_OFFLINE__ = !online;
     showNetwork(online);
     choose('conn', online ? 'online' : 'offline');
+    if (online) callIfThere('sendBusinessType');
     if (online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated()) callIfThere('autoUpload');
   }
 

@@ -5,6 +5,7 @@ import type { Shell } from './context.ts';
 
 const SAVED_SETTINGS = [
   'biz',
+  'bizUnsent',
   'grn',
   'gdn',
   'raw',

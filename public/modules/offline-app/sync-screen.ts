@@ -1,4 +1,5 @@
 import { type Phrase, say, tell } from '../../core/phrases.ts';
+import { reasonsOf } from '../../services/shell-ask-reconnect.ts';
 import { listen, type SyncStatus } from '../../shared/events.ts';
 import type { QueueFacts } from '../../shared/shell-queue.ts';
 import type { Shell } from './context.ts';
@@ -28,6 +29,7 @@ const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
   journal: ['1 journal', '{count} journals'],
   journal_entry: ['1 journal', '{count} journals'],
 };
+const REASONS_SHOWN = 5;
 const OTHER = ['1 other operation', '{count} other operations'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
@@ -45,6 +47,8 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   function pendingBreakdown(facts = shell.queueSnapshot()): void {
     const line = $('#pendBreak');
     const parts = partsOf(facts);
+    const { blocked = [] } = (facts.held && shell.callIfThere('syncBuckets')) || {};
+    if (blocked.length > 0) parts.push(reasonsOf(blocked, REASONS_SHOWN));
     const phrases = parts.flatMap((part, at): Phrase[] => (at === 0 ? [part] : ['·', part]));
     if (line && line.textContent !== phrases.map(say).join(' ')) tell(line, ...phrases);
   }

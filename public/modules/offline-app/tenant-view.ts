@@ -46,6 +46,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
   /** The next business may have no settings on this device, and must not go on with these. */
   function forgetSettings(): void {
     Object.assign(S, newBusinessSettings(), {
+      bizUnsent: false,
       gstUnsent: false,
       serverStd: null,
       zeroTaxCode: false,

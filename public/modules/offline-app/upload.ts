@@ -110,6 +110,17 @@ export function installUpload(shell: Shell): UploadFunctions {
   });
 
   listen(platform.page, 'zarlen:tenant-reset', () => stopTimer());
+  // The device book's own sync is often the first to send.
+  listen(platform.page, 'zarlen:sync:complete', ({ operationsPushed }) => tellUploaded(operationsPushed));
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    const waits = pending === 0 && callIfThere('savedHere');
+    if (waits) shell.withdraw(waits);
+  });
+
+  function tellUploaded(count: number): void {
+    if (count === 0) return;
+    shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
+  }
 
   function partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null {
     const known = code ? list.find(({ c, uid }) => c === code || uid === code) : undefined;
@@ -170,7 +181,7 @@ export function installUpload(shell: Shell): UploadFunctions {
       if (!owner.holds()) return;
       await callIfThere('pullNow');
       if (!owner.holds() || (count === 0 && !isJoining)) return;
-      if (count > 0) shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
+      tellUploaded(count);
       // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
       if (mayUpload() && queueSnapshot().pending) autoUpload();
     } catch (error) {

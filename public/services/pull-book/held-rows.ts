@@ -43,8 +43,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
       ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
     );
     // Two ways bring the same document, and one knows more of it: what was only missing is no news.
-    const isNews = ([field]: [string, unknown]) =>
-      field !== 'sy' && field !== 'fresh' && fieldOf(row, field) !== undefined;
+    const isNews = ([field]: [string, unknown]) => !PROGRESS.has(field) && fieldOf(row, field) !== undefined;
     if (altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
       const rows = this.#found.get(field);
@@ -72,6 +71,9 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     return rows;
   }
 }
+
+/** What a record gets on its way to the server: the marks, and in the end the server's own number. */
+const PROGRESS: ReadonlySet<string> = new Set(['sy', 'fresh', 'no']);
 
 /** By what stands in one field. Most values stand in one row only. */
 type Found<Row> = Map<string, Row | Row[]>;

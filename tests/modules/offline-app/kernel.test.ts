@@ -105,8 +105,8 @@ test('a message that nobody can have read yet stays beside the next one', async 
   shell.toast('1 record uploaded');
   expect(seen()).toEqual([long, '1 record uploaded']);
   await shell.platform.advance(2_200);
-  expect(seen()).toEqual(['', long]);
-  await shell.platform.advance(2_200);
+  expect(seen()).toEqual([long, '1 record uploaded']);
+  shell.withdraw('was paid from');
   expect(line?.className).not.toContain('on');
 });
 

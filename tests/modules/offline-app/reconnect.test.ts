@@ -37,6 +37,7 @@ function openSheet({ pending = 10 as number | null, held = 0, blocked = [] as Bl
     authLost: false,
     blocked: 0,
     unsupported: 0,
+    held: false,
   };
   const rest = {
     queueSnapshot: (): QueueFacts => ({ pending, held: pending === null ? null : held, retrying: 0, byType: {} }),
