@@ -73,15 +73,34 @@ function standing(isOnline: boolean, status: SyncStatus | undefined, waiting: nu
 }
 
 async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<void> {
-  const sync = globalThis.ZarlenDB?.sync;
   button.disabled = true;
+  await syncAndTell(platform, 'Already up to date', syncOlderStore);
+  button.disabled = false;
+  await countLeftOver(platform);
+}
+
+/** After an outage the person hears whether the books agree again. */
+async function syncAgain(platform: Platform): Promise<void> {
+  if (isHostedAccess() || !globalThis.ZarlenDB?.sync || !syncsByItself(platform)) return;
+  // The book's sync hears of the connection after the monitor, and would still take itself for offline.
+  await platform.timers.wait(0);
+  await syncAndTell(platform, 'Sync complete');
+}
+
+/** `nothingNew` is said when nothing had to be sent or fetched. */
+async function syncAndTell(
+  platform: Platform,
+  nothingNew: string,
+  syncMore = async () => ({ synced: 0, failed: 0, updated: 0 }),
+): Promise<void> {
   try {
+    const sync = globalThis.ZarlenDB?.sync;
     if (!sync) throw new Error('The device book is not open.');
     const running = sync.triggerManualSync();
     paintSync(platform);
     await running;
     const { operationsPushed, operationsFailed, rowsApplied } = sync.getStatus();
-    const older = await syncOlderStore();
+    const older = await syncMore();
     const sent = operationsPushed + older.synced;
     const refused = operationsFailed + older.failed;
     const received = rowsApplied + older.updated;
@@ -90,23 +109,7 @@ async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<v
       const message = '{count} operations were not accepted. They stay on this device.';
       ui.toast(say([message, { count: refused }]), 'warn');
     } else if (received > 0) ui.toast(say(['Downloaded {count} updates', { count: received }]));
-    else if (sent === 0) ui.toast(say('Already up to date'));
-  } catch (error) {
-    ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
-  } finally {
-    button.disabled = false;
-    await countLeftOver(platform);
-  }
-}
-
-/** After an outage the person hears whether the books agree again. */
-async function syncAgain(platform: Platform): Promise<void> {
-  if (isHostedAccess() || !globalThis.ZarlenDB?.sync || !syncsByItself(platform)) return;
-  // The book's sync hears of the connection after the monitor, and would still take itself for offline.
-  await platform.timers.wait(0);
-  try {
-    await globalThis.triggerSync?.();
-    ui.toast(say('Sync complete'));
+    else if (sent === 0) ui.toast(say(nothingNew));
   } catch (error) {
     ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
   }
