@@ -1,10 +1,12 @@
 /** A spreadsheet takes text that begins with one of these for a formula and runs it. */
 const FORMULA = /^[=+\-@\t\r]/;
+/** Where it separates cells by semicolons, text goes on in the next cell behind one. */
+const FORMULA_BEHIND = /;(?=[=+\-@\t\r])/g;
 const PLAIN_NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?%?$/;
 
 /** One cell of a CSV file, quoted where it must be and harmless in a spreadsheet. */
 export function csvCell(value: unknown): string {
-  const text = String(value ?? '');
+  const text = String(value ?? '').replace(FORMULA_BEHIND, ";'");
   const harmless = FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
   return /[",\n\r]/.test(harmless) ? `"${harmless.replaceAll('"', '""')}"` : harmless;
 }

@@ -1,3 +1,4 @@
+import { recordAccess } from '../business/audit.ts';
 import type { Person } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { sessionCookie } from './cookie.ts';
@@ -32,6 +33,7 @@ export function signIn(
     const { platform } = headers;
     return people.sessions.start({ personId: person.id, tenantId: last.tenantId, platform, provedStep: step }, now);
   });
+  recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
   return sessionAnswer(call, session, more);
 }
 

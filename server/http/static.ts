@@ -93,8 +93,11 @@ export function registerStatic(app: FastifyInstance, webRoot: string): void {
         // A stamped address means one content for ever; a page has the same address in every release.
         'cache-control': fixed ? 'public, max-age=31536000, immutable' : 'no-cache',
         ...(SHRINKS.test(file.type) && { vary: 'Accept-Encoding' }),
-        // The rest of the policy stands in the pages; this rule works in a header only.
-        ...(isPage(file) && { 'content-security-policy': "frame-ancestors 'self'" }),
+        // The rest of the policy stands in the pages; the first of these rules works in a header only.
+        ...(isPage(file) && {
+          'content-security-policy': "frame-ancestors 'self'; form-action 'self'",
+          'referrer-policy': 'same-origin',
+        }),
         ...(file.link && { link: file.link }),
       });
       if (holds(headers['if-none-match'], tag)) return answer.code(304).send();

@@ -1,3 +1,4 @@
+import { type AuditFields, HIDDEN, recordAccess } from '../business/audit.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -40,6 +41,7 @@ export default defineRoutes(
       }
       checkPassphrase(body.new_password, session.email, tenant.name);
       people.changePassword(session.personId, hash);
+      noteChange(call, { password: HIDDEN });
       return { changed: true };
     },
   ),
@@ -70,20 +72,19 @@ export default defineRoutes(
     return people.secondStep.setUp(session.personId, session.email);
   }),
 
-  post(
-    '/auth/mfa/enable',
-    { ...own, stepUp: true, body: record({ code }) },
-    ({ people, session, headers, now, body }) => {
-      const right = people.tries.begin('code', session.personId, headers.address, now);
-      if (!people.secondStep.enable(session.personId, body.code, now)) refuseCode();
-      right();
-      return { recovery_codes: people.secondStep.newRecoveryCodes(session.personId) };
-    },
-  ),
+  post('/auth/mfa/enable', { ...own, stepUp: true, body: record({ code }) }, (call) => {
+    const { people, session, headers, now, body } = call;
+    const right = people.tries.begin('code', session.personId, headers.address, now);
+    if (!people.secondStep.enable(session.personId, body.code, now)) refuseCode();
+    right();
+    noteChange(call, { two_step: true });
+    return { recovery_codes: people.secondStep.newRecoveryCodes(session.personId) };
+  }),
 
   post('/auth/mfa/disable', { ...own, stepUp: true, body: record({ code }) }, (call) => {
     if (!proveCode(call, call.body.code)) refuseCode();
     call.people.secondStep.disable(call.session.personId);
+    noteChange(call, { two_step: false });
     return { enabled: false };
   }),
 
@@ -91,10 +92,15 @@ export default defineRoutes(
     remaining: people.secondStep.recoveryCodesLeft(session.personId),
   })),
 
-  post('/auth/recovery-codes', { ...own, stepUp: true }, ({ people, session }) => ({
-    recovery_codes: people.secondStep.newRecoveryCodes(session.personId),
-  })),
+  post('/auth/recovery-codes', { ...own, stepUp: true }, (call) => {
+    const codes = call.people.secondStep.newRecoveryCodes(call.session.personId);
+    noteChange(call, { recovery_codes: HIDDEN });
+    return { recovery_codes: codes };
+  }),
 );
+
+const noteChange = (call: Call, after: AuditFields): void =>
+  recordAccess(call, call.session, { entity: 'user', action: 'update', after });
 
 async function provePassword({ people, session, headers, now }: Call, password: string): Promise<boolean> {
   const right = people.tries.begin('proof', session.personId, headers.address, now);

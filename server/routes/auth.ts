@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
+import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { endedCookie } from '../http/cookie.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, optional, record, text } from '../http/read.ts';
 import { country, currency, timeZone } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, Reply } from '../http/route.ts';
+import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
 import { sessionAnswer, signIn } from '../http/signed-in.ts';
-import { normalEmail } from '../store/people.ts';
+import { normalEmail, type Person } from '../store/people.ts';
 
 /** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
 
@@ -35,7 +36,11 @@ export default defineRoutes(
       const { people, body, headers, now } = call;
       const right = people.tries.begin('login', normalEmail(body.email), headers.address, now);
       const person = await people.prove({ email: body.email }, body.password);
-      if (!person) refuse(401, 'LOGIN_REFUSED', 'That email and password were not accepted.');
+      if (!person) {
+        // Once the answer is out: it takes no longer for an address that has an account.
+        setImmediate(() => noteRefused(call, people.find(body)));
+        refuse(401, 'LOGIN_REFUSED', 'That email and password were not accepted.');
+      }
       right();
       if (!people.secondStep.enabledAt(person.id)) return signIn(call, person);
       return { mfa_required: true, mfa_token: people.secondStep.ask(person.id, now) };
@@ -49,6 +54,7 @@ export default defineRoutes(
     if (!person) refuse(409, 'MFA_EXPIRED', 'This sign-in took too long. Enter your password again.');
     const right = people.tries.begin('code', person.id, headers.address, now);
     const proof = people.secondStep.judge(person.id, body.code, now);
+    if (!proof) noteRefused(call, person);
     if (!proof) refuse(422, 'MFA_CODE_REJECTED', 'That code was not accepted. Enter the code that is showing now.');
     right();
     people.secondStep.answered(body.mfa_token);
@@ -134,3 +140,11 @@ export default defineRoutes(
     return sessionAnswer(call, { ...session, ...member });
   }),
 );
+
+/** Whoever manages the business sees in its trail that somebody tries to get in. */
+function noteRefused(call: OpenCall, person: Person | undefined): void {
+  const [last] = person ? call.people.memberships(person.id) : [];
+  if (!person || !last) return;
+  const account = { personId: person.id, email: person.email, tenantId: last.tenantId };
+  recordAccess(call, account, { entity: 'sign_in', action: 'refuse' });
+}

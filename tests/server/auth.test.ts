@@ -34,6 +34,8 @@ test('sign-up takes real places only, and no passphrase that is easily guessed',
     [{ email: 'nobody' }, 'INVALID_FIELD'],
     [{ password: 'fourteen signs' }, 'WEAK_PASSWORD'],
     [{ password: 'aaaaaaaaaaaaaaaaaaaa' }, 'WEAK_PASSWORD'],
+    [{ password: 'Password password' }, 'WEAK_PASSWORD'],
+    [{ password: '123456789012345' }, 'WEAK_PASSWORD'],
     [{ password: 'Me@Long-Address.Example', email: 'me@long-address.example' }, 'WEAK_PASSWORD'],
   ];
   for (const [details, code] of cases) {

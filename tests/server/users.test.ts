@@ -70,6 +70,9 @@ test('wrong passwords lock an account until somebody opens it', async ({ server 
   await expect(ali.post('/auth/login', { email, password })).rejects.toMatchObject({ status: 429 });
   const accountOf = async () => (await owner.get('/users')).find((account: Answer) => account.id === id);
   expect(await accountOf()).toMatchObject({ failed_attempts: 10, locked_until: '2026-03-10 07:15:00' });
+  const { logs } = await owner.get('/audit-logs?entity_type=sign_in&action=refuse');
+  expect(logs).toHaveLength(10);
+  expect(logs[0]).toMatchObject({ reference: email, ip_address: '127.0.0.1' });
   expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null, failed_attempts: 0 });
   await ali.post('/auth/login', { email, password });
 
@@ -119,13 +122,13 @@ test('the trail is searched by what occurs in it', async ({ server }) => {
   const trail = (query: string) => owner.get(`/audit-logs?${query}`);
   expect(await trail('limit=1&offset=0')).toMatchObject({
     logs: [{ entity_type: 'setting', action: 'update', user_email: owner.email }],
-    pagination: { total: 2, limit: 1, offset: 0 },
+    pagination: { total: 3, limit: 1, offset: 0 },
   });
   expect((await trail('q=SANA&action=create')).logs).toMatchObject([{ entity_type: 'user' }]);
   expect((await trail('start_date=2026-03-11')).pagination.total).toBe(1);
   expect((await trail('end_date=2026-03-09')).logs).toEqual([]);
   expect(await owner.get('/audit-logs/facets')).toEqual({
-    entity_types: ['setting', 'user'],
+    entity_types: ['setting', 'sign_in', 'user'],
     actions: ['create', 'update'],
     user_ids: [expect.any(String)],
   });

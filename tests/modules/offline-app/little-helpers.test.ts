@@ -12,6 +12,7 @@ test.each([
   ['-1,250.50', '"-1,250.50"'],
   ['-5%', '-5%'],
   ['@shop', "'@shop"],
+  ['Rice;=1+1', "Rice;'=1+1"],
   ['5" nail', '"5"" nail"'],
   [null, ''],
 ])('the CSV cell of %s can neither break the file nor run in a spreadsheet', (value, cell) => {
