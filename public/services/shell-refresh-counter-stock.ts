@@ -10,6 +10,8 @@ export interface CounterStockState {
   counterStockRefreshing?: boolean;
   /** Somebody asked during it: what it read may be from before. */
   counterStockAskedAgain?: boolean;
+  /** The location whose stock was read last; null for the main one. */
+  counterStockPlace?: string | null;
 }
 
 export interface CounterStockNeeds {
@@ -88,6 +90,7 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const rows: unknown = await uploader.get(`/products${location ? `?location=${encodeURIComponent(location)}` : ''}`);
   if (!Array.isArray(rows) || pendingCount() !== 0) return 0;
   if (!needs.stockReadIsCurrent(read) || tillLocation() !== location) return 0;
+  needs.COUNTER_STOCK_STATE.counterStockPlace = location;
 
   let changed = 0;
   for (const row of rows) {

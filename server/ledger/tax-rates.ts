@@ -82,9 +82,10 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
-  const codeId = findTaxCode(call, code)?.id ?? refuse(422, 'TAX_CODE_UNKNOWN', `Add the tax code ${code} first.`);
+  const taxCode = findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', `Add the tax code ${code} first.`);
   if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
   checkLocation(call, from, to);
+  if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
   const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
   const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
@@ -105,7 +106,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null 
   insert(book, 'tax_rates', {
     id,
     tenant_id: tenant.id,
-    tax_code_id: codeId,
+    tax_code_id: taxCode.id ?? null,
     // The column of older releases, which counted in basis points.
     rate_bps: 0,
     rate_ppm: ppm,
@@ -215,6 +216,16 @@ const tellTaxCode = (row: SqlRow) => ({
   ...tell(row, 'id code name tax_type payable_account_id receivable_account_id active'),
   recoverable: row.recoverable === 1,
 });
+
+/** Who isn't registered may not charge its customers any tax. */
+function checkRegistration(call: LedgerCall, from: string): void {
+  if (taxLocationOn(taxLocations(call), from)?.registration_status !== 'not_registered') return;
+  refuse(
+    422,
+    'TAX_NOT_REGISTERED',
+    'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.',
+  );
+}
 
 /** Rules belong to one location: none holds from before a change until after it. */
 function checkLocation(call: LedgerCall, from: string, to: string | null): void {

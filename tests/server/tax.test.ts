@@ -185,6 +185,7 @@ test('a rate that nobody has reviewed gives way to another, and to a change of t
   expect(await ratesOf(owner)).toEqual([['180000', today, null, 'unreviewed']]);
   await move('not_registered');
   expect(await ratesOf(owner)).toEqual([['0', today, null, 'unreviewed']]);
+  await expect(setRate('18')).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
   // By this one a till may have sold already.
   await expect(move('registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
   await expect(setRate('0')).rejects.toMatchObject({ code: 'TAX_RATE_EXISTS' });

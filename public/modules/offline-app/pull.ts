@@ -43,7 +43,7 @@ const EVERY_MS = 15 * 60_000;
 const SILENT_MS = 3_000;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
-  const { D, S, PULL_STATE, platform, callIfThere } = shell;
+  const { D, S, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
   const { page, storage, timers } = platform;
   const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell, {
     // Before the counter is there, nothing lies on it.
@@ -88,7 +88,9 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     } while (own.isAskedAgain);
     // The counter may have read the server's stock in between: nobody can tell then which changes were in it already.
     const isUnsure = countStockChanges(D) !== stockChanges || (total > 0 && D.items.some(differsFromServer));
-    if (own.owner.holds() && isUnsure) void callIfThere('refreshCounterStock');
+    // The stock may be that of another location: the till's was changed without a connection, perhaps on an earlier page.
+    const hasMoved = (D.warehouses ?? []).length > 1 && COUNTER_STOCK_STATE.counterStockPlace !== shell.tillLocation();
+    if (own.owner.holds() && (isUnsure || hasMoved)) void callIfThere('refreshCounterStock');
     return total;
   }
 

@@ -25,6 +25,8 @@ declare module './context.ts' {
 const SENT_LATER = 'The new tax rate is kept on this device. The server gets it when you are connected again.';
 const ALREADY_TAXED =
   "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.";
+const NOT_FOR_PURCHASES =
+  'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.';
 const NOT_SAVED =
   'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.';
 
@@ -40,18 +42,31 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
       shell.toast(say(SENT_LATER));
       return;
     }
-    const owner = businessOwner();
-    const valid_from = shell.isoToday();
-    const rate_percent = String(percent);
-    const post = (tax_code: string, mode: string) =>
-      shell.postCanonical('/tax/rates', { tax_code, rate_percent, mode, valid_from });
-    const sales = post('STD', S.taxExcl ? 'exclusive' : 'inclusive').then((answer) => accept(percent, answer, owner));
-    // What suppliers charge comes on top of their prices.
-    const purchases = post('STDP', 'exclusive');
     posts += 1;
-    void settle(sales, purchases, valid_from, owner).finally(() => {
+    void sendRate(percent, shell.isoToday(), businessOwner()).finally(() => {
       posts -= 1;
     });
+  }
+
+  async function sendRate(percent: number, today: string, owner: OwnerSnapshot): Promise<void> {
+    const post = (tax_code: string, mode: string) =>
+      shell.postCanonical('/tax/rates', { tax_code, rate_percent: String(percent), mode, valid_from: today });
+    try {
+      accept(percent, await post('STD', S.taxExcl ? 'exclusive' : 'inclusive'), owner);
+    } catch (failure) {
+      if (owner.holds()) await settle(failure, today);
+      return;
+    }
+    if (!owner.holds()) return;
+    try {
+      // What suppliers charge comes on top of their prices.
+      await post('STDP', 'exclusive');
+    } catch (failure) {
+      if (!owner.holds()) return;
+      if (!isTaken(failure)) shell.toast(say([NOT_FOR_PURCHASES, { reason: warn('STDP', failure) }]));
+    }
+    // The till learns of the new rules, and the settings page offers them for review.
+    if (owner.holds()) send(shell.platform.page, 'zarlen:tax-rule-reviewed');
   }
 
   function accept(percent: number, answer: object, owner: OwnerSnapshot): void {
@@ -63,21 +78,13 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     shell.callIfThere('gstUI');
   }
 
-  async function settle(sales: Promise<void>, purchases: Promise<object>, today: string, owner: OwnerSnapshot) {
-    const [forSales, forPurchases] = (await Promise.allSettled([sales, purchases])).map(failureOf);
-    if (!owner.holds()) return;
-    if (isTaken(forSales)) {
+  async function settle(failure: unknown, today: string): Promise<void> {
+    if (isTaken(failure)) {
       await adoptServerTaxRate(today);
       return;
     }
-    if (forPurchases) warn('STDP', forPurchases);
-    if (!forSales) {
-      // The till learns of the new rules, and the settings page offers them for review.
-      send(shell.platform.page, 'zarlen:tax-rule-reviewed');
-      return;
-    }
-    const reason = warn('STD', forSales);
-    if (!definiteRefusal(forSales)) {
+    const reason = warn('STD', failure);
+    if (!definiteRefusal(failure)) {
       shell.toast(say(SENT_LATER));
       return;
     }
@@ -129,9 +136,6 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     adoptServerTaxRate,
   };
 }
-
-const failureOf = (outcome: PromiseSettledResult<unknown>): unknown =>
-  outcome.status === 'rejected' ? (outcome.reason ?? new Error('No answer')) : undefined;
 
 /** Another rate of the code starts on that day already. */
 const isTaken = (failure: unknown) => failure instanceof Object && 'status' in failure && failure.status === 409;

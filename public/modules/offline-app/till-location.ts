@@ -22,7 +22,7 @@ declare module './context.ts' {
 const MAY_CHOOSE = ['owner', 'admin', 'manager'];
 
 export function installTillLocation(shell: Shell): TillLocationFunctions {
-  const { $, D, S, platform } = shell;
+  const { $, D, S, PULL_STATE, platform } = shell;
   const { local } = platform.storage;
 
   const locations = () => (D.warehouses ?? []).filter(({ arch }) => !arch);
@@ -36,7 +36,10 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
   function tillLocation(): string | null {
     const key = keyOfChoice();
     const chosen = key && local.read(key);
-    return locations().find(({ c, def }) => c === chosen && !def)?.c ?? null;
+    const place = D.warehouses?.find(({ c }) => c === chosen);
+    // The first download may not have come to it yet, but brings its stock.
+    if (!place) return PULL_STATE.pullInFlight ? chosen || null : null;
+    return place.arch || place.def ? null : place.c;
   }
 
   function setTillLocation(id: string | null): boolean {
