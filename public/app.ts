@@ -7,6 +7,7 @@ import { installBookOpening } from './services/hosted-book-boot.ts';
 import { installHostedFrontEnd } from './services/hosted-entry.ts';
 import { installInactivitySignOut } from './services/inactivity-sign-out.ts';
 import { installRouteWarmUp } from './services/route-warm-up.ts';
+import { installSessionTaken } from './services/session-taken.ts';
 
 installInOrder(browserPlatform(), [
   // Refinements of the drawn shell: phone motion, figures in full, accessibility.
@@ -17,6 +18,7 @@ installInOrder(browserPlatform(), [
   installPageRoutes,
   installRouteWarmUp,
   installInactivitySignOut,
+  installSessionTaken,
   // The hosted front end, last of all: it draws only when the shell doesn't own the page.
   installHostedFrontEnd,
 ]);

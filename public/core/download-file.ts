@@ -1,4 +1,5 @@
 import { type DeliveryResult, saveFile } from '../services/save-file.ts';
+import { expectedOwner } from '../shared/expected-owner.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
 export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {
@@ -16,9 +17,8 @@ export async function downloadFile(name: string, address: string): Promise<Deliv
 function sessionHeaders(address: string): Record<string, string> {
   if (!address.startsWith('/api/')) return {};
   const bearer = globalThis.__ZARLEN_API_TOKEN;
-  const business = globalThis.ZarlenTenantSession?.context();
   return {
     ...(bearer ? { Authorization: `Bearer ${bearer}` } : {}),
-    ...(business && { 'X-Expected-Tenant': business.tenantId }),
+    ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
   };
 }

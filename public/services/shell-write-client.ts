@@ -1,10 +1,11 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { ApiError } from '../shared/api-error.ts';
+import { expectedOwner } from '../shared/expected-owner.ts';
 import { publish } from '../shared/publish.ts';
 
 export interface WriteClientNeeds {
   uploader: { post(path: string, body?: object | null): Promise<unknown> } | undefined;
-  context(): { tenantId: string } | null | undefined;
+  context(): { tenantId: string; userId?: string } | null | undefined;
   url(path: string): string;
   fetch: typeof fetch;
   /** Passes on what the server advises about the write. */
@@ -30,11 +31,10 @@ export const writeClient: WriteClient = {
 export const installWriteClient = () => publish('DodevaVhellWriteClient', writeClient);
 
 async function postDirectly({ fetch, url, context }: WriteClientNeeds, path: string, body: object): Promise<unknown> {
-  const tenantId = context()?.tenantId;
   const response = await fetch(url(path), {
     method: 'POST',
     credentials: 'include',
-    headers: { 'Content-Type': 'application/json', ...(tenantId && { 'X-Expected-Tenant': tenantId }) },
+    headers: { 'Content-Type': 'application/json', ...expectedOwner(context()) },
     body: JSON.stringify(body),
   });
   const answer = readAnswer(await response.text());

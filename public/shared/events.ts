@@ -1,3 +1,4 @@
+import type { SessionTaken } from './expected-owner.ts';
 import type { TenantIdentity } from './tenant-identity.ts';
 
 /** Where page events travel. The browser's own `window` is one. */
@@ -18,6 +19,8 @@ export interface PageEvents {
   'zarlen:session-cleared': undefined;
   'zarlen:online-auth-expired': undefined;
   'zarlen:online-session-ready': undefined;
+  /** Another tab uses the browser's session for something else: the server refuses what this page asks. */
+  'zarlen:session-taken': SessionTaken;
   'zarlen:passphrase-changed': undefined;
   'zarlen:business-time-zone': { timezone: string; today: string };
   'zarlen:modules-changed': undefined;

@@ -74,7 +74,10 @@ function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigin
   if (session?.carrier === (bearer ? 'bearer' : 'cookie')) request.session = session;
   if (route.who === 'anyone') return;
   if (!request.session) refuse(401, 'AUTH_REQUIRED', 'Your session has ended. Sign in again.');
-  const expected = headers['x-expected-tenant'];
-  if (expected === undefined || expected === request.session.tenantId) return;
-  refuse(409, 'TENANT_CHANGED', 'Another business is open in this browser. Reload the page to continue.');
+  const { personId, tenantId } = request.session;
+  if ((headers['x-expected-user'] ?? personId) !== personId) {
+    refuse(409, 'PERSON_CHANGED', 'This browser is signed in as somebody else now.');
+  }
+  if (route.anyBusiness || (headers['x-expected-tenant'] ?? tenantId) === tenantId) return;
+  refuse(409, 'TENANT_CHANGED', 'Another business is open in this browser now.');
 }

@@ -37,5 +37,6 @@ const PHONE_HEADERS = [
   'X-Command-Review-Id',
   'X-Confirm-Future-Date',
   'X-Expected-Tenant',
+  'X-Expected-User',
   'X-Request-ID',
 ].join(', ');

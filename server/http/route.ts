@@ -32,6 +32,8 @@ export interface RouteOptions {
    * method, path and body. `session`: everybody who is signed in. `anyone`: no session needed.
    */
   who?: 'anyone' | 'session';
+  /** The call names its business itself, so the browser may have another one open than the page shows. */
+  anyBusiness?: true;
   /** Reads the body; without it the handler sees none. */
   body?: Reader<unknown>;
   /** Reads what stands behind the question mark, as a record of texts; without it the handler sees none. */

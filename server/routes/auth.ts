@@ -129,16 +129,20 @@ export default defineRoutes(
     })),
   })),
 
-  post('/auth/switch-shop', { who: 'session', body: record({ tenant_id: text(36) }), ownWrites: true }, (call) => {
-    const { people, session, body, now } = call;
-    const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
-    if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
-    people.transaction(() => {
-      people.sessions.moveTo(session, member.tenantId);
-      people.entered(session.personId, member.tenantId, now);
-    });
-    return sessionAnswer(call, { ...session, ...member });
-  }),
+  post(
+    '/auth/switch-shop',
+    { who: 'session', anyBusiness: true, body: record({ tenant_id: text(36) }), ownWrites: true },
+    (call) => {
+      const { people, session, body, now } = call;
+      const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
+      if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
+      people.transaction(() => {
+        people.sessions.moveTo(session, member.tenantId);
+        people.entered(session.personId, member.tenantId, now);
+      });
+      return sessionAnswer(call, { ...session, ...member });
+    },
+  ),
 );
 
 /** Whoever manages the business sees in its trail that somebody tries to get in. */

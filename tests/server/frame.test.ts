@@ -60,11 +60,15 @@ describe('every route', () => {
     }
   });
 
-  test('refuses a page that still shows another business', async () => {
+  test.each([
+    ['another business', 'TENANT_CHANGED', 'x-expected-tenant', 'tenant_id'],
+    ['another person', 'PERSON_CHANGED', 'x-expected-user', 'id'],
+  ])('refuses a page that still works for %s', async (_, code, header, id) => {
     const other = await (await server.signUp()).get('/auth/me');
-    for (const { method, path, who } of routes.filter((route) => route.who !== 'anyone')) {
-      const answer = await owner.send(method, fill(path), undefined, { 'x-expected-tenant': other.tenant_id });
-      expect([answer.status, (await answer.json()).code], `${method} ${path} ${who}`).toEqual([409, 'TENANT_CHANGED']);
+    for (const { method, path, who, anyBusiness } of routes) {
+      if (who === 'anyone' || (anyBusiness && code === 'TENANT_CHANGED')) continue;
+      const answer = await owner.send(method, fill(path), undefined, { [header]: other[id] });
+      expect([answer.status, (await answer.json()).code], `${method} ${path}`).toEqual([409, code]);
     }
   });
 

@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError, approvalRequired, heldForApproval } from '../../shared/api-error.ts';
 import { listen, send, sendServerWrite } from '../../shared/events.ts';
+import { expectedOwner, noteSessionTaken } from '../../shared/expected-owner.ts';
 import type { RequestOptions } from '../../shared/http-client.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
@@ -118,13 +119,12 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
 
   function headersOf(path: string, { headers }: RequestOptions): Record<string, string> {
     const token = globalThis.__ZARLEN_API_TOKEN;
-    const business = globalThis.ZarlenTenantSession?.context();
     return {
       'Content-Type': 'application/json',
       ...headers,
       ...(phone && { 'X-Client-Platform': phone.platform }),
       ...(token && { Authorization: `Bearer ${token}` }),
-      ...(business && !ENTERS_ANY_BUSINESS.has(routeOf(path)) && { 'X-Expected-Tenant': business.tenantId }),
+      ...(!ENTERS_ANY_BUSINESS.has(routeOf(path)) && expectedOwner(globalThis.ZarlenTenantSession?.context())),
     };
   }
 
@@ -137,7 +137,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     };
     if (answer.status === 401) throw endSession(heldAuthority);
     if (answer.status === 403) noteAccess(false);
-    if (!answer.ok) throw refusal(answer.status, data);
+    if (!answer.ok) throw noteSessionTaken(page, refusal(answer.status, data));
     if (!isJson) {
       throw new ApiError('The API returned a non-JSON response. Check the configured API/proxy route.', {
         status: answer.status,

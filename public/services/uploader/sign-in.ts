@@ -198,10 +198,13 @@ export function createSignIn(
       }
       if (tenantId === present.tenantId) return;
       const attempt = await begin('Session changed while switching business.');
-      const answer = await request('/api/auth/switch-shop', {
-        method: 'POST',
-        body: { tenant_id: tenantId },
-        timeoutMs: SIGN_IN_DEADLINE_MS,
+      const body = { tenant_id: tenantId };
+      const ask = () => request('/api/auth/switch-shop', { method: 'POST', body, timeoutMs: SIGN_IN_DEADLINE_MS });
+      const answer = await ask().catch((error) => {
+        // The server may have switched, and would refuse whatever this page sends. A repeat finds out.
+        if (!gotNoAnswer(error)) throw error;
+        attempt.verify();
+        return ask();
       });
       attempt.verify();
       await orEnd(attempt, async () => {

@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform, Timers } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { sendServerWrite } from '../../shared/events.ts';
+import { expectedOwner, noteSessionTaken } from '../../shared/expected-owner.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { repeatAfterStepUp } from '../step-up.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
@@ -113,7 +114,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       refuseLate(answer.status, 'body');
       if (answer.ok) return readAnswer(text, answer.status);
 
-      const refusal = refusalOf(text, answer.status);
+      const refusal = noteSessionTaken(page, refusalOf(text, answer.status));
       if (refusal.code === 'DATA_EPOCH_CHANGED') hooks.epochRefused();
       if (refusal.status === 401 && auth && session && !replaced()) live.clear();
       throw refusal;
@@ -129,10 +130,9 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
   }
 
   function headersOf({ upload, requestId }: RequestOptions, session: UploaderSession | null): Headers {
-    const headers = new Headers();
+    const headers = new Headers(expectedOwner(session));
     if (!upload) headers.set('Content-Type', 'application/json');
     if (requestId) headers.set('X-Request-ID', requestId);
-    if (session?.tenantId) headers.set('X-Expected-Tenant', session.tenantId);
     if (phone) headers.set('X-Client-Platform', phone.platform);
     if (session?.token) headers.set('Authorization', `Bearer ${session.token}`);
     return headers;

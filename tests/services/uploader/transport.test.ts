@@ -13,7 +13,7 @@ test.each([
   ['/apiary', '/api/apiary'],
 ])('%s reaches %s', (path, route) => expect(apiPath(path)).toBe(route));
 
-test('requests carry the business, on a phone its platform and bearer, and never a credential when anonymous', async () => {
+test('requests carry the business and the person, on a phone its platform and bearer, and never a credential when anonymous', async () => {
   const { uploader, network, signIn } = openPage({ phone: fakePhone().bridge });
   await signIn();
   network.answer('POST /api/x', { status: 204 });
@@ -27,6 +27,7 @@ test('requests carry the business, on a phone its platform and bearer, and never
     'content-type': 'application/json',
     'x-client-platform': 'android',
     'x-expected-tenant': 'a'.repeat(36),
+    'x-expected-user': 'karim',
     authorization: 'Bearer bearer-1',
   });
   expect(asked?.body).toEqual({});

@@ -1,0 +1,24 @@
+import type { ApiError } from './api-error.ts';
+import { type PageTargets, send } from './events.ts';
+import type { TenantIdentity } from './tenant-identity.ts';
+
+/** The server's codes for a browser that another tab has signed in to another business, or as somebody else. */
+export type SessionTaken = 'TENANT_CHANGED' | 'PERSON_CHANGED';
+
+/**
+ * Says in a request for whom the page works, because all tabs of a browser share one session. Belongs to every request
+ * that is made in a person's name.
+ */
+export const expectedOwner = (
+  owner: Partial<Pick<TenantIdentity, 'tenantId' | 'userId'>> | null | undefined,
+): Record<string, string> => ({
+  ...(owner?.tenantId && { 'X-Expected-Tenant': owner.tenantId }),
+  ...(owner?.userId && { 'X-Expected-User': owner.userId }),
+});
+
+/** Lets the page say why nothing is sent any more; belongs to every refusal of such a request. Gives it back. */
+export function noteSessionTaken(page: PageTargets, refusal: ApiError): ApiError {
+  const { code } = refusal;
+  if (code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED') send(page, 'zarlen:session-taken', code);
+  return refusal;
+}
