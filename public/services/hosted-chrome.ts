@@ -1,8 +1,10 @@
 import { say } from '../core/phrases.ts';
+import type { Question } from '../core/questions.ts';
 import { html, icons, safeHtml, setTheme, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
 import { get } from './api.ts';
 import { mountHeaderSearch } from './header-search.ts';
+import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { bottomEntries, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
@@ -67,34 +69,40 @@ export function paintMe(platform: Platform): void {
   if (!chip) {
     chip = document.createElement('button');
     Object.assign(chip, { id: 'meChip', type: 'button', className: 'me-chip', title: 'Sign out' });
-    chip.addEventListener('click', () => leave(platform));
+    chip.addEventListener('click', () => void leave(platform));
     hosted('topbar')?.append(chip);
   }
   const name = me.businessName || 'Zarlen';
+  const who = me.email || `#${me.businessId}`;
   chip.innerHTML = html`<span class="me-chip__dot" aria-hidden="true"></span>
-    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">#${me.businessId}</span> · ${me.role}</small></span>
+    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">${who}</span> · ${me.role}</small></span>
     <span class="me-chip__out">${safeHtml(icons.lock)}<span>Sign out</span></span>`;
   const title = hosted('bizName');
   if (title) title.textContent = name;
 }
 
-function leave(platform: Platform): void {
-  const run = () => void leaveNow(platform);
-  if (!globalThis.ZarlenDismissal?.guardRoute(run)) run();
+async function leave(platform: Platform): Promise<void> {
+  // On a phone the button is a bare sign between others.
+  const isNamed = matchMedia('(min-width: 901px)').matches;
+  if (!(await mayLeave(platform, 'Sign out', isNamed ? undefined : ASKED))) return;
+  await signOut(platform);
 }
 
-async function leaveNow(platform: Platform): Promise<void> {
-  const question = holdsUnsentWork() ? UNSENT : holdsDraft(platform.page) && OPEN_BILL;
-  if (question && !(await ui.confirm(question))) return;
-  await signOut(platform);
-  globalThis.location.hash = '#/login';
+/** Asks about whatever would go with the session; where nothing would, only the question that is given. */
+async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Question): Promise<boolean> {
+  await new Promise<void>((go) => {
+    if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
+  });
+  const question = holdsUnsentWork() ? UNSENT : holdsDraft(page) ? OPEN_BILL : otherwise;
+  return !question || ui.confirm({ ...question, confirmText });
 }
+
+const ASKED: Question = { title: 'Sign out?', danger: false };
 
 /** A browser without a PIN keeps the book only as long as somebody is signed in. */
 const UNSENT = {
   title: 'Sign out with unsent records?',
   message: 'Some records have not reached the server yet. Without a PIN this browser does not keep them.',
-  confirmText: 'Sign out',
   danger: true,
 };
 
@@ -102,7 +110,6 @@ const UNSENT = {
 const OPEN_BILL = {
   title: 'Leave this draft?',
   message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
-  confirmText: 'Sign out',
   danger: true,
 };
 
@@ -154,6 +161,7 @@ export function setupChrome(platform: Platform): void {
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   setupFab(platform);
   setupSearch();
+  setupBusinesses(platform, (confirmText) => mayLeave(platform, confirmText));
 }
 
 function addCreateButton(): void {

@@ -22,6 +22,7 @@ const BEFORE_VIEW = () => html`
       <span class="hosted-tile" aria-hidden="true">Z</span>
       <div><strong id="bizName" dir="auto" data-no-i18n>Zarlen</strong><span>Offline Accounting</span></div>
     </div>
+    <button type="button" id="businessBtn" class="btn" aria-haspopup="dialog" hidden data-i18n="Choose business">Choose business</button>
     <nav id="sideNav" aria-label="Main menu"></nav>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>
   </aside>

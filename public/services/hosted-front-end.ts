@@ -4,12 +4,13 @@ import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import { get } from './api.ts';
+import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
 import { firstPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
-import { isSigningOut } from './hosted-sign-out.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
+import { holdsDraft } from './live-sale-review.ts';
 import { installRecoveryUI } from './pending-submissions.ts';
 
 /** The pages for staff who work against the server, and for everybody where the shell didn't start. */
@@ -36,13 +37,24 @@ export function setUpFrame(platform: Platform): void {
     const view = hosted('view');
     if (view) view.innerHTML = ui.skeleton();
     paintMe(platform);
-    if (!isSigningOut()) location.hash = '#/login';
+    location.hash = '#/login';
   });
   listen(platform.page, 'zarlen:capabilities-changed', () => {
+    if (mayTakeNewRole(platform)) return location.reload();
     paintMe(platform);
     markActive(hashParts().path);
     void updateLowStockBadge();
   });
+}
+
+/**
+ * Somebody has given the person another role meanwhile, which changes every page. Only a browser finds its session again
+ * after a reload, and nobody loses what is half entered.
+ */
+function mayTakeNewRole({ page, phone }: Platform): boolean {
+  const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
+  const isChanged = role !== undefined && role !== globalThis.ZarlenTenantSession?.context()?.role;
+  return isChanged && !phone && !holdsDraft(page) && !document.querySelector('.overlay, dialog[open]');
 }
 
 /** Goes to a page and draws it, also when the address names it already. */
@@ -73,6 +85,7 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
   };
   void globalThis.ZarlenBusinessAccess?.refresh().catch(() => {});
   setUpFrame(platform);
+  void offerBusinesses();
   await open(platform, initialRoute ?? firstPage());
   return true;
 }

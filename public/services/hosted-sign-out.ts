@@ -4,25 +4,20 @@ import { isHostedAccess } from '../shared/offline-access.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { CREDENTIAL_KEYS } from './offline-auth.ts';
 
-let underWay = 0;
-
-/** The server is still being told: a page that is left now would leave the session open. */
-export const isSigningOut = () => underWay > 0;
-
-/** Signs out on this page and on the server. Never fails: what the server hasn't confirmed is repeated later. */
+/**
+ * Signs out on this page at once, and on the server. Never fails: what the server hasn't confirmed, the next page repeats,
+ * so nobody has to wait for it.
+ */
 export async function signOut({ page, storage }: Pick<Platform, 'page' | 'storage'>): Promise<void> {
   const uploader = globalThis.ZarlenUploader;
-  underWay += 1;
-  if (uploader) {
-    // The page is signed out at once, and its books are saved and closed.
-    await uploader.signOut().catch((error) => console.warn('[logout] server revocation pending', error));
-  } else {
+  const told = uploader?.signOut();
+  if (!told) {
     // Only the server can take the cookie away. Until it has, the mark keeps it from signing anybody in.
     storage.local.write(localKeys.logoutPending, '1');
     send(page, 'zarlen:session-cleared');
   }
-  underWay -= 1;
   clearEveryCredential(storage);
+  await told?.catch((error) => console.warn('[logout] server revocation pending', error));
 }
 
 /** True when this page has records that the server lacks, or when nobody can tell. */

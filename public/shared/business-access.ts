@@ -7,6 +7,8 @@ export interface AccessPolicy {
   readonly allowed: readonly string[];
   /** Route permissions; absent in a policy from before the server listed them. */
   readonly permissions?: readonly string[];
+  /** The person's role as it is now. */
+  readonly role?: string;
 }
 
 /**

@@ -25,7 +25,7 @@ export default defineRoutes(
       checkKeys(tenant, role, [key]);
       return { allowed: true };
     }
-    return { allowed: allowedKeys(tenant, role), policy: policyOf(tenant), permissions: permissionsOf(role) };
+    return { allowed: allowedKeys(tenant, role), policy: policyOf(tenant), permissions: permissionsOf(role), role };
   }),
 
   get('/capabilities', { who: 'session' }, ({ tenant, book, role }) => {

@@ -48,6 +48,8 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
     await headed(page, 'This module is off for this business');
     await page.getByText(/^Payroll.*: .*owner/).waitFor();
     await page.getByRole('button', { name: 'Sign out' }).click();
+    // Only a padlock says what it does.
+    await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
   }
   await page.waitForFunction(() => globalThis.ZarlenUploader);
   expect(await page.evaluate(() => ZarlenUploader?.restoreFromServer())).toBeNull();

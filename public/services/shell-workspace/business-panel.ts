@@ -12,13 +12,16 @@ export interface BusinessPanel {
   reset(): void;
 }
 
-interface Business {
+export interface Business {
   readonly tenant_id: string;
   readonly shop_name: string;
   readonly current: boolean;
 }
 
-export function createBusinessPanel(opener: HTMLElement, shell: WorkspaceNeeds): BusinessPanel {
+export function createBusinessPanel(
+  opener: HTMLElement,
+  shell: Pick<WorkspaceNeeds, 'context' | 'generation' | 'get' | 'online' | 'switchBusiness'>,
+): BusinessPanel {
   const panel = element('section', {
     class: 'workspace-popover',
     role: 'dialog',
@@ -120,7 +123,8 @@ export function createBusinessPanel(opener: HTMLElement, shell: WorkspaceNeeds):
   };
 }
 
-function readBusinesses(answer: unknown): Business[] {
+/** Reads the server's list; fails when it isn't whole. */
+export function readBusinesses(answer: unknown): Business[] {
   const rows = isRecord(answer) ? answer.shops : undefined;
   const isComplete = (row: unknown): row is Business =>
     isRecord(row) && typeof row.tenant_id === 'string' && typeof row.shop_name === 'string';

@@ -132,6 +132,7 @@ test('the page reads its access and an administrator narrows a role', async ({ s
     ]),
     policy: { version: 1, revision: 0, disabled: [], role_denied: {} },
     permissions: expect.arrayContaining(['invoice.view', 'pos.use']),
+    role: 'owner',
   });
   expect(access.allowed, 'payroll is switched on from its own page').toContain('payroll.employees.view');
 

@@ -1,0 +1,47 @@
+import type { Platform } from '../platform/platform.ts';
+import { isHostedAccess } from '../shared/offline-access.ts';
+import { businessOwner } from '../shared/owner-snapshot.ts';
+import { onRelease } from '../shared/release-events.ts';
+import { get } from './api.ts';
+import { hosted } from './hosted-frame.ts';
+import { signOut } from './hosted-sign-out.ts';
+import { createBusinessPanel, readBusinesses } from './shell-workspace/business-panel.ts';
+
+/** Binds the button that leads staff to the other businesses in which they work, their own one included. */
+export function setupBusinesses(platform: Platform, mayLeave: (confirmText: string) => Promise<boolean>): void {
+  const button = hosted('businessBtn');
+  const session = () => globalThis.ZarlenTenantSession;
+  if (!button) return;
+
+  async function switchBusiness(tenantId: string): Promise<void> {
+    if (!(await mayLeave('Switch business'))) return;
+    await globalThis.ZarlenUploader?.switchShop(tenantId);
+    // Their pages stand there already.
+    if (platform.phone && isHostedAccess()) return;
+    // The shell starts with its page. The phone forgets its session then, and the sign-in opens the business entered last.
+    if (platform.phone) await signOut(platform);
+    globalThis.location.replace(globalThis.location.pathname);
+  }
+
+  const panel = createBusinessPanel(button, {
+    context: () => session()?.context() ?? null,
+    generation: () => session()?.generation() ?? 0,
+    get,
+    online: platform.network.online,
+    switchBusiness,
+  });
+  document.getElementById('app')?.append(panel.element);
+  onRelease(platform.page, 'identity', panel.reset);
+}
+
+/** Most people work in one business alone, and see no button. */
+export async function offerBusinesses(): Promise<void> {
+  const button = hosted('businessBtn');
+  if (!button) return;
+  button.hidden = true;
+  const owner = businessOwner();
+  const businesses = await get('/auth/shops')
+    .then(readBusinesses)
+    .catch(() => []);
+  if (owner.holds()) button.hidden = businesses.length < 2;
+}
