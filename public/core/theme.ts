@@ -4,9 +4,10 @@ import { state } from './state.ts';
 
 const storage = keyValueStore(() => localStorage);
 
-/** Paints the page dark when the business or this device asks for it. */
+/** Paints the page as it was chosen on this device, or else as the business asks for. */
 export function applyTheme(): void {
-  const dark = state.settings.dark_mode === '1' || storage.read(localKeys.themePreference) === 'dark';
+  const chosen = storage.read(localKeys.themePreference);
+  const dark = chosen ? chosen === 'dark' : state.settings.dark_mode === '1';
   document.documentElement.dataset.theme = dark ? 'dark' : 'light';
   document.body.classList.toggle('dark', dark);
 }
