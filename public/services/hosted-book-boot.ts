@@ -1,7 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { IntegrityReport } from '../local/database-integrity.ts';
 import type { Platform } from '../platform/platform.ts';
-import type { BookBoot } from '../shared/device-book.ts';
+import { type BookBoot, OPENED_TOO_LATE } from '../shared/device-book.ts';
 import { send } from '../shared/events.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
 import { oncePerOwner } from '../shared/owner-flight.ts';
@@ -110,7 +110,7 @@ async function startSync({ page }: Platform): Promise<void> {
 }
 
 function stillFor(owner: OwnerSnapshot): void {
-  if (!owner.holds()) throw new Error('Session changed while opening the book');
+  if (!owner.holds()) throw new Error(OPENED_TOO_LATE);
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

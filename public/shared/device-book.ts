@@ -51,6 +51,9 @@ export interface BookBoot {
   at?: number;
 }
 
+/** The reason of an opening whose business was let go meanwhile. */
+export const OPENED_TOO_LATE = 'Session changed while opening the book';
+
 declare global {
   var ZarlenDB: DeviceBook | undefined;
   /** The engine's side of the open book. */

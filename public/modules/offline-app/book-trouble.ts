@@ -3,6 +3,7 @@ import { say, tell } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import { discardDeviceBook } from '../../services/device-copy.ts';
+import { OPENED_TOO_LATE } from '../../shared/device-book.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { KEY_LOST } from './book-store.ts';
@@ -21,31 +22,37 @@ export function tellBookTrouble(shell: Shell): void {
   const title = element('b', { 'data-i18n': 'The books cannot be opened' }, 'The books cannot be opened');
   const note = element('section', { class: 'note warn book-trouble', role: 'alert' }, title, reason, retry);
 
-  async function openAgain(): Promise<void> {
+  /** What kept one of the two books closed did the same to the other. */
+  async function openBoth(open: () => Promise<unknown>): Promise<void> {
     const done = busy(retry);
-    await globalThis.__zarlenBootCanonicalDatabase?.();
+    await open();
+    const identity = globalThis.ZarlenTenantSession?.context();
+    // The gate before a closed book has a Retry of its own.
+    if (identity && !shell.bookIsOpen() && !$('#pinSheet.on')) await shell.openBook(identity);
     done();
   }
 
-  retry.addEventListener('click', async () => {
-    const done = busy(retry);
-    await replaceDeviceBook(shell, () =>
+  const replace = () =>
+    replaceDeviceBook(shell, () =>
       confirm({
         title: say('This copy of the books cannot be opened'),
         message: say(KEY_LOST),
         confirmText: say('Discard this copy and download again'),
       }),
     );
-    done();
-  });
+
+  retry.addEventListener('click', () => void openBoth(replace));
   listen(page, 'zarlen:book-error', () => {
-    if (!globalThis.ZarlenTenantSession?.context()) return;
     const why = globalThis.__ZARLEN_CANONICAL_BOOT__?.reason ?? '';
+    // The book of a business that has gone meanwhile is nobody's trouble.
+    if (!globalThis.ZarlenTenantSession?.context() || why === OPENED_TOO_LATE) return;
     if (reason.textContent !== why) tell(reason, why);
     if (!note.isConnected) $('#main')?.prepend(note);
   });
   listen(page, 'visibilitychange', () => {
-    if (note.isConnected && page.document.visibilityState === 'visible') void openAgain();
+    if (note.isConnected && page.document.visibilityState === 'visible') {
+      void openBoth(async () => globalThis.__zarlenBootCanonicalDatabase?.());
+    }
   });
   for (const event of ['zarlen:book-ready', 'zarlen:tenant-reset'] as const) listen(page, event, () => note.remove());
 }

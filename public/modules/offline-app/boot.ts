@@ -96,7 +96,14 @@ async function reopenSession(shell: Shell): Promise<void> {
   const uploader = globalThis.ZarlenUploader;
   if (!uploader || S.authed) return;
   const showForm = showRestoring(shell);
-  const stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, showForm);
+  let stopWaiting = () => {};
+  const wait = () => {
+    // Who is typing the PIN is signed in already.
+    stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, () =>
+      shell.callIfThere('bookLocked') ? wait() : showForm(),
+    );
+  };
+  wait();
   try {
     const session = await uploader.restoreFromServer();
     if (!session && !S.authed && !platform.network.online()) {

@@ -82,6 +82,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   async function save(): Promise<void> {
     const owner = saveFn;
     if (!owner || !body || !button || button.disabled) return;
+    // Nothing would keep it.
+    if (callIfThere('bookIsOpen') === false) return shell.toast(say('The books are not open yet. Your draft is kept.'));
     button.disabled = true;
     callIfThere('restartFormUndo');
     const controls = $$<Control>(CONTROLS, body).map((control) => ({ control, disabled: control.disabled }));

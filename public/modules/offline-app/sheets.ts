@@ -5,7 +5,7 @@ import type { Shell } from './context.ts';
 /** Sheets are the panels that rise from the bottom for a short task. One is open while it carries `on`. */
 export interface SheetFunctions {
   sheet(selector: `#${string}`, on: boolean): void;
-  /** Closes every sheet, and ends what one may have started. The PIN gate of a locked book stays. */
+  /** Closes every sheet, and ends what one may have started. The gate before a book that isn't open stays. */
   closeSheets(): void;
   /** The text in the person's language. */
   syncWord(text: string): string;
@@ -50,7 +50,8 @@ export function installSheets(shell: Shell): SheetFunctions {
       callIfThere('stopFormUndo');
       callIfThere('stopPosScanner');
       callIfThere('qvHalt');
-      const gate = callIfThere('bookLocked') ? $('#pinSheet') : null;
+      const isClosed = globalThis.ZarlenTenantSession?.context() && callIfThere('bookIsOpen') === false;
+      const gate = callIfThere('bookLocked') || isClosed ? $('#pinSheet') : null;
       for (const sheet of $$('.sheetwrap')) if (sheet !== gate) sheet.classList.remove('on');
       foldCreateButton();
     },

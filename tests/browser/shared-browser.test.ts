@@ -1,0 +1,123 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Answer, Client } from '../server/harness.ts';
+import { type Shop, test } from './harness.ts';
+
+/** One browser, but more than one person, business or tab. */
+
+async function signIn(page: Page, { email, password }: Client): Promise<void> {
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+}
+
+/** What happens in another tab, whose session is that of this one. */
+const inOtherTab = async (page: Page, path: string, data: object) => {
+  expect((await page.context().request.post(`/api${path}`, { data })).ok()).toBe(true);
+};
+
+const shellOf = (page: Page, business: string) =>
+  page.locator('#dodevaVhell:not(.locked) #workspaceBusiness', { hasText: business }).waitFor({ state: 'attached' });
+
+/** The owner of the corner shop runs this one, too. */
+async function secondShop({ server, owner }: Shop): Promise<{ tenant_id: string }> {
+  const partner = await server.signUp({ shop_name: 'Second shop' });
+  await partner.post('/test/staff', { email: owner.email, role: 'owner' });
+  return partner.get('/auth/me');
+}
+
+test('who owns a shop and works in another changes between both', async ({ shop }) => {
+  shop.expectError(/status of (401|403)/);
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  const page = await shop.open({ signedIn: false, width: 360 });
+  await signIn(page, cashier);
+  await page.click('#app #menuBtn');
+  await page.getByRole('button', { name: 'Choose business' }).click();
+  await page.getByRole('button', { name: 'Own shop' }).click();
+  await shellOf(page, 'Own shop');
+
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.locator('#workspaceBusiness').click();
+  await page.getByRole('button', { name: 'Corner shop' }).click();
+  await page.getByRole('link', { name: 'Registers' }).waitFor();
+});
+
+test('a till sells nothing in the name of who signed in in another tab', async ({ shop }) => {
+  shop.expectError(/status of (401|403|409)/);
+  const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  await shop.owner.post('/products', tea);
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const till = await shop.open({ signedIn: false });
+  await signIn(till, cashier);
+  await till.locator('.till [data-product]').first().click();
+  await till.getByRole('button', { name: 'EXACT' }).click();
+
+  await inOtherTab(till, '/auth/login', { email: manager.email, password: manager.password });
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByRole('alert').filter({ hasText: 'Until you sign in again' }).waitFor();
+  expect(await shop.owner.get('/sales')).toEqual([]);
+
+  // The cashier is back, and so is the bill.
+  await inOtherTab(till, '/auth/login', { email: cashier.email, password: cashier.password });
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await expect.poll(async () => (await shop.owner.get('/sales')).length).toBe(1);
+});
+
+test('a page whose business another tab has left says so, and one tap sends what waits', async ({ shop }) => {
+  shop.expectError(/status of 409/);
+  const second = await secondShop(shop);
+  const page = await shop.open();
+  await shellOf(page, 'Corner shop');
+  await inOtherTab(page, '/auth/switch-shop', second);
+  await page.evaluate(() => {
+    globalThis.D?.customers.push({ c: 'C-1', n: 'Zainab Bibi' } as never);
+    ZarlenOpeningBooks?.autoUpload?.();
+  });
+  await page.getByRole('button', { name: 'Switch back to Corner shop' }).click();
+  await expect
+    .poll(async () => (await shop.owner.get('/customers')).map(({ name }: Answer) => name))
+    .toContain('Zainab Bibi');
+  await expect.poll(() => page.locator('.session-taken').count()).toBe(0);
+});
+
+test('a switch whose answer is lost opens the business all the same', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED|status of 409/);
+  await secondShop(shop);
+  const page = await shop.open();
+  await shellOf(page, 'Corner shop');
+  await page.route(
+    '**/api/auth/switch-shop',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await page.locator('#workspaceBusiness').click();
+  await page.getByRole('button', { name: 'Second shop' }).click();
+  await shellOf(page, 'Second shop');
+});
+
+test('a duplicated tab takes no entry that nobody would keep, and opens the books when the first is closed', async ({
+  shop,
+}) => {
+  shop.expectError(/canonical bootstrap|another tab/);
+  await shop.owner.post('/customers', { name: 'Bilal' });
+  const first = await shop.open();
+  await shellOf(first, 'Corner shop');
+  const second = await first.context().newPage();
+  await second.goto('/app.html#/workspace/debtors');
+  const gate = second.getByRole('dialog', { name: 'The books cannot be opened' });
+  await gate.waitFor();
+  await second.getByText('Dashboard').first().waitFor({ state: 'attached' });
+  await second.evaluate(() => ZarlenOpeningBooks?.go?.('debtors'));
+  expect(await gate.isVisible()).toBe(true);
+
+  await first.close();
+  await gate.getByRole('button', { name: 'Retry' }).click();
+  await gate.waitFor({ state: 'hidden' });
+  await expect.poll(() => second.evaluate(() => globalThis.D?.customers.map(({ n }) => n))).toEqual(['Bilal']);
+});
