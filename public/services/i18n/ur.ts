@@ -2143,6 +2143,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Use at least {count} characters.': 'کم از کم {count} حروف لکھیں۔',
   'The file could not be saved. Copy the codes instead.': 'فائل محفوظ نہیں ہوئی۔ کوڈ کاپی کر لیں۔',
   'The new codes did not arrive. Issue new codes again.': 'نئے کوڈ نہیں پہنچے۔ دوبارہ نئے کوڈ بنائیں۔',
+  'Your newest recovery codes were not saved, and older ones may no longer work. Without them nobody can help you if you forget your password.':
+    'آپ کے نئے recovery کوڈ محفوظ نہیں کیے گئے، اور پرانے شاید اب نہ چلیں۔ ان کے بغیر پاس ورڈ بھول جانے پر کوئی آپ کی مدد نہیں کر سکے گا۔',
+  'The server did not answer, and may have changed it all the same. Keep the entry in your authenticator app, and look here again when the connection is back.':
+    'سرور نے جواب نہیں دیا، ہو سکتا ہے تبدیلی پھر بھی ہو گئی ہو۔ authenticator ایپ سے اندراج نہ مٹائیں، اور انٹرنیٹ آنے پر یہاں دوبارہ دیکھیں۔',
+  'The server did not answer. Your new password may hold all the same: try to sign in with it before you use another code.':
+    'سرور نے جواب نہیں دیا۔ ہو سکتا ہے نیا پاس ورڈ لگ چکا ہو: دوسرا کوڈ استعمال کرنے سے پہلے اس سے سائن اِن کر کے دیکھیں۔',
+  'Not done: the password was not confirmed.': 'نہیں ہوا: پاس ورڈ کی تصدیق نہیں ہوئی۔',
 
   // The device's book is built anew
   'Device recovery required': 'اس موبائل کا کھاتہ دوبارہ بنانا ہے',
