@@ -125,7 +125,10 @@ const personOf = (row: SqlRow | undefined): Person | undefined =>
 
 const givenPasswords: Migration = {
   id: '2026-12-27 given passwords',
-  sql: 'ALTER TABLE people ADD COLUMN password_given INTEGER NOT NULL DEFAULT 0',
+  sql: `
+    ALTER TABLE people ADD COLUMN password_given INTEGER NOT NULL DEFAULT 0;
+    -- Whoever signed up by themselves owns a business.
+    UPDATE people SET password_given = 1 WHERE id NOT IN (SELECT person_id FROM memberships WHERE role = 'owner');`,
 };
 
 const peopleMigration: Migration = {
