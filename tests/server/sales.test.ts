@@ -1,10 +1,11 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
 import { paymentConfirmation } from '../../public/services/split-payment.ts';
 import { confirmResult } from '../../public/services/submission-results/confirm-result.ts';
 import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
+import { receiptIdOf, receiptSeed } from '../../public/shared/receipt-ids.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
@@ -141,4 +142,22 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   expect(await approve()).toMatchObject({ id, status: 'void' });
   expect((await manager.get('/correction-approvals')).items).toEqual([]);
   expect(till).toBeDefined();
+});
+
+test('a sale names who owes it, and its receipts have the ids that a device gives them', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, buyer } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '1', unit_price: '118' }];
+  for (const payment_method of ['Credit', 'other']) {
+    await expect(owner.post('/sales', { items, payment_method })).rejects.toMatchObject({ code: 'CUSTOMER_REQUIRED' });
+  }
+  const payment_id = randomUUID();
+  const payment_splits = [
+    { payment_method: 'cash', amount: '60' },
+    { payment_method: 'bank', amount: '40' },
+  ];
+  const paid = { payment_id, payment_splits, payment_method: 'cash', amount_received: '100' };
+  await owner.post('/sales', { customer_id: buyer, items, ...paid });
+  const further = receiptIdOf(createHash('sha256').update(receiptSeed(payment_id, 1)).digest('hex'));
+  expect((await owner.get('/payments')).map(({ id }: Answer) => id).sort()).toEqual([payment_id, further].sort());
 });
