@@ -1,11 +1,11 @@
-import { setImmediate as turn } from 'node:timers/promises';
+import { takeTurns } from './turns.ts';
 
 /** What is read in one go: a few milliseconds of work, whatever it holds. */
 const PIECE = 64 * 1024;
 /** No screen and no device nests deeper; code that walks a record by calling itself would run out of stack. */
 const DEEPEST = 100;
-/** How long others wait at most. */
-const AT_ONCE_MS = 10;
+/** The books of a decade have a third of this; many more empty ones would fill the memory. */
+const MOST_RECORDS = 3_000_000;
 
 /** A list or record whose end hasn't come yet. */
 interface Open {
@@ -27,7 +27,8 @@ interface Open {
  */
 export async function readJson(text: string, parse: (text: string) => unknown): Promise<unknown> {
   const open: Open[] = [];
-  let [began, looked] = [performance.now(), 0];
+  const letOthers = takeTurns();
+  let [records, looked] = [0, 0];
 
   const add = (one: Open, members: object): void => {
     const { value } = one;
@@ -65,7 +66,9 @@ export async function readJson(text: string, parse: (text: string) => unknown): 
     if (sign === QUOTE) {
       at = endOfText(text, at);
     } else if (sign === LIST || sign === RECORD) {
+      records += 1;
       if (open.length === DEEPEST) throw new SyntaxError('This is nested too deeply');
+      if (records > MOST_RECORDS) throw new SyntaxError('This holds too many records');
       open.push({ isList: sign === LIST, start: at, from: at + 1, member: at + 1 });
     } else if (sign === COMMA && one) {
       if (one.isSettled || at - one.from >= PIECE) {
@@ -91,9 +94,7 @@ export async function readJson(text: string, parse: (text: string) => unknown): 
     }
     if (at - looked < PIECE / 8) continue;
     looked = at;
-    if (performance.now() - began < AT_ONCE_MS) continue;
-    await turn();
-    began = performance.now();
+    await letOthers();
   }
   return parse(text);
 }

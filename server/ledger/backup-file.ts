@@ -3,6 +3,7 @@ import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../packages/database/mig
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Call } from '../http/route.ts';
+import { takeTurns } from '../http/turns.ts';
 import type { BookForm } from '../store/businesses.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
 
@@ -26,8 +27,9 @@ interface TableRows {
 }
 
 const FORMAT = 'zarlen-backup-v1';
+const ROWS_AT_ONCE = 500;
 
-export function makeBackup({ book, tenant, now }: Call): Backup {
+export async function makeBackup({ book, tenant, now }: Call): Promise<Backup> {
   const data = Object.fromEntries(bookTables(book).map((table) => [table, readTable(book, table)]));
   const content = {
     format: FORMAT,
@@ -40,17 +42,17 @@ export function makeBackup({ book, tenant, now }: Call): Backup {
     row_count: countRows(data),
     data,
   } as const;
-  return { ...content, checksum: checksumOf(content) };
+  return { ...content, checksum: await checksumOf(content) };
 }
 
 /** A sentence that says why a backup can't be restored. */
 export class BackupProblem extends Error {}
 
 /** The file, where it is whole, of this business and of a release that this one knows. */
-export function readBackup({ tenant, book }: Call, content: unknown): Backup {
+export async function readBackup({ tenant, book }: Call, content: unknown): Promise<Backup> {
   if (!isBackup(content)) throw new BackupProblem('This file is not a backup of Zarlen, or it is not complete.');
   const { checksum, ...checked } = content;
-  if (checksum !== checksumOf(checked) || content.row_count !== countRows(content.data)) {
+  if (checksum !== (await checksumOf(checked)) || content.row_count !== countRows(content.data)) {
     throw new BackupProblem('This file was changed or damaged since it was saved.');
   }
   if (content.tenant_id !== tenant.id) throw new BackupProblem('This backup belongs to another business.');
@@ -100,7 +102,8 @@ export function readTable(book: SqliteLike, table: string): TableRows {
 }
 
 /** Every name is one of the book's own before it becomes part of a statement. */
-export function fillBook(book: SqliteLike, data: Backup['data']): void {
+export async function fillBook(book: SqliteLike, data: Backup['data']): Promise<void> {
+  const letOthers = takeTurns();
   const tables = bookTables(book);
   for (const table of tables) book.run(`DELETE FROM ${table}`);
   for (const [table, { columns, rows }] of Object.entries(data)) {
@@ -108,7 +111,10 @@ export function fillBook(book: SqliteLike, data: Backup['data']): void {
     if (!known || !columns.every((column) => known.includes(column))) {
       throw new BackupProblem(`This backup holds records that this release doesn't know ("${table}").`);
     }
-    insertRows(book, table, columns, rows);
+    for (let at = 0; at < rows.length; at += ROWS_AT_ONCE) {
+      book.transaction(() => insertRows(book, table, columns, rows.slice(at, at + ROWS_AT_ONCE)));
+      await letOthers();
+    }
   }
 }
 
@@ -123,5 +129,31 @@ export function insertRows(book: SqliteLike, table: string, columns: readonly st
 
 const countRows = (data: Backup['data']) => Object.values(data).reduce((sum, { rows }) => sum + rows.length, 0);
 
-const checksumOf = (content: Omit<Backup, 'checksum'>) =>
-  createHash('sha256').update(JSON.stringify(content)).digest('hex');
+async function checksumOf(content: Omit<Backup, 'checksum'>): Promise<string> {
+  const hash = createHash('sha256');
+  const letOthers = takeTurns();
+  for (const text of piecesOf(content)) {
+    hash.update(text);
+    await letOthers();
+  }
+  return hash.digest('hex');
+}
+
+/** The text of `JSON.stringify`, some rows at a time. */
+export function* piecesOf(value: unknown): Generator<string> {
+  if (Array.isArray(value)) {
+    yield '[';
+    for (let at = 0; at < value.length; at += ROWS_AT_ONCE) {
+      yield (at ? ',' : '') + JSON.stringify(value.slice(at, at + ROWS_AT_ONCE)).slice(1, -1);
+    }
+    yield ']';
+  } else if (isRecord(value)) {
+    let before = '{';
+    for (const [name, member] of Object.entries(value)) {
+      yield `${before}${JSON.stringify(name)}:`;
+      yield* piecesOf(member);
+      before = ',';
+    }
+    yield before === '{' ? '{}' : '}';
+  } else yield JSON.stringify(value);
+}

@@ -4,7 +4,7 @@ import { needPermission } from '../business/roles.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { type Backup, BackupProblem, fillBook, insertRows, readBackup, readTable } from './backup-file.ts';
-import { bookTables, columnsOf, withoutGuards } from './book-tables.ts';
+import { bookTables, columnsOf, setGuardsAside, withoutGuards } from './book-tables.ts';
 import { dataEpoch, raiseEpoch } from './epoch.ts';
 
 /** What a check of a backup found. */
@@ -18,9 +18,9 @@ export interface BackupCheck {
 }
 
 /** Tries whether the books in it could take the place of those of now. Changes nothing. */
-export function checkBackup(call: Call, content: unknown): BackupCheck {
+export async function checkBackup(call: Call, content: unknown): Promise<BackupCheck> {
   try {
-    const { backup, draft } = openBackup(call, content);
+    const { backup, draft } = await openBackup(call, content);
     try {
       const { row_count: rows, created_at } = backup;
       const tables = Object.values(backup.data).filter((table) => table.rows.length > 0).length;
@@ -38,33 +38,39 @@ export function checkBackup(call: Call, content: unknown): BackupCheck {
  * Puts the books of a backup in the place of those of now, whole or not at all, and gives the number of their rows. Every
  * device of the business has to rebuild its own books then.
  */
-export function restoreBackup(call: Call, content: unknown, reopening: { allowed: boolean; reason: string }): number {
-  const { backup, draft } = tryOpen(call, content);
+export async function restoreBackup(
+  call: Call,
+  content: unknown,
+  reopening: { allowed: boolean; reason: string },
+): Promise<object> {
+  const { backup, draft } = await tryOpen(call, content);
   try {
-    const reopened = periodsReopenedBy(call, draft);
-    if (reopened.length > 0) checkReopening(call, reopened, reopening);
-    replaceBooks(call, draft);
-    forgetAnswersSince(call, backup.created_at);
-    raiseEpoch(call);
-    recordChange(call, {
-      entity: 'backup',
-      id: call.tenant.id,
-      action: 'update',
-      after: {
-        created_at: backup.created_at,
-        rows: backup.row_count,
-        ...(reopened.length && { reopened: reopened.join(', '), reason: reopening.reason }),
-      },
+    return call.write(() => {
+      const reopened = periodsReopenedBy(call, draft);
+      if (reopened.length > 0) checkReopening(call, reopened, reopening);
+      replaceBooks(call, draft);
+      forgetAnswersSince(call, backup.created_at);
+      raiseEpoch(call);
+      recordChange(call, {
+        entity: 'backup',
+        id: call.tenant.id,
+        action: 'update',
+        after: {
+          created_at: backup.created_at,
+          rows: backup.row_count,
+          ...(reopened.length && { reopened: reopened.join(', '), reason: reopening.reason }),
+        },
+      });
+      return { restored_rows: backup.row_count };
     });
-    return backup.row_count;
   } finally {
     draft.close();
   }
 }
 
-function tryOpen(call: Call, content: unknown) {
+async function tryOpen(call: Call, content: unknown) {
   try {
-    return openBackup(call, content);
+    return await openBackup(call, content);
   } catch (error) {
     if (error instanceof BackupProblem) refuse(422, 'BACKUP_INVALID', error.message);
     throw error;
@@ -72,10 +78,15 @@ function tryOpen(call: Call, content: unknown) {
 }
 
 /** The file, and its books in memory, where they have passed every check. */
-function openBackup(call: Call, content: unknown): { backup: Backup; draft: SqliteLike } {
-  const backup = readBackup(call, content);
-  const draft = call.businesses.draftBook(call.tenant.id, backup, (book) => {
-    book.transaction(() => withoutGuards(book, () => fillBook(book, backup.data)));
+async function openBackup(call: Call, content: unknown): Promise<{ backup: Backup; draft: SqliteLike }> {
+  const backup = await readBackup(call, content);
+  const draft = await call.businesses.draftBook(call.tenant.id, backup, async (book) => {
+    // Rows refer to others that come later. Whether any is missing is checked in the end.
+    book.exec('PRAGMA foreign_keys = OFF');
+    const putBack = setGuardsAside(book);
+    await fillBook(book, backup.data);
+    putBack();
+    book.exec('PRAGMA foreign_keys = ON');
   });
   try {
     checkBooks(draft, call.tenant.id);

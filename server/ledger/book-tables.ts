@@ -42,10 +42,18 @@ export const columnsOf = (book: SqliteLike, table: string): { name: string; type
  * they stand aside until it is done. Belongs in a transaction: a failure leaves them, and everything else, as it was.
  */
 export function withoutGuards(book: SqliteLike, work: () => void): void {
+  const putBack = setGuardsAside(book);
+  work();
+  putBack();
+}
+
+/** Gives what puts them back. For work that takes its time, on a book that nobody else has. */
+export function setGuardsAside(book: SqliteLike): () => void {
   const guards = book.all("SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' ORDER BY rowid");
   // Rows refer to each other in both directions; what matters is that nothing is missing in the end.
   book.exec('PRAGMA defer_foreign_keys = ON');
   for (const { name } of guards) book.exec(`DROP TRIGGER ${name}`);
-  work();
-  for (const { sql } of guards) book.exec(String(sql));
+  return () => {
+    for (const { sql } of guards) book.exec(String(sql));
+  };
 }

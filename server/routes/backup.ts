@@ -1,9 +1,10 @@
+import { Readable } from 'node:stream';
 import { isRecord } from '../../packages/shared/record.ts';
 import { flag, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
 import { checkBackup, restoreBackup } from '../ledger/backup.ts';
-import { makeBackup } from '../ledger/backup-file.ts';
+import { makeBackup, piecesOf } from '../ledger/backup-file.ts';
 
 /** The books of years in one file. */
 const WHOLE_BOOKS = 256 * 1024 * 1024;
@@ -23,15 +24,20 @@ const restore = record({
 
 /** A business's books as a file, and back. */
 export default defineRoutes(
-  get('/backup', makeBackup),
+  get('/backup', { ownWrites: true }, async (call) => {
+    const backup = await makeBackup(call);
+    return new Reply(Readable.from(piecesOf(backup)), {
+      headers: { 'content-type': 'application/json; charset=utf-8' },
+    });
+  }),
 
   post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, body: file }, (call) =>
     checkBackup(call, call.body),
   ),
 
-  post('/backup/restore', { stepUp: true, bodyLimit: WHOLE_BOOKS, body: restore }, (call) => {
+  post('/backup/restore', { stepUp: true, ownWrites: true, bodyLimit: WHOLE_BOOKS, body: restore }, (call) => {
     const { backup, confirm, reopen_closed_periods = false, reason = '' } = call.body;
     if (!confirm) refuse(422, 'CONFIRMATION_REQUIRED', 'Confirm that the books of now are to be replaced.');
-    return { restored_rows: restoreBackup(call, backup, { allowed: reopen_closed_periods, reason }) };
+    return restoreBackup(call, backup, { allowed: reopen_closed_periods, reason });
   }),
 );

@@ -1,4 +1,5 @@
-import { gunzipSync, gzipSync } from 'node:zlib';
+import { promisify } from 'node:util';
+import { gunzipSync, gzip } from 'node:zlib';
 import { insert } from '../../packages/database/insert.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
@@ -28,17 +29,19 @@ export const migrations = [
 export default defineRoutes(
   get('/cloud-backups', (call) => ({ backups: listBackups(call) })),
 
-  post('/cloud-backups', (call) => {
-    const backup = makeBackup(call);
+  post('/cloud-backups', { ownWrites: true }, async (call) => {
+    const backup = await makeBackup(call);
     const { created_at, row_count } = backup;
     const id = uuidv7();
-    const content = gzipSync(JSON.stringify(backup));
-    insert(call.book, 'server_cloud_backups', { id, created_at, row_count, content });
-    call.book.run(
-      'DELETE FROM server_cloud_backups WHERE id NOT IN (SELECT id FROM server_cloud_backups ORDER BY id DESC LIMIT ?)',
-      [KEPT],
-    );
-    return { id, created_at, row_count };
+    const content = await promisify(gzip)(JSON.stringify(backup));
+    return call.write(() => {
+      insert(call.book, 'server_cloud_backups', { id, created_at, row_count, content });
+      call.book.run(
+        'DELETE FROM server_cloud_backups WHERE id NOT IN (SELECT id FROM server_cloud_backups ORDER BY id DESC LIMIT ?)',
+        [KEPT],
+      );
+      return { id, created_at, row_count };
+    });
   }),
 
   /** The file, to be checked and restored like one from the device. */

@@ -42,7 +42,7 @@ export interface Businesses {
    * A book in memory that `fill` writes in the form of an earlier release, brought up to date since. Whoever asks for it
    * closes it.
    */
-  draftBook(tenantId: string, form: BookForm, fill: (book: SqliteLike) => void): SqliteLike;
+  draftBook(tenantId: string, form: BookForm, fill: (book: SqliteLike) => Promise<void>): Promise<SqliteLike>;
   close(): void;
 }
 
@@ -135,7 +135,7 @@ export function createBusinesses(
       });
       return tenant;
     },
-    draftBook(tenantId, form, fill) {
+    async draftBook(tenantId, form, fill) {
       const book = openSqlite(':memory:');
       try {
         const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= form.schema);
@@ -145,7 +145,7 @@ export function createBusinesses(
           book,
           steps.filter(({ id }) => form.steps.includes(id)),
         );
-        fill(book);
+        await fill(book);
         bringUpToDate(book, tenantId);
         return book;
       } catch (error) {
