@@ -3,13 +3,8 @@ import type { AgeingContext } from '../../packages/database/reads/ageing-context
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { sum } from '../../packages/shared/decimal.ts';
-import {
-  type CashFlowBand,
-  type CashFlowRow,
-  cashFlowBand,
-  cashFlowFromRows,
-  type FlowSources,
-} from '../shared/cash-flow.ts';
+import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from '../shared/cash-flow.ts';
+import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
 export interface CashFlowRange {
   /** From the beginning when absent. */
@@ -109,7 +104,7 @@ function readRows(
 
   const codes = new Set([...CASH_CODES, ...cashCodes]);
   const lines = db.all(LINES, [tenantId, from, to]);
-  const tradeCodes = new Set(lines.filter((line) => !cashFlowBand(accountOf(line))).map(({ code }) => String(code)));
+  const purposesOf = settledPurposes(db, tenantId, lines);
   const rows = lines.map((line): CashFlowRow => {
     const context = contexts.get(line.entry_id);
     const sources = line.state === 'provisional' ? evidence.get(line.entry_id) : context?.cash_flow_sources;
@@ -126,7 +121,7 @@ function readRows(
       currency: String(line.currency),
       debitMinor: exactAmount(debit),
       creditMinor: exactAmount(credit),
-      flowSources: withTrade(sources, tradeCodes),
+      flowSources: purposesOf(line, sources),
       reversalOf: context?.reversal_of,
     };
   });
@@ -154,30 +149,9 @@ const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) -
 
 type Evidence = FlowSources & { cashAccountCodes?: readonly string[] };
 
-const accountOf = ({ code, name, type }: SqlRow) => ({ code: String(code), name: String(name), type: String(type) });
-
-/**
- * Customers and suppliers also pay what no document names: on account, an opening balance, a credit that is paid out.
- * That is trade, as the party's next document would be.
- */
-function withTrade(evidence: Evidence | undefined, tradeCodes: Iterable<string>): FlowSources {
-  const sources = (evidence?.sources ?? []).map((source) =>
-    source.components?.length ? source : { ...source, ...TRADE },
-  );
-  const named = sum(sources.map(({ allocationMinor }) => BigInt(allocationMinor)));
-  const settled = sum(Object.values(evidence?.controlAmounts ?? {}).map(BigInt));
-  // Only the shares count, so one unit stands for the whole of what nothing is known of.
-  const whole = settled > named ? settled : named || 1n;
-  return {
-    sources: whole > named ? [...sources, { allocationMinor: whole - named, ...TRADE }] : sources,
-    controlAmounts: Object.fromEntries([...tradeCodes].map((code) => [code, whole])),
-  };
-}
-
-const TRADE = { components: [{ band: 'Operating', weightMinor: 1 }] };
-
 const LINES = `
-  SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, l.line_no, l.account_id, l.party_id, a.code, a.name, a.type,
+  SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, e.source_type, e.source_id,
+    l.line_no, l.account_id, l.party_id, a.code, a.name, a.type,
     CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit,
     a.is_control = 0 AND p.code IN ('1000', '1010') AS holds_money
   FROM journal_lines l

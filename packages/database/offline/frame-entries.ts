@@ -129,12 +129,7 @@ export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: Pro
     currency: entry.currency,
     controlAmounts,
     cashAccountCodes,
-    sources: paymentTargets(db, tenantId, entry.sourceId ?? '').map(({ kind, id, amount }) => ({
-      kind,
-      documentId: id,
-      ...documentEntry(db, tenantId, kind, id, entry.currency),
-      allocationMinor: amount,
-    })),
+    sources: cashFlowSources(db, tenantId, entry.sourceId ?? '', entry.currency),
   };
   insert(db, 'journal_cash_flow_evidence', {
     entry_id: entry.id,
@@ -142,6 +137,20 @@ export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: Pro
     context: JSON.stringify(evidence),
   });
 }
+
+/** The documents that a payment settles at present, with what they were made of. */
+export const cashFlowSources = (
+  db: SqliteLike,
+  tenantId: string,
+  paymentId: string,
+  currency: string,
+): CashFlowSource[] =>
+  paymentTargets(db, tenantId, paymentId).map(({ kind, id, amount }) => ({
+    kind,
+    documentId: id,
+    ...documentEntry(db, tenantId, kind, id, currency),
+    allocationMinor: amount,
+  }));
 
 function documentEntry(
   db: SqliteLike,

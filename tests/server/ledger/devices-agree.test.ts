@@ -74,6 +74,10 @@ test('a device that pulls every kind of document has the same balances, stock an
   const bill = await owner.post('/bills', { party_id: mill, issue_date: '2026-03-02', items: [shelf] });
   await owner.post(`/bills/${bill.id}/post`, {});
   await owner.post(`/bills/${bill.id}/payment`, { amount: '40', payment_date: day });
+  const ahead = { party_id: mill, direction: 'disbursement', amount: '35', accounting_treatment: 'advance' };
+  const { id: paidAhead } = await owner.post('/payments', ahead);
+  const ofShelf = { id: randomUUID(), kind: 'bill', document_id: bill.id, amount: '25' };
+  await owner.post(`/payments/${paidAhead}/apply-advance`, ofShelf);
   const note = await owner.post('/credit-notes', { party_id: buyer, amount: '20' });
   await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '15', sale_id: first.id });
   await owner.post('/expenses', { party_id: mill, amount: '12', payment_method: 'ap' });
@@ -107,13 +111,13 @@ test('a device that pulls every kind of document has the same balances, stock an
     n: 1,
   });
   expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
-  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, two fees, and the shelf.
+  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, two fees, ten paid ahead, and the shelf.
   expect(onServer.cash).toEqual({
-    Operating: { inflowMinor: 21_000, outflowMinor: 2750 },
-    Investing: { inflowMinor: 0, outflowMinor: 4000 },
+    Operating: { inflowMinor: 21_000, outflowMinor: 3750 },
+    Investing: { inflowMinor: 0, outflowMinor: 6500 },
     Financing: { inflowMinor: 0, outflowMinor: 0 },
     openingMinor: 0,
-    closingMinor: 14_250,
+    closingMinor: 10_750,
   });
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
