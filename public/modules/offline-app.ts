@@ -36,6 +36,7 @@ import { installDirectorForms } from './offline-app/director-forms.ts';
 import { installDispatchForm } from './offline-app/dispatch-form.ts';
 import { installDocumentLetterhead } from './offline-app/document-letterhead.ts';
 import { installDrawers } from './offline-app/drawers.ts';
+import { installEntryDraft } from './offline-app/entry-draft.ts';
 import { installEntryForms } from './offline-app/entry-forms.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -138,6 +139,7 @@ const SECTIONS: readonly Section[] = [
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.
   installEntryForms,
+  installEntryDraft,
   installCashWarning,
   installCreateRights,
   installSpokenEntry,

@@ -10,6 +10,8 @@ const RETAINED = [
   'offline-sale-draft',
   'sale-form-draft',
   'counter-held-bills',
+  'till-open-bill',
+  'entry-form',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

@@ -26,7 +26,8 @@ export function holdsUnsentWork(): boolean {
   try {
     const { ready, blocked, unsupported } = globalThis.ZarlenOpeningBooks?.syncBuckets() ?? NOTHING;
     const { pending, held } = globalThis.__ZARLEN_V6_LOCAL__?.queueSummary() ?? { pending: 0, held: 0 };
-    return ready.length + blocked.length + unsupported + pending + held > 0;
+    const inPage = globalThis.ZarlenOfflineCommands?.keptByPage() ?? 0;
+    return ready.length + blocked.length + unsupported + pending + held + inPage > 0;
   } catch {
     return true;
   }

@@ -115,6 +115,12 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
   }
 
   const replay = repeatable(sendAll);
+  const inMemory = () => records.remembered(`${recordsOwner()}|`);
+
+  // A PIN was set: now the device may keep them.
+  listen(page, 'zarlen:book-lock', () => {
+    if (keeping() === 'sealed') for (const command of inMemory()) void save(command).catch(() => {});
+  });
 
   /** Sends the change again with these alterations. */
   async function requeue(command: OfflineCommand, changes: Partial<OfflineCommand> = {}): Promise<ReplayCounts> {
@@ -141,6 +147,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     list,
     replay,
     counts,
+    keptByPage: () => inMemory().filter(({ state }) => state !== 'done').length,
     keep,
     async retry(command) {
       const stored = await current(command);

@@ -15,6 +15,8 @@ export interface OfflineRecords<Payload, Note extends object = object> {
   get(key: string): Promise<OfflineRecord<Payload, Note> | undefined>;
   /** The payloads whose keys begin so, in no order. */
   list(prefix: string): Promise<Payload[]>;
+  /** The payloads that lie in the page's memory, and go with it. */
+  remembered(prefix: string): Payload[];
   remove(key: string): Promise<void>;
   /** One transaction on what is on disk, sealed or not. */
   transact<Result>(work: (records: IDBObjectStore) => Promise<Result> | Result): Promise<Result>;
@@ -88,11 +90,12 @@ export function createOfflineRecords<Payload, Note extends object = object>(
     async list(prefix) {
       if (keeping() === 'none') return [];
       const stored = keeping() === 'memory' ? [] : await listStored(prefix);
-      const remembered = [...memory].flatMap(([key, { payload }]) =>
+      const inMemory = [...memory].flatMap(([key, { payload }]) =>
         key.startsWith(prefix) ? [[key, structuredClone(payload)] as const] : [],
       );
-      return [...new Map([...stored, ...remembered]).values()];
+      return [...new Map([...stored, ...inMemory]).values()];
     },
+    remembered: (prefix) => [...memory].flatMap(([key, { payload }]) => (key.startsWith(prefix) ? [payload] : [])),
     async remove(key) {
       memory.delete(key);
       if (keeping() !== 'memory') await transact((records) => void records.delete(key));

@@ -35,6 +35,7 @@ const REPAINT_NOW = [
   'zarlen:sync:offline',
   'zarlen:sync:online',
   'zarlen:device-rebuild-result',
+  'zarlen:persistence-error',
 ] as const;
 
 const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType: null };

@@ -54,6 +54,10 @@ export interface BookBoot {
 /** The reason of an opening whose business was let go meanwhile. */
 export const OPENED_TOO_LATE = 'Session changed while opening the book';
 
+/** What is entered now lies in the memory of this page alone: there is no key to seal it, or the storage refuses it. */
+export const isKeptByPageOnly = (): boolean =>
+  globalThis.ZarlenBookLock?.persistAllowed() === false || globalThis.ZarlenDB?.db?.persistenceHealth?.().ok === false;
+
 declare global {
   var ZarlenDB: DeviceBook | undefined;
   /** The engine's side of the open book. */

@@ -53,7 +53,7 @@ test('money that was paid online and moved offline is in both books, once', asyn
   await openForm(page, 'xfer');
   await fill(page, '700', '1010', '1000');
   await page.click('#formSave');
-  await toast(page, 'Posted locally · pending sync');
+  await toast(page, 'Posted locally · waiting to upload: keep this page open');
   expect([await balance(page, '1000'), await balance(page, '1010')]).toEqual(['-80050', '-70000']);
 
   await page.context().setOffline(false);
@@ -84,7 +84,7 @@ test('an offline entry for a closed month is refused at once, and posted with an
   expect(await balance(page, '6000')).toBe('0');
   await page.fill('#form-date', today);
   await page.click('#formSave');
-  await toast(page, 'Posted locally · pending sync');
+  await toast(page, 'Posted locally · waiting to upload: keep this page open');
   expect(await balance(page, '6000')).toBe('9000');
 });
 
@@ -104,7 +104,7 @@ test('an offline entry whose storing failed is offered again, and posted once', 
   await page.click('[data-pending="discard"]');
   await page.getByText('posted history cannot be discarded').waitFor();
   await page.click('[data-pending="retry"]');
-  await toast(page, 'Original entry posted locally · pending sync');
+  await toast(page, 'Original entry posted locally · waiting to upload: keep this page open');
   expect(await balance(page, '6000')).toBe('9000');
 });
 

@@ -63,3 +63,39 @@ test('a sale that waits in one business outlives a sign-in to another', async ({
   const sales = async () => (await person.get('/sales')).map((sale: { total_exact: string }) => sale.total_exact);
   await expect.poll(sales, { timeout: 20_000 }).toEqual(['100.00']);
 });
+
+test('the open bill and a half-typed form come back to their person, and to nobody else', async ({ shop }) => {
+  const { owner, server, expectError } = shop;
+  for (const pattern of [/status of 401/, /Session/]) expectError(pattern);
+  await stock(shop, owner);
+  const colleague = await server.hire(owner, 'accountant');
+  const till = await shop.open();
+  await openCounter(till);
+  await till.locator('#posGrid [data-add]').first().click();
+  await till.click('#zarlenFab');
+  await till.click('#createSheet [data-sheet="jv"]');
+  await till.locator('#jvAdd').click();
+  await till.locator('#jv-debit-2').fill('75');
+  await till.locator('#form-memo').fill('Rent of August');
+
+  await owner.post('/auth/sessions/end-others');
+  await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));
+  await signIn(till, colleague);
+  await till.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.items.length);
+  const drafts = () =>
+    till.evaluate(() =>
+      Promise.all([ZarlenCommandDrafts?.loadCommandState('counter-held-bills'), document.querySelector('#entryDraft')]),
+    );
+  expect(await drafts()).toEqual([undefined, null]);
+  await till.evaluate(() => ZarlenUploader?.signOut());
+
+  await till.reload();
+  await signIn(till, owner);
+  await till.getByText('You have not finished this entry: New Journal Entry').waitFor();
+  await till.getByRole('button', { name: 'Continue' }).click();
+  expect([await till.inputValue('#jv-debit-2'), await till.inputValue('#form-memo')]).toEqual(['75', 'Rent of August']);
+  await till.evaluate(() => document.querySelector('#formSheet')?.classList.remove('on'));
+  await openCounter(till);
+  expect(await till.locator('#posCart .cart-row').count()).toBe(1);
+  expect(await till.locator('#posComplete').textContent()).toBe('Complete Sale · 100.00');
+});

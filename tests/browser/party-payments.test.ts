@@ -138,7 +138,7 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await pending.getByRole('button', { name: 'Discard only if never posted' }).click();
   await pending.getByText('posted history cannot be discarded').waitFor();
   await pending.getByRole('button', { name: 'Confirm and retry' }).click();
-  await toast(page, 'Original payment posted locally · pending sync');
+  await toast(page, 'Original payment posted locally · waiting to upload: keep this page open');
   expect(await balance(page, supplier_id)).toBe(-243_000);
   await expect
     .poll(async () => (await paymentsOnServer(shop)).sort(), UPLOAD)

@@ -184,8 +184,11 @@ test('a browser without a PIN keeps changes until one is set, and then on disk',
   await queue.keep(purchase(ID));
   const reloaded = createOfflineCommands(queue.page);
   expect([await queue.counts(), await reloaded.counts()]).toMatchObject([{ queued: 1 }, { queued: 0 }]);
+  expect(queue.keptByPage()).toBe(1);
 
   await queue.lock.setPin('482916');
+  await expect.poll(reloaded.counts).toMatchObject({ queued: 1 });
+  expect(queue.keptByPage()).toBe(0);
   queue.page.network.answer('POST /api/purchases', echo);
   await queue.replay();
   expect([await queue.counts(), await reloaded.counts()]).toMatchObject([{ done: 1 }, { done: 1 }]);

@@ -62,7 +62,6 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
     if (isLocking || !isOpenWithPin()) return false;
     isLocking = true;
     try {
-      await shell.callIfThere('parkOpenBill');
       if (!(await shell.saveBooks()))
         throw new Error('The books could not be saved, so they were left open. Try again.');
       lock()?.lock();

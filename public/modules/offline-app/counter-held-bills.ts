@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { createDraftKeeper } from '../../services/draft-keeper.ts';
 import { bookHolds } from '../../services/offline-stock-policy.ts';
 import { type HeldBill, nextBill } from '../../shared/counter-state.ts';
 import { listen } from '../../shared/events.ts';
@@ -6,13 +7,16 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
 import { showOnDashboard } from './dashboard-note.ts';
 
-/** Parking one customer's bill to serve the next. Parked bills outlive a reload: a locked book reloads the page. */
+/**
+ * Parking one customer's bill to serve the next. The parked bills and the open one outlive the page and the session: whoever
+ * comes back to this business finds them as they were.
+ */
 export interface HeldBillFunctions {
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
-  /** Holds what is on the counter, before the page goes; the next visit finds it there again. */
-  parkOpenBill(): Promise<void>;
+  /** Belongs after every change of the bill. Ends when it is on disk, or can't be. */
+  keepOpenBill(): Promise<void>;
   /**
    * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
    * sold, says so, and holds the bill if it wasn't. Ends once that is on disk; a storage that fails or gives no answer
@@ -32,11 +36,10 @@ declare module './context.ts' {
 interface KeptBill extends HeldBill {
   /** The sale that was being stored. */
   saleId?: string;
-  /** Nobody put it aside: it lay on the counter when the books were locked. */
+  /** Nobody put it aside: it lies on the counter. */
   wasOpen?: boolean;
 }
 
-const KEPT_AS = 'counter-held-bills';
 const ENDED = 'saleEnded';
 const ENDED_MS = 10_000;
 const LONGEST_KEEP_MS = 2_000;
@@ -47,18 +50,18 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   let reading: Promise<boolean> | undefined;
   let selling: KeptBill | undefined;
   let interrupted: HeldBill | undefined;
-  /** What is kept speaks of a sale that the person has heard about. */
-  let isToldOfSale = false;
+  const keeper = createDraftKeeper('counter-held-bills', billsToKeep);
 
   async function read(): Promise<boolean> {
     const owner = businessOwner();
     try {
-      const kept = await globalThis.ZarlenCommandDrafts?.loadCommandState(KEPT_AS);
+      const kept = await keeper.load();
       if (!owner.holds()) return false;
       if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
       return true;
     } catch (error) {
       console.warn('[counter] held bills could not be read:', error);
+      keeper.release();
       reading = undefined;
       return false;
     }
@@ -74,7 +77,6 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     const text = isSold
       ? 'The last sale was saved before this page closed. It is the latest under Sales Invoices.'
       : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
-    isToldOfSale = true;
     shell.toast(say(text), ENDED_MS);
     const run = () => {
       shell.go(isSold ? 'invoices' : 'pos');
@@ -92,19 +94,19 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     shell.posAll();
     if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) recallBill();
     interrupted = undefined;
-    if (isToldOfSale) void keep();
+  }
+
+  function billsToKeep(): readonly KeptBill[] | undefined {
+    // What is being sold must never lie there again.
+    const isOpen = bill.cart.length > 0 && !bill.saleReview;
+    const open = selling ?? (isOpen && { ...openBill(), wasOpen: true });
+    const bills = open ? [...bill.held, open] : bill.held;
+    return bills.length > 0 ? bills : undefined;
   }
 
   async function keep(): Promise<void> {
-    const owner = businessOwner();
     reading ??= read();
-    // Bills that couldn't be read must not be written over.
-    if (!(await reading) || !owner.holds()) return;
-    try {
-      await globalThis.ZarlenCommandDrafts?.saveCommandState(KEPT_AS, selling ? [...bill.held, selling] : bill.held);
-    } catch (error) {
-      console.warn('[counter] held bills could not be kept:', error);
-    }
+    if (await reading) await keeper.keep();
   }
 
   function openBill(): HeldBill {
@@ -128,7 +130,6 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     shell.posAll();
     // On a phone the goods for the next customer are far above the button.
     $('#posQ')?.focus();
-    void keep();
     shell.toast(say(['Bill held · {count} on hold', { count: bill.held.length }]));
   }
 
@@ -147,7 +148,6 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     // Its change is another customer's.
     callIfThere('hideCounterSaleDone');
     shell.posAll();
-    void keep();
     shell.toast(say('Held bill recalled'));
   }
 
@@ -161,6 +161,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   listen(platform.page, 'zarlen:tenant-reset', () => {
     reading = undefined;
     selling = undefined;
+    keeper.release();
     $(`#${ENDED}`)?.remove();
   });
   listen(platform.page, 'zarlen:book-ready', () => void showKept());
@@ -168,23 +169,17 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   return {
     holdBill,
     recallBill,
-    async parkOpenBill() {
-      if (bill.cart.length === 0 || bill.saleReview) return;
-      park();
-      Object.assign(bill.held.at(-1) ?? {}, { wasOpen: true } satisfies Partial<KeptBill>);
-      shell.posAll();
-      await keep();
-    },
+    keepOpenBill: keeper.keep,
     async keepBillOfSale(saleId) {
-      // There is no book on disk that the next visit could ask.
-      if (callIfThere('bookSessionOnly')) return;
+      // There is no book on disk that the next visit could ask, so it must not find the bill.
+      if (callIfThere('bookSessionOnly')) return void keeper.keep();
       selling = { ...openBill(), saleId };
       await Promise.race([keep(), platform.timers.wait(LONGEST_KEEP_MS)]);
     },
     forgetBillOfSale() {
       if (!selling) return;
       selling = undefined;
-      void keep();
+      void keeper.keep();
     },
     keepBillItems(change) {
       const goods = [bill, ...bill.held].flatMap(({ cart }) =>
@@ -195,7 +190,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       for (const { line, item } of moved) line.c = item.c;
       if (moved.length === 0) return result;
       globalThis.ZarlenUndo?.clear('pos');
-      void keep();
+      void keeper.keep();
       return result;
     },
   };

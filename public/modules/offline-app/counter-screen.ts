@@ -107,6 +107,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       const complete = $<HTMLButtonElement>('#posComplete');
       if (complete) complete.disabled = Boolean(refusal || bill.saleReview || !attempt(values.calc));
     });
+    void callIfThere('keepOpenBill');
   }
 
   function showCounterWarnings(warnings: readonly string[]): void {
@@ -136,6 +137,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       if (search && search.value !== bill.q) search.value = bill.q;
     }
     callIfThere('renderCounterSaleReview');
+    void callIfThere('keepOpenBill');
   }
 
   /** The control that has the focus may be drawn anew; somebody who works with the keyboard must not notice. */

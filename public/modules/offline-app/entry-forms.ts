@@ -65,6 +65,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     // It may have been scrolled with the last form.
     body.closest('.sheet')?.scrollTo(0, 0);
     callIfThere('startFormUndo', kind);
+    callIfThere('watchEntryForm', kind, (edited as { c?: string } | undefined)?.c);
     // Once the page has noticed the sheet, and noted where the focus goes back to.
     platform.timers.nextFrame(enterFields);
   }
@@ -94,6 +95,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     body.setAttribute('aria-busy', 'true');
     const focused = body.ownerDocument.activeElement;
     try {
+      await callIfThere('dropEntryDraft');
       const answer = await owner();
       if (answer !== false && saveFn === owner) {
         shell.persist();

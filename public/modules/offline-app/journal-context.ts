@@ -117,13 +117,13 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       for (const redraw of REDRAWN) callIfThere(redraw);
     });
     shell.queue();
-    shell.toast(say(message));
+    shell.toast(say(message) + shell.savedHere('pending sync'));
   }
 
   async function postHere(form: OpenForm, spec: { id: string; entryDate?: string | undefined }): Promise<boolean> {
     checkCurrencyOn(spec.entryDate);
     const saved = await submit(form, { ...spec }, S.cur);
-    if (saved && form.isOwned()) saidSaved('Posted locally · pending sync');
+    if (saved && form.isOwned()) saidSaved('Posted locally');
     return saved;
   }
 
@@ -170,7 +170,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       if (!(await submit(form, spec, currency)) || !form.isOwned()) return;
       shell.persist();
       shell.closeSheets();
-      saidSaved('Original entry posted locally · pending sync');
+      saidSaved('Original entry posted locally');
     });
     serve('discard', async () => {
       await globalThis.ZarlenLocalJournalRecovery?.discardUnpostedLocalJournal({

@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { isKeptByPageOnly } from '../../shared/device-book.ts';
 import { listen } from '../../shared/events.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import type { Shell } from './context.ts';
@@ -25,10 +26,10 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   let keepsAnother = false;
   const keepsUnsentWork = () => globalThis.ZarlenDB?.keepsUnsentWork() ?? false;
 
-  /** Without a PIN a browser keeps no book, so what wasn't sent is nowhere else. */
+  /** What wasn't sent may be nowhere else. */
   function wouldLoseWork(): boolean {
-    const queue = callIfThere('bookSessionOnly') ? callIfThere('queueSnapshot') : undefined;
-    return Boolean(queue?.pending || queue?.held);
+    const queue = isKeptByPageOnly() ? callIfThere('queueSnapshot') : undefined;
+    return Boolean(queue?.pending || queue?.held || globalThis.ZarlenOfflineCommands?.keptByPage());
   }
 
   platform.page.window.addEventListener('beforeunload', (event) => {

@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { isKeptByPageOnly } from '../../shared/device-book.ts';
 import type { DocumentCounters } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 import { newDocumentCounters } from './records.ts';
@@ -7,8 +8,11 @@ import { newDocumentCounters } from './records.ts';
 export interface LocalDocumentFunctions {
   /** The next provisional number of a kind: "INV-1043". It is used up, whatever becomes of the document. */
   nextNo(kind: keyof DocumentCounters, prefix: string): string;
-  /** The end of a sentence about a document that is safe here and still to be sent. */
-  savedHere(): string;
+  /**
+   * The end of a sentence about a document that still has to be sent: whether this device keeps it, or this page alone.
+   * `kept` takes the place of the usual words where it does.
+   */
+  savedHere(kept?: string): string;
   /** Why the engine took no sale, for the person. */
   saleRefusalText(reason: string | undefined): string;
   /** The same for a purchase or a payment. */
@@ -70,10 +74,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       SEQ[kind] = Math.max(SEQ[kind] || 0, lastNumber(kind, prefix)) + 1;
       return `${prefix}-${SEQ[kind]}`;
     },
-    savedHere() {
-      const isKept = !shell.callIfThere('bookSessionOnly');
-      const state = isKept ? 'saved on this phone, waiting to upload' : 'waiting to upload: keep this page open';
-      return ` · ${say(state)}`;
+    savedHere(kept = 'saved on this phone, waiting to upload') {
+      return ` · ${say(isKeptByPageOnly() ? 'waiting to upload: keep this page open' : kept)}`;
     },
     saleRefusalText(reason) {
       return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';

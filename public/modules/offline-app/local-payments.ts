@@ -205,7 +205,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     shell.queue();
     shell.closeSheets();
     shell.withReadCache(() => drawInTurn(shell, CHANGED, '[payment]'));
-    shell.toast(say('Original payment posted locally · pending sync'));
+    shell.toast(say('Original payment posted locally') + shell.savedHere('pending sync'));
   }
 
   return { showLocalPaymentReceipt, mountPendingLocalPayment };

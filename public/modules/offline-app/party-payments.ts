@@ -46,7 +46,7 @@ const FORMS_OF = {
     amount: 'Amount received',
     source: 'Into account',
     prefix: 'RCT',
-    saved: '{number} · {amount} received from {party} · {saved}',
+    saved: '{number} · {amount} received from {party}',
     ledger: 'deb',
   },
   pay: {
@@ -57,7 +57,7 @@ const FORMS_OF = {
     amount: 'Amount',
     source: 'From account',
     prefix: 'PAY',
-    saved: '{number} · {amount} paid to {party} · {saved}',
+    saved: '{number} · {amount} paid to {party}',
     ledger: 'cred',
   },
 } as const;
@@ -266,7 +266,6 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       number: payment.no,
       amount: documentMoney.amount(amount.major),
       party: party.n,
-      saved: say('saved on this phone, waiting to upload'),
     };
     finishSave(shell, {
       renders: [
@@ -279,7 +278,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
         ['posPay'],
         ['buildHub'],
       ],
-      message: [saved, figures],
+      message: say([saved, figures]) + shell.savedHere(),
       page: kind === 'rcpt' ? 'payments' : undefined,
     });
     if (kind === 'pay') shell.showLocalPaymentReceipt({ id, party: party.n, minor: amount.minor, day: date });

@@ -198,11 +198,12 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   /** Null when nobody knows. */
   function countUnsent(): number | null {
     const { pending, held } = shell.queueSnapshot();
-    if (pending !== null && held !== null) return pending + held;
+    const inPage = globalThis.ZarlenOfflineCommands?.keptByPage() ?? 0;
+    if (pending !== null && held !== null) return pending + held + inPage;
     // The device book is open in another tab, or not at all: nothing of its queue goes with this page.
     if (globalThis.__ZARLEN_V6_LOCAL__) return null;
     const { ready, blocked, unsupported } = shell.syncBuckets();
-    return ready.length + blocked.length + unsupported;
+    return ready.length + blocked.length + unsupported + inPage;
   }
 
   /** Asks whoever has work here that the server doesn't hold. `isKept`: it will still be on this device. */

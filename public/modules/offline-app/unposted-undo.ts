@@ -78,10 +78,7 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
   let last: FormSnapshot | null = null;
   let isRestoring = false;
 
-  const fields = () =>
-    [...(form?.querySelectorAll<Field>('input[id], select[id], textarea[id]') ?? [])].filter(
-      ({ type }) => !['file', 'password', 'hidden'].includes(type),
-    );
+  const fields = () => (form ? typedFields(form) : []);
   const snapshot = (): FormSnapshot => Object.fromEntries(fields().map((field) => [field.id, contentOf(field)]));
 
   function restoreForm(wanted: FormSnapshot): string | undefined {
@@ -93,11 +90,7 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
     try {
       for (const [id, value] of Object.entries(wanted)) {
         const field = present.get(id);
-        // An event of a field that didn't change could redraw the whole form.
-        if (!field || contentOf(field) === value) continue;
-        if (typeof value === 'string') field.value = value;
-        else (field as HTMLInputElement).checked = value;
-        for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+        if (field) enter(field, value);
       }
     } finally {
       isRestoring = false;
@@ -188,5 +181,20 @@ export function installUnpostedUndo(shell: Shell): UndoFunctions {
   };
 }
 
+/** The fields of a form in their order, but for those that nobody types twice. */
+export const typedFields = (form: Element): Field[] =>
+  [...form.querySelectorAll<Field>('input[id], select[id], textarea[id]')].filter(
+    ({ type }) => !['file', 'password', 'hidden'].includes(type),
+  );
+
+/** As if the person had entered it. */
+export function enter(field: Field, value: string | boolean): void {
+  // An event of a field that didn't change could redraw the whole form.
+  if (contentOf(field) === value) return;
+  if (typeof value === 'string') field.value = value;
+  else (field as HTMLInputElement).checked = value;
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
 const isSwitch = (field: Field): field is HTMLInputElement => field.type === 'checkbox' || field.type === 'radio';
-const contentOf = (field: Field): string | boolean => (isSwitch(field) ? field.checked : field.value);
+export const contentOf = (field: Field): string | boolean => (isSwitch(field) ? field.checked : field.value);

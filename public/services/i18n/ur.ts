@@ -42,6 +42,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Confirm password': 'پاس ورڈ دوبارہ لکھیں',
   'Repeat password': 'وہی پاس ورڈ دوبارہ',
   Continue: 'آگے بڑھیں',
+  'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
   'This is your business account. Every record you create belongs to it.':
@@ -775,7 +776,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This person is in your khata: record their payment from the button above, not as income.':
     'یہ نام آپ کے کھاتے میں ہے: اوپر کے بٹن سے ان کی ادائیگی لکھیں، آمدنی نہیں۔',
   'Reviewed entry saved on the server.': 'اندراج سرور پر محفوظ ہو گیا۔',
-  'Posted locally · pending sync': 'اسی موبائل پر درج ہو گیا · سنک باقی ہے',
+  'Posted locally': 'اسی موبائل پر درج ہو گیا',
+  'pending sync': 'سنک باقی ہے',
 
   // Business settings screen
   'Find a setting': 'سیٹنگ تلاش کریں',
@@ -1265,8 +1267,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'نقد میں صرف {balance} ہیں۔ پھر بھی درج کرنا ہو تو دوبارہ محفوظ کریں: شاید کوئی وصولی درج نہیں ہوئی۔',
   'Bank has only {balance}. Press Save again to record it anyway: a receipt may be missing.':
     'بینک میں صرف {balance} ہیں۔ پھر بھی درج کرنا ہو تو دوبارہ محفوظ کریں: شاید کوئی وصولی درج نہیں ہوئی۔',
-  '{number} · {amount} received from {party} · {saved}': '{number} · {party} سے {amount} ملے · {saved}',
-  '{number} · {amount} paid to {party} · {saved}': '{number} · {party} کو {amount} دیے · {saved}',
+  '{number} · {amount} received from {party}': '{number} · {party} سے {amount} ملے',
+  '{number} · {amount} paid to {party}': '{number} · {party} کو {amount} دیے',
   'Payment saved locally': 'ادائیگی محفوظ ہو گئی',
   'Payment {number}': 'ادائیگی {number}',
   Operation: 'نمبر',
@@ -1284,7 +1286,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Original pending local payment': 'پہلے والی ادائیگی باقی ہے',
   'Confirm and retry original local payment': 'اسے دوبارہ محفوظ کریں',
   'Discard only if never posted': 'درج نہیں ہوئی تو ہٹا دیں',
-  'Original payment posted locally · pending sync': 'پہلے والی ادائیگی محفوظ · سنک باقی',
+  'Original payment posted locally': 'پہلے والی ادائیگی محفوظ',
   'Local payment recovery unavailable: {reason}': 'پہلے والی ادائیگی نہیں کھلی: {reason}',
   'Party unavailable': 'نام دستیاب نہیں',
   'Source unavailable': 'کھاتہ دستیاب نہیں',
@@ -2624,7 +2626,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'دوبارہ بھیجنے سے پہلے اصل اندراج واپس لائیں۔ نیا کھولنے سے پہلے محفوظ اندراج دیکھ لیں۔',
   'Review the amount and accounts before saving.': 'محفوظ کرنے سے پہلے رقم اور کھاتے دیکھ لیں۔',
   'Choose an existing account in this business.': 'اس کاروبار کا کوئی موجود کھاتہ چنیں۔',
-  'Original entry posted locally · pending sync': 'اصل اندراج اس موبائل پر درج ہو گیا · سنک باقی ہے',
+  'Original entry posted locally': 'اصل اندراج اس موبائل پر درج ہو گیا',
   'Account unavailable': 'کھاتہ دستیاب نہیں',
   'The words suggest another transaction type. Confirm the selected type and choose the correct accounts.':
     'الفاظ سے لین دین کی کوئی اور قسم لگتی ہے۔ قسم دیکھ لیں اور درست کھاتے چنیں۔',

@@ -1,3 +1,4 @@
+import { isKeptByPageOnly } from '../../shared/device-book.ts';
 import type { SyncPresentation } from '../../shared/events.ts';
 import { type MenuEntries, showBadge } from './entries.ts';
 import { rephrase, word } from './words.ts';
@@ -52,8 +53,7 @@ function toneOf({ stale, online, active, held }: SyncPresentation): string {
 function say(detail: HTMLElement, label: string | null): void {
   if (label === null) {
     delete detail.dataset.noI18n;
-    const isPageOnly = globalThis.ZarlenBookLock?.persistAllowed() === false;
-    rephrase(detail, isPageOnly ? 'changes kept only while this page is open' : 'changes saved on device');
+    rephrase(detail, isKeptByPageOnly() ? 'changes kept only while this page is open' : 'changes saved on device');
     return;
   }
   delete detail.dataset.i18n;

@@ -153,6 +153,7 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
       await till.platform.timers.wait(50);
       steps.push(`kept ${bills.at(-1)?.saleId}`);
     },
+    discardCommandState: async () => void steps.push('forgotten'),
   });
   writeThroughSale.mockImplementation(() => {
     steps.push('posted');
@@ -161,7 +162,7 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   await press();
   await press();
   await till.platform.advance(200);
-  expect(steps).toEqual([`kept ${SALE}`, 'posted', 'kept undefined']);
+  expect(steps).toEqual([`kept ${SALE}`, 'posted', 'forgotten']);
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
 });
 

@@ -198,6 +198,7 @@ test.each([
   const drafts = {
     loadCommandState: async () => [{ ...kept, saleId: '00000000-0000-7000-8000-000000000001' }],
     saveCommandState: vi.fn(async () => {}),
+    discardCommandState: vi.fn(async () => {}),
   };
   vi.stubGlobal('ZarlenCommandDrafts', drafts);
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => found }) });
@@ -205,13 +206,14 @@ test.each([
   send(till.platform.page, 'zarlen:book-ready');
   await vi.waitFor(() => expect(till.said()).toContain(told));
   // The next visit doesn't hear of it again.
-  await vi.waitFor(() => expect(drafts.saveCommandState).toHaveBeenCalledOnce());
-  expect(drafts.saveCommandState).toHaveBeenCalledWith('counter-held-bills', bill.length ? [kept] : []);
+  const settled = bill.length ? drafts.saveCommandState : drafts.discardCommandState;
+  await vi.waitFor(() => expect(settled).toHaveBeenCalledOnce());
+  expect(settled).toHaveBeenCalledWith('counter-held-bills', ...(bill.length ? [[kept]] : []));
   till.recallBill();
   expect(till.bill()).toEqual(bill);
 });
 
-test('a bill that lay on the counter when the books were locked lies there again', async () => {
+test('a bill that lay on the counter when the page or the session ended lies there again', async () => {
   let kept: unknown = [];
   vi.stubGlobal('ZarlenCommandDrafts', {
     loadCommandState: async () => kept,
@@ -220,10 +222,11 @@ test('a bill that lay on the counter when the books were locked lies there again
     },
   });
   const before = openCounter([{}, {}]);
+  send(before.platform.page, 'zarlen:book-ready');
   before.tap('[data-add="I0"]');
   before.holdBill();
   before.tap('[data-add="I1"]');
-  await before.parkOpenBill();
+  await vi.waitFor(() => expect(kept).toHaveLength(2));
 
   const after = openCounter([{}, {}]);
   send(after.platform.page, 'zarlen:book-ready');

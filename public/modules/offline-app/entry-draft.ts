@@ -1,0 +1,125 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { createDraftKeeper } from '../../services/draft-keeper.ts';
+import type { FormKind } from '../../services/shell-form-runtime.ts';
+import { listen } from '../../shared/events.ts';
+import type { Shell } from './context.ts';
+import { showOnDashboard } from './dashboard-note.ts';
+import { contentOf, enter, typedFields } from './unposted-undo.ts';
+
+/** A half-typed entry form outlives the page and the session: its person is offered it at the next visit. */
+export interface EntryDraftFunctions {
+  /** Belongs to every entry form that opens; `code` is that of the record it edits. */
+  watchEntryForm(kind: string, code?: string): void;
+  /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
+  dropEntryDraft(): Promise<void>;
+}
+
+declare module './context.ts' {
+  interface ShellFunctions extends EntryDraftFunctions {}
+}
+
+interface EntryDraft {
+  readonly kind: FormKind;
+  readonly code?: string;
+  /** What stands in the fields, by their ids and in their order. */
+  readonly fields: readonly (readonly [id: string, content: string | boolean])[];
+}
+
+/** The first belongs to a sale that was chosen before, the other keeps its words itself. */
+const NOT_KEPT = ['return', 'aientry'];
+const NOTE = 'entryDraft';
+
+export function installEntryDraft(shell: Shell): EntryDraftFunctions {
+  const { $, FORMS_STATE: FORMS, platform } = shell;
+  const [sheet, body] = [$('#formSheet'), $('#formBody')];
+  let form: Pick<EntryDraft, 'kind' | 'code'> | undefined;
+  let draft: EntryDraft | undefined;
+  /** Of the last visit, until the person goes on with it or gives it up. */
+  let left: EntryDraft | undefined;
+  let isRead = false;
+  const keeper = createDraftKeeper('entry-form', () => draft ?? left);
+
+  function change(next: EntryDraft | undefined): Promise<void> {
+    draft = next;
+    return keeper.keep();
+  }
+
+  function note(): void {
+    if (!form || !body || !sheet?.classList.contains('on') || body.getAttribute('aria-busy') === 'true') return;
+    void change({ ...form, fields: typedFields(body).map((field) => [field.id, contentOf(field)] as const) });
+  }
+
+  async function offer(): Promise<void> {
+    if (isRead) return;
+    isRead = true;
+    try {
+      const kept = await keeper.load();
+      if (!isEntryDraft(kept)) return;
+      left = kept;
+    } catch (error) {
+      console.warn('[form] the unfinished entry could not be read:', error);
+      return;
+    }
+    const text = say(['You have not finished this entry: {form}', { form: say(FORMS[left.kind]?.t ?? '') }]);
+    showOnDashboard(shell, { id: NOTE, text, action: { label: 'Continue', run: goOn }, onDismiss: giveUp });
+  }
+
+  function giveUp(): void {
+    left = undefined;
+    $(`#${NOTE}`)?.remove();
+    void keeper.keep();
+  }
+
+  function goOn(): void {
+    if (!left || !body) return;
+    const { kind, code, fields } = left;
+    if (code) shell.openEditor(kind, code);
+    else shell.openForm(kind);
+    // What was sent before stands there as it was sent.
+    const isOpen = form?.kind === kind && body.dataset.reviewLocked === undefined;
+    if (isOpen) for (const [id, content] of fields) write(id, content);
+    giveUp();
+  }
+
+  function write(id: string, content: string | boolean): void {
+    const find = () => typedFields(body as Element).find((field) => field.id === id);
+    // A voucher may have had more lines.
+    if (!find()) $('#jvAdd')?.click();
+    const field = find();
+    if (field) enter(field, content);
+  }
+
+  for (const type of ['input', 'change']) body?.addEventListener(type, note);
+  if (sheet) {
+    // However it was closed.
+    new MutationObserver(() => {
+      if (sheet.classList.contains('on')) return;
+      form = undefined;
+      if (draft) void change(undefined);
+    }).observe(sheet, { attributeFilter: ['class'] });
+  }
+
+  function release(): void {
+    keeper.release();
+    form = draft = left = undefined;
+    isRead = false;
+    $(`#${NOTE}`)?.remove();
+  }
+  listen(platform.page, 'zarlen:tenant-reset', release);
+  listen(platform.page, 'zarlen:book-lock', ({ locked }) => {
+    if (locked) release();
+  });
+  listen(platform.page, 'zarlen:book-ready', () => void offer());
+
+  return {
+    watchEntryForm(kind, code) {
+      form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, ...(code && { code }) };
+      if (draft) void change(undefined);
+    },
+    dropEntryDraft: () => change(undefined),
+  };
+}
+
+const isEntryDraft = (value: unknown): value is EntryDraft =>
+  isRecord(value) && typeof value.kind === 'string' && Array.isArray(value.fields) && value.fields.every(Array.isArray);
