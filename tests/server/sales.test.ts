@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { searchRecordFields } from '../../public/services/search-record.ts';
 import { paymentConfirmation } from '../../public/services/split-payment.ts';
 import { confirmResult } from '../../public/services/submission-results/confirm-result.ts';
 import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
@@ -157,7 +158,14 @@ test('a sale names who owes it, and its receipts have the ids that a device give
     { payment_method: 'bank', amount: '40' },
   ];
   const paid = { payment_id, payment_splits, payment_method: 'cash', amount_received: '100' };
-  await owner.post('/sales', { customer_id: buyer, items, ...paid });
+  const { id, invoice_no: label } = await owner.post('/sales', { customer_id: buyer, items, ...paid });
+  const found = searchRecordFields(await owner.get(`/sales/${id}`), { id, kind: 'sales', label });
+  expect(found).toEqual(
+    expect.arrayContaining([
+      ['Recorded paid', '100.00'],
+      ['Due', '18.00'],
+    ]),
+  );
   const further = receiptIdOf(createHash('sha256').update(receiptSeed(payment_id, 1)).digest('hex'));
   expect((await owner.get('/payments')).map(({ id }: Answer) => id).sort()).toEqual([payment_id, further].sort());
 });
