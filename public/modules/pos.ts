@@ -13,12 +13,14 @@ import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
 import { bindCheckout } from './pos/checkout.ts';
 import { createGoods } from './pos/goods.ts';
+import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
 import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
 import { type PosSaleIntent, readTaxRules } from './pos/ticket.ts';
 
 const FOCUS_AFTER_MS = 50;
+const LONGEST_READ_MS = 1_000;
 
 /** The till of those who sell against the server. */
 export const posPage: PageFunction = async (container) => {
@@ -51,6 +53,10 @@ export const posPage: PageFunction = async (container) => {
     scans: globalThis.openCameraBarcodeScanner !== undefined,
   });
 
+  const { timers } = browserPlatform();
+  // Some browsers give no answer from their storage.
+  await Promise.race([keepBill(review, owner), timers.wait(LONGEST_READ_MS)]);
+  if (!owner.active()) return;
   const page: TillPage = { root: container, owner, review };
   const bill = createBill(page);
   const goods = createGoods(page, bill);
@@ -60,7 +66,7 @@ export const posPage: PageFunction = async (container) => {
   void readTax(page, bill);
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
-  browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
+  timers.after(FOCUS_AFTER_MS, () => {
     if (owner.active()) goods.search.focus();
   });
 };

@@ -1,3 +1,4 @@
+import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import type { CommandStateId } from './command-drafts.ts';
 
 /** Keeps something unfinished for the person and the business that are signed in, while it is still being changed. */
@@ -6,13 +7,14 @@ export interface DraftKeeper {
   load(): Promise<unknown>;
   /** Belongs after every change. Ends when the draft is stored as it stands now, or can't be. */
   keep(): Promise<void>;
-  /** The person or the business goes: what is stored stays theirs. */
+  /** Leaves what is stored as it is, until it is read again. */
   release(): void;
 }
 
 /** `read` gives the draft as it is now; undefined when there is none any more. */
 export function createDraftKeeper(id: CommandStateId, read: () => unknown): DraftKeeper {
-  let isLoaded = false;
+  /** For whom it was read. */
+  let owner: OwnerSnapshot | undefined;
   /** What is stored, as text. */
   let stored: string | undefined;
   let saving: Promise<void> | undefined;
@@ -21,7 +23,7 @@ export function createDraftKeeper(id: CommandStateId, read: () => unknown): Draf
   async function save(): Promise<void> {
     // All that one tap changes is one change.
     await Promise.resolve();
-    while (isLoaded) {
+    while (owner?.holds()) {
       const draft = read();
       const text = JSON.stringify(draft);
       if (text === stored) break;
@@ -39,9 +41,10 @@ export function createDraftKeeper(id: CommandStateId, read: () => unknown): Draf
 
   return {
     async load() {
+      const reader = businessOwner();
       const draft = await globalThis.ZarlenCommandDrafts?.loadCommandState(id);
       stored = JSON.stringify(draft);
-      isLoaded = true;
+      owner = reader;
       return draft;
     },
     keep() {
@@ -49,7 +52,7 @@ export function createDraftKeeper(id: CommandStateId, read: () => unknown): Draf
       return saving;
     },
     release() {
-      isLoaded = false;
+      owner = undefined;
     },
   };
 }

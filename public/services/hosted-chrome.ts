@@ -106,11 +106,10 @@ const UNSENT = {
   danger: true,
 };
 
-/** The till keeps its goods while another screen is shown, but not for the next person. */
 const OPEN_BILL = {
   title: 'Leave this draft?',
-  message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
-  danger: true,
+  message: 'The open bill is kept on this device until you sign in again.',
+  danger: false,
 };
 
 /** How many products run low. Who may not read the stock has no bell. */

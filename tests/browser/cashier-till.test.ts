@@ -147,3 +147,22 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(1);
 });
+
+test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {
+  const till = await openTill(shop);
+  await type(till, BARCODE, 'Enter');
+  await type(till, 'soap', 'Enter');
+  const total = till.locator('[data-figure="total"]').first();
+  await expect.poll(() => total.innerText()).toBe('PKR 205.50');
+  const isKept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
+  await expect.poll(isKept).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
+
+  const [tea] = await shop.owner.get('/products?q=Tea');
+  await shop.owner.put(`/products/${tea.id}`, { ...tea, selling_price: '130' });
+  await till.reload();
+  await expect.poll(() => total.innerText()).toBe('PKR 215.50');
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(isKept).toBeUndefined();
+});

@@ -96,7 +96,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const focused = body.ownerDocument.activeElement;
     try {
       await callIfThere('dropEntryDraft');
-      const answer = await owner();
+      const answer = saveFn === owner && (await owner());
       if (answer !== false && saveFn === owner) {
         shell.persist();
         shell.closeSheets();

@@ -22,6 +22,8 @@ export interface TillPage {
 export interface TillReview extends ReviewRecord<PosSaleIntent> {
   /** The bill on the page that shows the record now, or did last. */
   openTicket?: () => OpenTicket;
+  /** Belongs after every change of the bill: it outlives the session, too. */
+  keep?: () => void;
 }
 
 /** A part of the till's own markup. */

@@ -42,6 +42,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Confirm password': 'پاس ورڈ دوبارہ لکھیں',
   'Repeat password': 'وہی پاس ورڈ دوبارہ',
   Continue: 'آگے بڑھیں',
+  'The open bill is kept on this device until you sign in again.':
+    'کھلا بل اس ڈیوائس پر محفوظ ہے جب تک آپ دوبارہ سائن اِن نہ کریں۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
