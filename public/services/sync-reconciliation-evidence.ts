@@ -30,6 +30,8 @@ interface Side {
   readonly tenantId: string;
   readonly records: readonly RecoveryRecord[];
   readonly stock?: unknown;
+  /** The business's own currency. */
+  readonly currency?: string | undefined;
 }
 
 export interface RecoveryFinding {
@@ -96,7 +98,7 @@ function compare(device: Side & { version?: number }, server: Side & { complete:
     if (seen.has(identity)) throw new Error('Local snapshot contains duplicate identities');
     seen.add(identity);
     const other = held.get(identity);
-    return other ? compareRecords(record, other, version) : 'MISSING_ON_SERVER';
+    return other ? compareRecords(record, other, version, device.currency) : 'MISSING_ON_SERVER';
   }
 
   return {
@@ -134,14 +136,14 @@ function indexed(records: readonly RecoveryRecord[]): Map<string, RecoveryRecord
   return found;
 }
 
-function compareRecords(device: RecoveryRecord, server: RecoveryRecord, version: 1 | 2) {
+function compareRecords(device: RecoveryRecord, server: RecoveryRecord, version: 1 | 2, home?: string) {
   const fields = FIELDS[device.type] ?? [];
   for (const record of [device, server]) checkFields(record, fields);
   const missing = fields.filter((field) => [device, server].some((record) => isMissing(record, field)));
   const changed = fields.filter((field) => !missing.includes(field) && device[field] !== server[field]);
   if (device.type === 'journal_entry' && lineEvidence(device) !== lineEvidence(server)) changed.push('lines');
   if (version === 2) {
-    const [own, other] = [detailEvidence(device), detailEvidence(server)];
+    const [own, other] = [detailEvidence(device, home), detailEvidence(server, home)];
     if (own === undefined || other === undefined) missing.push('detail_evidence');
     else if (own !== other) changed.push('detail_evidence');
   }

@@ -98,7 +98,7 @@ export function createReconciliation({ clock }: Pick<Platform, 'clock'>): Reconc
       throw new Error('The device book changed during reconciliation; capture again');
     }
     const report = compare(
-      { ...device, stock: deviceStock },
+      { ...device, stock: deviceStock, currency: session?.context()?.currency },
       { tenantId: device.tenantId, complete: true, records, stock },
     );
     const { capturedAt, pending } = device;

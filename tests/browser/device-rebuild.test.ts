@@ -68,12 +68,9 @@ test('a device whose server was restored keeps what it had, rebuilds itself and 
   expect(JSON.stringify(kept[0].record.canonical_outbox)).toContain(unsent.id);
   expect(JSON.stringify(kept[0].record.shell_book)).toContain('Only on this device');
 
-  // Another proof, record by record. The server tells what an entry is worth in the home currency only where that differs.
+  // Another proof, record by record.
   const report = await page.evaluate(() => DodevaVyncReconciliation?.check());
-  expect(report).toMatchObject({ version: 2, dataEpoch: 1, pending: 0 });
-  expect(new Set(report?.findings.map(({ type, fields }) => `${type} ${fields}`))).toEqual(
-    new Set(['journal_entry detail_evidence']),
-  );
+  expect(report).toMatchObject({ version: 2, dataEpoch: 1, pending: 0, findings: [] });
 
   // What happens from now on reaches it, and what it does reaches the server.
   await shop.owner.post('/customers', { name: 'After the rebuild' });

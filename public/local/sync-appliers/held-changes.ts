@@ -68,11 +68,7 @@ export function keepForLater(db: SqliteLike, change: SyncChange): typeof WAITS {
 
 /** Once a version of a record is in the book, the earlier ones need nothing more. */
 export function settleHeld(db: SqliteLike, change: SyncChange): void {
-  const held = db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ?', [
-    keyOf(change, 0),
-    keyOf(change, change.server_seq),
-  ]);
-  for (const row of held) {
+  for (const row of rowsUpTo(db, change)) {
     db.run('DELETE FROM sync_metadata WHERE key = ?', [row.key ?? null]);
     db.run(
       `UPDATE sync_conflicts SET resolved_at = ?, resolution = 'applied'
@@ -81,6 +77,19 @@ export function settleHeld(db: SqliteLike, change: SyncChange): void {
     );
   }
 }
+
+/** The first version of this record that waits, or the one that comes now. */
+export function firstVersion(db: SqliteLike, change: SyncChange): SyncChange {
+  const [first] = rowsUpTo(db, change);
+  return first ? changeOf(first) : change;
+}
+
+/** What waits of this record up to this version, the oldest first. */
+const rowsUpTo = (db: SqliteLike, change: SyncChange): SqlRow[] =>
+  db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ? ORDER BY key', [
+    keyOf(change, 0),
+    keyOf(change, change.server_seq),
+  ]);
 
 /** All that waits, in the order in which it happened. */
 export const heldChanges = (db: SqliteLike, tenantId: string): SyncChange[] =>

@@ -2,8 +2,18 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { keepAgeingContext } from './ageing-context.ts';
-import { type Apply, authoritativeTenant, idOf, linesOf, readPayload, signedBy, upsert, WAITS } from './change.ts';
-import { deferNonCreatePending, recordConflict } from './held-changes.ts';
+import {
+  type Apply,
+  authoritativeTenant,
+  idOf,
+  linesOf,
+  type Payload,
+  readPayload,
+  signedBy,
+  upsert,
+  WAITS,
+} from './change.ts';
+import { deferNonCreatePending, holdBack } from './held-changes.ts';
 import { optionalText, requiredCurrency, requiredSqlInteger } from './values.ts';
 
 /**
@@ -25,9 +35,8 @@ export const applyJournalEntry: Apply = (db, change) => {
   }
   const stored = db.get('SELECT state, server_seq FROM journal_entries WHERE id = ?', [id]);
   if (stored?.state === 'final') {
-    if (Number(stored.server_seq) === Number(change.server_seq)) return undefined;
-    recordConflict(db, change, 'version_mismatch');
-    return WAITS;
+    const isKnown = Number(stored.server_seq) === Number(change.server_seq) || isAsPosted(db, id, lines);
+    return isKnown ? undefined : holdBack(db, change, 'version_mismatch');
   }
 
   const source_type = optionalText(payload.source_type);
@@ -66,6 +75,18 @@ export const applyJournalEntry: Apply = (db, change) => {
   if (state !== 'provisional') db.run('UPDATE journal_entries SET state = ? WHERE id = ?', [state, id]);
   return undefined;
 };
+
+/** Whether another version says the same of the money: then nothing has to be settled. */
+function isAsPosted(db: SqliteLike, id: string, lines: readonly Payload[]): boolean {
+  const content = (rows: readonly Payload[]) =>
+    rows
+      .map(({ line_no, account_id, party_id, debit_minor, credit_minor }) =>
+        [line_no, account_id, party_id ?? '', debit_minor, credit_minor].join(' '),
+      )
+      .sort()
+      .join();
+  return content(db.all('SELECT * FROM journal_lines WHERE journal_entry_id = ?', [id])) === content(lines);
+}
 
 /** Marks this device's own entry for the same document as replaced. Its lines stay, so that a difference can be seen. */
 function supersede(

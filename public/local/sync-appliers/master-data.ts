@@ -17,7 +17,7 @@ import {
   upsert,
 } from './change.ts';
 import { addMovement, findWarehouse, movementCostMinor, receivedOn } from './document-stock.ts';
-import { hasPendingOutbox, holdBack, keepForLater } from './held-changes.ts';
+import { firstVersion, hasPendingOutbox, holdBack, keepForLater } from './held-changes.ts';
 import {
   optionalText,
   requiredCurrency,
@@ -59,7 +59,9 @@ export const applyProduct: Apply = (db, change) => {
   if (!masterDataIsNewer(db, 'products', id, change.server_seq)) return undefined;
 
   const isKnown = db.get('SELECT 1 FROM products WHERE id = ?', [id]) !== undefined;
-  const stock = isKnown ? 0 : toQtyScaled(payload.qty_on_hand);
+  // Later versions don't tell what there was at first.
+  const { qty_on_hand } = (parsePayload(firstVersion(db, change)) ?? {}) as Payload;
+  const stock = isKnown ? 0 : toQtyScaled(qty_on_hand);
   const warehouseId = stock > 0 ? findWarehouse(db, tenant_id) : undefined;
   if (stock > 0 && !warehouseId) return keepForLater(db, change);
   if (Object.hasOwn(payload, 'tax_class')) keepSalesFacts(db, tenant_id, id, payload);

@@ -10,10 +10,9 @@ import {
   readPayload,
   signedBy,
   upsert,
-  WAITS,
 } from './change.ts';
 import { addMovement, applyDocumentStock, findProduct, findWarehouse, movementCostMinor } from './document-stock.ts';
-import { hasPendingOutbox, holdBack, keepForLater, recordConflict } from './held-changes.ts';
+import { hasPendingOutbox, holdBack, keepForLater } from './held-changes.ts';
 import { optionalText, requiredCurrency, requiredSqlInteger, toQtyScaled, toSafeSqlInteger } from './values.ts';
 
 /** A movement that has no document on the device, such as material that went into production. */
@@ -26,8 +25,7 @@ export const applyStockMovement: Apply = (db, change) => {
 
   const heldSeq = Number(db.get('SELECT server_seq FROM stock_movements WHERE id = ?', [id])?.server_seq ?? 0);
   if (heldSeq !== 0 && heldSeq !== Number(change.server_seq)) {
-    recordConflict(db, change, 'version_mismatch');
-    return WAITS;
+    return holdBack(db, change, 'version_mismatch');
   }
   upsert(db, 'stock_movements', {
     id,

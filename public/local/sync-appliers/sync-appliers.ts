@@ -5,7 +5,7 @@ import { publish } from '../../shared/publish.ts';
 import { type Apply, authoritativeTenant, type SyncApplier, type SyncAppliers, WAITS } from './change.ts';
 import { reversalOf } from './document-stock.ts';
 import { applyExpense, applyPayment, applyPurchase } from './documents.ts';
-import { heldChanges, recordConflict, recordIdOf, settleHeld } from './held-changes.ts';
+import { heldChanges, holdBack, recordIdOf, settleHeld } from './held-changes.ts';
 import { applyJournalEntry } from './journal-entry.ts';
 import { applyAccount, applyParty, applyProduct, applyWarehouse } from './master-data.ts';
 import { applySale } from './sale.ts';
@@ -41,8 +41,7 @@ const applyDelete: Apply = (db, change) => {
   if (!id) throw new Error(`DELETE ${name} is missing entity_id`);
   const { server_seq = 0, hlc } = change;
   if (name === 'journal_entry' && db.get("SELECT 1 FROM journal_entries WHERE id = ? AND state = 'final'", [id])) {
-    recordConflict(db, change, 'version_mismatch');
-    return WAITS;
+    return holdBack(db, change, 'version_mismatch');
   }
   if (table === 'accounts' || table === 'warehouses') {
     db.run(`UPDATE ${table} SET sync_state = 'deleted', server_seq = ? WHERE id = ?`, [server_seq, id]);

@@ -56,6 +56,8 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
       tell($('#keptStat'), ...outcome);
       shell.notice(outcome.map(say).join(' '));
       keptRecordsUI();
+      // What failed before belongs to the old books, and only a download that succeeds says so.
+      void shell.callIfThere('pullNow');
     } catch (error) {
       tell(status, ...reasonsOf(error), 'Nothing was uploaded; you can try again.');
     } finally {

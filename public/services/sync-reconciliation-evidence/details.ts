@@ -34,10 +34,10 @@ export function lineEvidence({ lines }: RecoveryRecord): string {
 }
 
 /** Undefined when the record doesn't say enough; empty for kinds without details. */
-export function detailEvidence(record: RecoveryRecord): string | undefined {
+export function detailEvidence(record: RecoveryRecord, home: string | undefined): string | undefined {
   if (Object.hasOwn(ITEM_KEYS, record.type)) return itemEvidence(record);
   if (record.type === 'payment') return allocationEvidence(record);
-  return record.type === 'journal_entry' ? functionalEvidence(record) : '';
+  return record.type === 'journal_entry' ? functionalEvidence(record, home) : '';
 }
 
 function itemEvidence({ type, items }: RecoveryRecord): string | undefined {
@@ -79,9 +79,12 @@ function allocationEvidence({ allocations }: RecoveryRecord): string | undefined
 }
 
 /** The amounts of an entry in the business's own currency. */
-function functionalEvidence(record: RecoveryRecord): string | undefined {
+function functionalEvidence(record: RecoveryRecord, home: string | undefined): string | undefined {
   const { lines, aging_context: context } = record;
-  const { functional_currency: currency, functional_lines: own } = isRecord(context) ? context : {};
+  const facts = isRecord(context) ? context : {};
+  // The server names them only where they differ from the lines.
+  const isAtHome = facts.functional_lines == null && record.currency === home;
+  const { functional_currency: currency, functional_lines: own } = isAtHome ? linesAtHome(record) : facts;
   if (!Array.isArray(lines) || !isCurrency(currency)) return undefined;
   if (!Array.isArray(own) || own.length !== lines.length) return undefined;
   let balance = 0n;
@@ -99,6 +102,18 @@ function functionalEvidence(record: RecoveryRecord): string | undefined {
   }
   return JSON.stringify([currency, texts.sort()]);
 }
+
+const linesAtHome = ({ currency, lines }: RecoveryRecord): Fields => ({
+  functional_currency: currency,
+  functional_lines:
+    Array.isArray(lines) &&
+    lines.map(({ line_no, debit_minor: debit, credit_minor: credit }: Fields) => ({
+      line_no,
+      currency,
+      debit,
+      credit,
+    })),
+});
 
 function checkFunctional(line: Fields, lines: readonly Fields[], record: RecoveryRecord, functional: string) {
   const { line_no, currency, debit, credit } = line;

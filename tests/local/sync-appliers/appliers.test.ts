@@ -219,7 +219,9 @@ test('stock that comes before its warehouse waits for it', () => {
   expect(warn).toHaveBeenCalledWith('[sync-appliers] opening_stock:CREATE skipped: no default warehouse yet');
   device.receive(change('product:CREATE', product('salt', { qty_on_hand: '10' })));
   expect([device.onHand(), device.conflicts()]).toEqual([0, []]);
-  device.receive(change('warehouse:CREATE', { id: idOf('main'), code: 'M', name: 'Main', is_default: true }));
+  const main = change('warehouse:CREATE', { id: idOf('main'), code: 'M', name: 'Main', is_default: true });
+  // An edit of the product is the first that finds the warehouse.
+  device.receive(main, change('product:UPDATE', product('salt', { qty_on_hand: '0' })));
   expect(device.onHand('salt')).toBe(10);
   expect(device.db.get('SELECT id, warehouse_id, total_cost_minor FROM stock_movements')).toEqual({
     id: 'a:0',
@@ -246,6 +248,8 @@ test('a movement of the server is never replaced by another version', () => {
   device.receive(first, first, other);
   expect(device.onHand()).toBe(2.5);
   expect(device.conflicts()).toEqual([`${other.op_id} version_mismatch`]);
+  device.receive(change('stock_movement:DELETE', null, { entity_id: 'm' }));
+  expect(device.conflicts()).toEqual([]);
 });
 
 test('a payment keeps what each of its versions settled', () => {
@@ -305,6 +309,9 @@ test('a posted entry gets how it is aged, and nothing else, when it comes again'
     sync_state: 'synced',
   });
   expect(device.conflicts()).toEqual([`${gone.op_id} version_mismatch`]);
+  // The server has it as it was.
+  device.receive(change('journal_entry:UPDATE', entry()));
+  expect(device.conflicts()).toEqual([]);
 
   const refusals = [
     [ageing({ version: 2 }), 'Invalid canonical ageing context'],
