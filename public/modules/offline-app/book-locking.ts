@@ -32,6 +32,9 @@ const STANDING = {
   none: 'Not locked. The books on this browser are readable by anyone using it. Set a PIN to seal them.',
 };
 
+const OFFLINE_WITHOUT_PIN =
+  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Settings, Book lock, to keep it on this device.';
+
 export function installBookLocking(shell: Shell): BookLockFunctions {
   const { $, platform } = shell;
   const { clock, page, timers } = platform;
@@ -115,10 +118,9 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
   });
   listen(page, 'offline', () => {
     if (!bookSessionOnly() || !business()) return;
-    notice(
-      'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Settings, Book lock, to keep it on this device.',
-    );
+    notice(OFFLINE_WITHOUT_PIN);
   });
+  listen(page, 'online', () => shell.withdraw(OFFLINE_WITHOUT_PIN));
 
   return {
     bookLocked,

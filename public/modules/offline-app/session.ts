@@ -93,8 +93,8 @@ export function installSession(shell: Shell): SessionFunctions {
 
   function showNetwork(online: boolean): void {
     S.online = online;
-    markShellNetwork(online);
     const isReached = online && reachesServer(platform);
+    markShellNetwork(isReached);
     $('#netPill')?.classList.toggle('off', !isReached);
     write('#netLbl', isReached ? 'Online' : 'Offline');
     const hint = isReached

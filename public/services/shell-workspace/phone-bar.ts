@@ -8,7 +8,8 @@ import { named, rename } from './words.ts';
 /** They move into the menu behind the three dots, in this order. */
 const MOVING = '#backBtn, #forwardBtn, #workspaceBusiness, #connChip, #bellBtn, #rmenuBtn';
 
-const title = '<p class="workspace-screen-title" id="dodevaVcreenTitle" aria-live="polite" data-no-i18n></p>';
+const title = `<p class="workspace-screen-title" id="dodevaVcreenTitle" aria-live="polite" data-no-i18n></p>
+  <span class="workspace-offline">Offline</span>`;
 
 const controls = () => `
   <button type="button" class="tb-btn workspace-bar-btn" id="dodevaVearchToggle" aria-expanded="false" ${named('Search')}>
