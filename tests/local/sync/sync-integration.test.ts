@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { SyncIntegration } from '../../../public/local/sync/sync-integration.ts';
+import { holdUploads, releaseUploads } from '../../../public/local/unconfirmed-saves.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { localKeys } from '../../../public/shared/storage-keys.ts';
 import { connectionLost } from '../../fakes/network.ts';
@@ -63,6 +64,20 @@ test('a device that cannot upload still downloads, and says that it is not up to
   expect([book.cursor(), sync.getStatus().lastSync]).toEqual([1, null]);
   expect(events).toEqual(['zarlen:sync:started', 'zarlen:sync:error']);
   expect(told).toEqual([{ status: 'error', error: 'Failed to fetch' }]);
+});
+
+test('a sync that may not upload, as a sale is not stored on the device yet, is never called done', async () => {
+  const { sync, server, adapter, queue } = startSync();
+  queue('Asma');
+  vi.spyOn(adapter, 'flush').mockResolvedValueOnce(false);
+  holdUploads('sale', 'S1');
+  await expect(sync.triggerManualSync()).rejects.toThrow('the last document is not stored on this device yet');
+  expect([sync.getStatus().lastSync, server.push.mock.calls.length, server.pull.mock.calls.length]).toEqual([
+    null,
+    0,
+    1,
+  ]);
+  releaseUploads('S1');
 });
 
 test('a sync without a connection is never called done', async () => {

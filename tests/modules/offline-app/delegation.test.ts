@@ -81,6 +81,14 @@ test('who changes the type of business gets its screens, on all devices', async 
   click('#bizRetail');
   await platform.settle();
   expect([saved.at(-1), shell.merchantHasModule('pos')]).toEqual([{ business_type: 'retail' }, true]);
+
+  shell.S.online = false;
+  click('#bizMfg');
+  expect(saved.at(-1)).toEqual({ business_type: 'retail' });
+  shell.S.online = true;
+  shell.sendBusinessType();
+  await platform.settle();
+  expect([saved.at(-1), shell.S.bizUnsent]).toEqual([{ business_type: 'manufacturing' }, false]);
 });
 
 test('whether records upload by themselves is this device’s choice and outlives the page', () => {

@@ -118,6 +118,16 @@ test.each<[Partial<UploadRunResult>, string | null, { warning: string; toast: st
   ],
   [{ applied: 1 }, null, { warning: '', toast: '1 record uploaded to Karim General Store', isOpen: false }],
   [{}, null, { warning: '', toast: 'Everything was already up to date', isOpen: false }],
+  [
+    { held: true },
+    null,
+    {
+      warning:
+        'Nothing was uploaded: the last document is not stored on this device yet. Make room on the device and try again.',
+      toast: '',
+      isOpen: true,
+    },
+  ],
   [{}, 'Down', { warning: '', toast: 'Nothing to upload. Updates could not be downloaded yet.', isOpen: false }],
 ])('after %j the person is told how it ended', async (result, pullError, told) => {
   const { shell, rest, sent, text, isOpen, confirm } = openSheet();
@@ -130,6 +140,17 @@ test.each<[Partial<UploadRunResult>, string | null, { warning: string; toast: st
   expect(rest.pullNow.mock.invocationCallOrder[0]).toBeGreaterThan(rest.uploadNow.mock.invocationCallOrder[0] ?? 0);
   expect(rest.startAutoPull).toHaveBeenCalledOnce();
   expect([text('rcGo'), shell.$<HTMLButtonElement>('#rcGo')?.disabled]).toEqual(['Confirm & upload', false]);
+});
+
+test('what went up with the sign-in counts as uploaded', async () => {
+  const { shell, rest, text, confirm } = openSheet({ pending: 3 });
+  shell.pushNow();
+  rest.pullNow.mockImplementation(async () => {
+    shell.queueSnapshot = () => ({ pending: 0, held: 0, retrying: 0, byType: {} });
+    return 0;
+  });
+  await confirm();
+  expect(text('toast')).toBe('3 records uploaded to Karim General Store');
 });
 
 test.each([
