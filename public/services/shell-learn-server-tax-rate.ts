@@ -100,6 +100,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   const owner = businessOwner();
   const { rateSeq } = RATE_SEQ_STATE;
   const { biz, taxExcl } = needs.S;
+  let purchaseRules: Promise<void>;
   const isLatest = () => owner.holds() && RATE_SEQ_STATE.rateSeq === rateSeq;
   try {
     const answers = await readConfiguration(uploader);
@@ -117,13 +118,14 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     needs.DIRECTOR_STATE.directorSettings = settings;
     takeOver(needs, rates, locations, settings.gst_rate);
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
-    void keepPurchaseRules(uploader, answers.rates, isLatest);
+    purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);
   } catch (error) {
     console.warn('[shell] tax rules could not be read:', error instanceof Error ? error.message : error);
     if (isLatest()) needs.retryTaxLearn();
     return undefined;
   }
-  await needs.persistNow();
+  // Whoever waits for the new rules may be about to buy.
+  await Promise.all([needs.persistNow(), purchaseRules]);
   return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
 }
 

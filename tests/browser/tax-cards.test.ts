@@ -101,6 +101,33 @@ test('a new shopkeeper whose sale is refused is led to the tax cards, and back t
   await sell();
 });
 
+test('a purchase waits with all that was typed while its tax rule is reviewed', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/suppliers', { name: 'Ravi Mills' });
+  await owner.post('/products', { sku: 'TEA', name: 'Tea' });
+  const place = { country_code: 'PK', subdivision: 'Punjab', reason: 'Registered with the FBR', revision: 0 };
+  await owner.post('/tax/location', { ...place, registration_status: 'registered', effective_from: '2026-01-01' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await expect.poll(() => page.evaluate(() => globalThis.D?.suppliers.length)).toBe(1);
+  await page.click('#zarlenFab');
+  await page.getByText('More actions').click();
+  await page.locator('#createSheet [data-sheet="grn"]').click();
+  await page.getByLabel('Received from').selectOption({ index: 1 });
+  await page.getByLabel('Item', { exact: true }).selectOption('TEA');
+  await page.getByLabel('Quantity received').fill('7');
+  await page.getByLabel('Quoted unit price').fill('100');
+  await page.getByRole('button', { name: 'Open tax reviews' }).click();
+  await page.getByLabel('Source document / section').fill('Sales Tax Act 1990, section 3');
+  await page.getByLabel('Tax treatment and review explanation').fill('Standard rate for groceries');
+  await page.getByLabel('I checked the rate').check();
+  await page.getByRole('button', { name: 'Record rule review' }).click();
+  await page.getByText('Tax 18% 126.00 · owed 826.00').waitFor();
+  await page.click('#formSave');
+  await page.getByText('GRN-43 · 7 × Tea').waitFor();
+});
+
 test('a change of the tax location is recorded once though its answer was lost, and can be corrected when refused', async ({
   shop,
 }) => {

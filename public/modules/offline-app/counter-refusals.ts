@@ -14,13 +14,16 @@ export interface CounterRefusalFunctions {
   counterDiscountRefusal(): string | null;
   /** The tax codes of the bill, each once. */
   counterTaxCodes(): string[];
-  /** What the reviewed tax rules have against the bill today; null when nothing. */
+  /** What the tax rules have against posting under these codes today; null when nothing. */
+  taxProblemOf(codes: readonly string[]): Problem | null;
+  /** The same for the bill. */
   counterTaxProblem(): Problem | null;
   /** The same for the screen, or why the last press was refused; empty when nothing. */
   counterTaxWarnHtml(): string;
   /** Markup of the way to the tax reviews, if they settle the problem. */
   counterTaxAction(problem: Problem): string;
-  openTaxReviews(): void;
+  /** Once they are settled the person is back at the bill, or `goOn` does what fits. */
+  openTaxReviews(goOn?: () => void): void;
   /** Belongs after the tax rules were learned: shows what is still to settle, then the bill that waited for it. */
   goOnWithBill(): void;
   /** Writes only the warnings beside Complete Sale. */
@@ -59,6 +62,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   let settlingOn: number | undefined;
   /** Something was recorded there. */
   let hasSettled = false;
+  let goOn: (() => void) | undefined;
 
   const posCartKey = () =>
     JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
@@ -86,11 +90,12 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     return [...new Set(items.map((item) => shell.taxOf(item).code))];
   }
 
-  function counterTaxProblem(): Problem | null {
-    if (bill.cart.length === 0) return null;
+  function taxProblemOf(codes: readonly string[]): Problem | null {
     const { locations, rates } = shell.taxRules();
-    return taxReviewProblem(locations, rates, shell.isoToday(), counterTaxCodes());
+    return taxReviewProblem(locations, rates, shell.isoToday(), codes);
   }
+
+  const counterTaxProblem = () => (bill.cart.length > 0 ? taxProblemOf(counterTaxCodes()) : null);
 
   function shownProblem(): Problem | null {
     const { locations, rates } = shell.taxRules();
@@ -119,11 +124,12 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     return handed === null || (quote !== undefined && handed < quote.totalMinor);
   }
 
-  function openTaxReviews(): void {
+  function openTaxReviews(next?: () => void): void {
+    goOn = next;
     // The bill waits here, as the refusal says: there is nothing to ask.
     const counter = $('#p-pos');
     if (counter) globalThis.ZarlenDismissal?.markClean(counter);
-    const problem = counterTaxProblem();
+    const problem = problemToSettle();
     shell.go('settings');
     platform.timers.after(CARDS_AFTER_MS, () => {
       settlingOn = shell.routeRevision();
@@ -131,6 +137,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
       showCards(problem);
     });
   }
+
+  const problemToSettle = () => (goOn ? taxProblemOf(['STD']) : counterTaxProblem());
 
   /** Which rules there are to review follows from the registration. */
   function showCards(problem: Problem | null): void {
@@ -141,8 +149,9 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   function goOnWithBill(): void {
     if (!hasSettled || settlingOn !== shell.routeRevision()) return;
     hasSettled = false;
-    const problem = counterTaxProblem();
+    const problem = problemToSettle();
     if (problem) showCards(problem);
+    else if (goOn) goOn();
     else if (bill.cart.length > 0) shell.go('pos');
   }
 
@@ -175,6 +184,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     counterPaymentRefusal,
     counterDiscountRefusal,
     counterTaxCodes,
+    taxProblemOf,
     counterTaxProblem,
     counterTaxWarnHtml,
     counterTaxAction,

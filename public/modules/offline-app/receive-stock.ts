@@ -30,6 +30,7 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
+import { problemPhrase } from './counter-refusals.ts';
 import { finishSave } from './finish-save.ts';
 import { reasonOf } from './form-controls.ts';
 
@@ -112,6 +113,16 @@ export function installReceiveStock(shell: Shell): object {
     return book ? cachedPurchaseTaxRule(book, item ? shell.taxOf(item).code : 'STD', shell.isoToday()) : undefined;
   }
 
+  /** What a person has to settle before the item can be bought; null when nothing. */
+  function taxProblem(item: StockItem | undefined) {
+    try {
+      ruleFor(item);
+      return null;
+    } catch {
+      return shell.taxProblemOf([item ? shell.taxOf(item).code : 'STD']);
+    }
+  }
+
   // The preview
 
   function applyTaxRule(): void {
@@ -150,8 +161,16 @@ export function installReceiveStock(shell: Shell): object {
       tell(remark, 'Enter a tax rate from 0 to 100% (up to four decimal places)');
       return;
     }
+    const item = shell.item(typed('item'));
+    const problem = taxProblem(item);
+    if (problem) {
+      tell(remark, problemPhrase(problem));
+      remark?.insertAdjacentHTML('beforeend', ` ${shell.counterTaxAction(problem)}`);
+      $('[data-open-tax-reviews]', remark ?? undefined)?.addEventListener('click', settleTaxes);
+      return;
+    }
     try {
-      const rule = ruleFor(shell.item(typed('item')));
+      const rule = ruleFor(item);
       const priceMode = typed('priceMode') as PriceMode;
       const quote = quoteReceipt({ goods: goods ?? 0n, ratePpm, priceMode, rule });
       if (goods !== null) show(quote.stockValue);
@@ -159,6 +178,22 @@ export function installReceiveStock(shell: Shell): object {
     } catch (error) {
       tell(remark, reasonOf(error, String(error)));
     }
+  }
+
+  /** The form waits out of sight with all that was typed. */
+  function settleTaxes(event: Event): void {
+    event.stopPropagation();
+    const sheet = $('#formSheet');
+    const item = $(`#${fieldId('item')}`);
+    if (sheet) globalThis.ZarlenDismissal?.markClean(sheet);
+    shell.sheet('#formSheet', false);
+    shell.openTaxReviews(() => {
+      // Another form may have taken its place.
+      if (!item?.isConnected) return;
+      shell.sheet('#formSheet', true);
+      applyTaxRule();
+      preview();
+    });
   }
 
   const grouped = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
@@ -339,6 +374,11 @@ export function installReceiveStock(shell: Shell): object {
       preview();
     },
     save({ supplier, item, quantity, price, priceMode, rate, claimedTax }) {
+      const problem = taxProblem(item);
+      if (problem) {
+        shell.toast(say(problemPhrase(problem)));
+        return false;
+      }
       const isUntaxed = rate === 0 && (shell.serverStdRate() ?? 0) > 0;
       if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
         return refuseField(shell, 'rate', [NO_ZERO_CODE, { name: item.n }]);

@@ -175,8 +175,8 @@ export function installSession(shell: Shell): SessionFunctions {
     setOnline(online) {
       workOnline(online);
       if (online && S.offlineSession) resume();
-      // It also sends a rate that was chosen meanwhile.
-      if (online && (S.gstUnsent || !(S.taxLocationPolicy && S.taxReviewedRates))) callIfThere('learnServerTaxRate');
+      // The taxes may have changed meanwhile, and a rate that was chosen here waits.
+      if (online) callIfThere('learnServerTaxRate');
     },
 
     markShellNetwork,
