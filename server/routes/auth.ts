@@ -2,12 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { endedCookie } from '../http/cookie.ts';
+import { refusalOf } from '../http/errors.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, optional, record, text } from '../http/read.ts';
 import { country, currency, timeZone } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
 import { sessionAnswer, signIn } from '../http/signed-in.ts';
+import type { Businesses } from '../store/businesses.ts';
 import { normalEmail, type Person } from '../store/people.ts';
 
 /** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
@@ -124,7 +126,7 @@ export default defineRoutes(
   get('/auth/shops', { who: 'session' }, ({ session, people, businesses }) => ({
     shops: people.memberships(session.personId).map(({ tenantId }) => ({
       tenant_id: tenantId,
-      shop_name: businesses.openBusiness(tenantId).name,
+      shop_name: shopName(businesses, tenantId),
       current: tenantId === session.tenantId,
     })),
   })),
@@ -144,6 +146,15 @@ export default defineRoutes(
     },
   ),
 );
+
+/** One damaged book keeps nobody from the other shops; its place in the list says what is wrong. */
+function shopName(businesses: Businesses, tenantId: string): string {
+  try {
+    return businesses.openBusiness(tenantId).name;
+  } catch (error) {
+    return refusalOf(error).message;
+  }
+}
 
 /** Whoever manages the business sees in its trail that somebody tries to get in. */
 function noteRefused(call: OpenCall, person: Person | undefined): void {

@@ -4,7 +4,7 @@ import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { startServer } from '../../server/start.ts';
 import { createPeople } from '../../server/store/people.ts';
-import { type Client, test } from './harness.ts';
+import { type Answer, type Client, test } from './harness.ts';
 
 test('books whose people are gone are not taken for a new server', async ({ server }) => {
   const owner = await server.signUp();
@@ -24,12 +24,15 @@ test('a book that is lost or damaged is named as that, and the other shops go on
   const owner = await server.signUp();
   const [file = ''] = (await readdir(folder)).filter((name) => name.endsWith('.sqlite'));
   const neighbour = await server.signUp();
+  await owner.post('/test/staff', { email: neighbour.email, role: 'cashier' });
 
   await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
   await server.restart(() => rm(join(folder, file)));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_MISSING' });
   await login(neighbour);
+  const { shops } = await neighbour.get('/auth/shops');
+  expect(shops.map(({ shop_name }: Answer) => shop_name)).toEqual(['Corner shop', expect.stringContaining('missing')]);
 });
 
 test('whoever is signed in can still read when nothing can be written', () => {
