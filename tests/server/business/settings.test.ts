@@ -105,7 +105,9 @@ test('another time zone moves the business day, and the trail says who did it', 
 
   const { tenant_id } = await owner.get('/auth/me');
   const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
-  const trail = book.all('SELECT user_email, before_state, after_state FROM server_audit ORDER BY seq');
+  const trail = book.all(
+    "SELECT user_email, before_state, after_state FROM server_audit WHERE entity_type = 'setting' ORDER BY seq",
+  );
   book.close();
   expect(trail).toEqual([
     {
