@@ -37,6 +37,8 @@ declare global {
   var DodevaVhellImportAllData: ShellFunctionModule<ImportNeeds, ImportAllData> | undefined;
 }
 
+const A_LIST = 'This is a list, not a backup. Import it in Settings, under "Import filled sheets".';
+
 const importModule = shellFunctionModule(
   {
     $: true,
@@ -62,7 +64,8 @@ const importModule = shellFunctionModule(
 
       const backup = text === null ? undefined : parsed(text);
       if (text === null) return tell(host, 'Could not read that file');
-      if (backup === undefined) return tell(host, 'This is not a readable JSON backup');
+      if (backup === undefined)
+        return tell(host, /\.csv$/i.test(file.name) ? A_LIST : 'This is not a readable JSON backup');
       const { tenantId } = context;
       if (!isRecord(backup) || backup.tenant_id !== tenantId) {
         return tell(host, 'Backup belongs to another business or has no business identity');

@@ -48,7 +48,7 @@ declare global {
   var DodevaVhellImport: ImportModule | undefined;
 }
 
-/** A reason has to be read; the ordinary time is for "done". */
+/** An outcome has to be read. */
 const REASON_MS = 8_000;
 
 const OFFLINE_OPENINGS =
@@ -120,7 +120,8 @@ const importModule = (platform: Platform) =>
         if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
         if (renames.length > 0 && !(await confirmRenames(renames))) return refuse(CANCELLED);
         if (!isCurrent()) return { ok: false, stale: true };
-        if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows);
+        if (!needsServer || (!S.online && rows.every(({ keep }) => keep)))
+          return keepHere(needs, kind, rows, file.remark?.());
         if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');
 
         const requests = rows.map((row) => row.toRequest());
@@ -141,7 +142,8 @@ const importModule = (platform: Platform) =>
         if (isCurrent()) await needs.pullNow();
         if (!isCurrent()) return { ok: true, ...counts, stale: true };
         file.complete?.();
-        const outcome = finish(needs, kind, counts, noteOf(reply, requests.length), stopped && REASON_MS);
+        const notes = [noteOf(reply, requests.length), say(file.remark?.() ?? '')];
+        const outcome = finish(needs, kind, counts, notes.filter(Boolean).join('; '));
         showImportRefusals(needs.root, kind, refused, typed.map(cellsOf(table.head)));
         return outcome;
       },
@@ -186,13 +188,13 @@ function confirmRenames(renames: readonly Rename[]): Promise<boolean> {
   });
 }
 
-function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[]): ImportOutcome {
+function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], remark: Phrase = ''): ImportOutcome {
   const kept = rows.map(({ keep }) => keep?.());
   const countOf = (what: Kept) => kept.filter((each) => each === what).length;
   const [created, updated, skipped] = [countOf('created'), countOf('updated'), countOf('skipped')];
   // What an earlier import refused is on the screen no longer.
   showImportRefusals(needs.root, kind, []);
-  return finish(needs, kind, { n: rows.length, created, updated, skipped, rejected: 0 });
+  return finish(needs, kind, { n: rows.length, created, updated, skipped, rejected: 0 }, say(remark));
 }
 
 /** Ends an import that did something: shows the records, keeps them, sends them soon. */
@@ -201,7 +203,6 @@ function finish(
   kind: string,
   counts: Required<Pick<ImportOutcome, 'n' | 'created' | 'updated' | 'skipped' | 'rejected'>> & { errors?: string[] },
   note = '',
-  ms?: number,
 ): ImportOutcome {
   drawImported();
   queue();
@@ -210,6 +211,6 @@ function finish(
     '{kind} import committed: created {created}, updated {updated}, skipped {skipped}, rejected {rejected}',
     { kind: say(kind), created, updated, skipped, rejected },
   ]);
-  toast(note ? `${done} (${note})` : done, ms);
+  toast(note ? `${done} (${note})` : done, REASON_MS);
   return { ok: true, errors: [], ...counts };
 }

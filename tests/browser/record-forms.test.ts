@@ -119,3 +119,42 @@ test('goods come in and go out, once, and the books follow at once', async ({ sh
   expect(await ledger(shop)).toMatchObject({ 1200: 7020, 5000: 780 });
   await expect.poll(() => page.evaluate(() => globalThis.D?.items[0]?.s), UPLOAD).toBe('18');
 });
+
+test('two people enter goods and accounts at once, and each keeps what he entered', async ({ shop }) => {
+  const phone = await openDevice(shop);
+  const office = await shop.open({ width: 360 });
+  await expect.poll(() => office.evaluate(() => globalThis.D?.items.length), UPLOAD).toBe(1);
+  const people = [
+    { page: phone, item: { name: 'Salt', price: '50', cost: '20', quantity: '5' }, account: 'Safe at home' },
+    { page: office, item: { name: 'Oil', price: '500', cost: '400', quantity: '7' }, account: 'Loan to driver' },
+  ];
+  for (const { page, item, account } of people) {
+    await page.context().setOffline(true);
+    await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+    await enter(page, 'item', item);
+    await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(2);
+    await enter(page, 'account', { name: account, opening: '1000' });
+    await page.waitForSelector('#formSheet:not(.on)', { state: 'attached' });
+  }
+  for (const { page } of people) await page.context().setOffline(false);
+
+  const told = (page: Page) =>
+    page.evaluate(() => {
+      const heads = globalThis.D?.accounts.filter(({ c }) => ['1020', '1030', '1040'].includes(c)) ?? [];
+      const goods = globalThis.D?.items.map(({ c, n, s }) => `${c} ${n} ${s}`) ?? [];
+      return [...goods, ...heads.map(({ c, n }) => `${c} ${n}`)].sort();
+    });
+  const all = async () => {
+    const goods = await shop.owner.get('/products');
+    const heads = (await shop.owner.get('/accounts')).filter(({ code }: Answer) => ['1020', '1030'].includes(code));
+    return [
+      ...goods.map(({ sku, name, stock_qty }: Answer) => `${sku} ${name} ${stock_qty}`),
+      ...heads.map(({ code, name }: Answer) => `${code} ${name}`),
+    ].sort();
+  };
+  const isWhole = (list: readonly string[]) =>
+    ['Salt 5', 'Oil 7', 'Safe at home', 'Loan to driver'].every((end) => list.some((line) => line.endsWith(end)));
+  await expect.poll(async () => isWhole(await all()), UPLOAD).toBe(true);
+  for (const { page } of people) await expect.poll(() => told(page), UPLOAD).toEqual(await all());
+  expect(await ledger(shop)).toMatchObject({ 1020: 1000, 1030: 1000 });
+});

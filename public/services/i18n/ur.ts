@@ -2424,6 +2424,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This list is kept on the server. Go online, then import the file again.':
     'یہ فہرست سرور پر رکھی جاتی ہے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں۔',
   'row {number}: the name has more than 200 letters': 'سطر {number}: نام میں 200 سے زیادہ حروف ہیں',
+  'This is a list, not a backup. Import it in Settings, under "Import filled sheets".':
+    'یہ فہرست ہے، بیک اپ نہیں۔ اسے ترتیبات میں "بھری ہوئی شیٹ امپورٹ کریں" کے نیچے امپورٹ کریں۔',
+  '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
   'Only what the business owns or owes has an opening balance.':
     'ابتدائی بقایا صرف اس کا ہوتا ہے جو کاروبار کی ملکیت یا اس کے ذمے ہو۔',
   '"{name}" has changed in the chart of accounts. Choose the account again.':

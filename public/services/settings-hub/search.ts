@@ -1,7 +1,7 @@
 import { element } from '../confirmation-dialog.ts';
 import { type Areas, titleOf } from './groups.ts';
 
-const FINDABLE = 'label, h2, h3, button, a';
+const FINDABLE = 'label, h2, h3, .lbl, button, a';
 /** The PIN, the copies and the sign-in codes have a page of their own, but are settings to whoever looks for them. */
 const OTHER_PAGE = { page: 'sync', title: 'Sync & Backup', findable: '.standing b, button' };
 const LONGEST_TEXT = 240;

@@ -127,6 +127,11 @@ function itemFile(ground: ImportGround): ImportFile {
       };
     },
 
+    remark() {
+      const count = rows.filter(({ item, price }) => !item && !price).length;
+      return count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined;
+    },
+
     async match() {
       const live = D.items.filter(({ arch }) => !arch);
       const byCode = new Map(live.map((item) => [item.c, item]));

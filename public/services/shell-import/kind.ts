@@ -30,6 +30,8 @@ export interface ImportFile {
    * another name afterwards.
    */
   match?(): Promise<readonly Rename[]>;
+  /** What the person should know of the rows that came in. */
+  remark?(): Phrase | undefined;
   /** Belongs after the pull that follows the server's answer: writes down what the server doesn't keep. */
   complete?(): void;
 }
