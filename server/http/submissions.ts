@@ -83,11 +83,14 @@ export function noteRefusal(book: SqliteLike, submission: Submission, { status, 
 /** What the last sending of this write was answered, if that was a refusal. */
 export function refusedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
   const { personId, key, method, path, body } = submission;
-  const row = book.get(
-    'SELECT * FROM server_refusals WHERE person_id = ? AND key = ? AND method = ? AND path = ? AND body_digest = ?',
-    [personId, key, method, path, bodyDigest(body)],
-  );
-  return row && { status: Number(row.status), answer: String(row.answer) };
+  const row = book.get('SELECT * FROM server_refusals WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
+    personId,
+    key,
+    method,
+    path,
+  ]);
+  if (!row || row.body_digest !== bodyDigest(body)) return undefined;
+  return { status: Number(row.status), answer: String(row.answer) };
 }
 
 const inWork = new Set<string>();
