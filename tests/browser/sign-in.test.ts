@@ -133,6 +133,7 @@ test('codes that nobody has seen are never taken for kept', async ({ shop }) => 
   await lose('**/api/auth/recovery-codes');
   await office.getByRole('button', { name: 'Issue new recovery codes' }).click();
   await office.getByText('The new codes did not arrive. Issue new codes again.').waitFor();
+  await expect.poll(() => office.locator('#codesStat').textContent()).toContain('issue a new set soon');
 
   await office.getByRole('button', { name: 'Issue new recovery codes' }).click();
   await office.locator('#codesSheet.on').waitFor();

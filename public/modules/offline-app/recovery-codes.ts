@@ -66,6 +66,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   function settle(): void {
     local.remove(localKeys.unsavedCodes);
     $(`#${UNSAVED}`)?.remove();
+    void codesUI();
   }
 
   function remind(): void {
@@ -173,7 +174,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     tell(
       line,
       left === 1 ? '1 unused code' : ['{count} unused codes', { count: left }],
-      ...(left <= FEW ? ['— issue a new set soon'] : []),
+      ...(left <= FEW || isUnsaved() ? ['— issue a new set soon'] : []),
     );
   }
 
