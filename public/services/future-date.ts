@@ -1,9 +1,10 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { say } from '../core/phrases.ts';
+import { FAR_DATE_QUESTION, isFarAhead } from '../shared/far-date.ts';
 import { publish } from '../shared/publish.ts';
 import { answerOf, element } from './confirmation-dialog.ts';
 
-/** Asks whether a posting date far ahead is meant. Which dates need the question, the server alone decides. */
+/** Asks whether a posting date far ahead is meant. */
 export interface FutureDate {
   /** The day on which the server would post the body: YYYY-MM-DD, or null. */
   dateOf(body: unknown): string | null;
@@ -12,6 +13,8 @@ export interface FutureDate {
    * a yes to one date never confirms another that the server described in the same words.
    */
   confirm(message: string, date?: string): Promise<boolean>;
+  /** The same for a document that the device posts by itself: only a date far ahead needs the question. */
+  confirmOwn(date: string, today: string): Promise<boolean>;
 }
 
 declare global {
@@ -40,20 +43,24 @@ export function createFutureDate(): FutureDate {
   const waiting = new Map<string, Promise<boolean>>();
   let last: Promise<unknown> = Promise.resolve();
 
+  function confirm(message: string, date = ''): Promise<boolean> {
+    const question = `${date} ${message}`;
+    const asked = waiting.get(question);
+    if (asked) return asked;
+    const answer = last.then(() => confirmDate(inOwnWords(message, date))).finally(() => waiting.delete(question));
+    waiting.set(question, answer);
+    last = answer;
+    return answer;
+  }
+
   return {
     dateOf(body) {
       if (!isRecord(body)) return null;
       return POSTING_DATES.map((field) => body[field]).find(isDay) ?? null;
     },
-    confirm(message, date = '') {
-      const question = `${date} ${message}`;
-      const asked = waiting.get(question);
-      if (asked) return asked;
-      const answer = last.then(() => confirmDate(inOwnWords(message, date))).finally(() => waiting.delete(question));
-      waiting.set(question, answer);
-      last = answer;
-      return answer;
-    },
+    confirm,
+    confirmOwn: async (date, today) =>
+      !isFarAhead(date, today) || confirm(FAR_DATE_QUESTION.replace('{date}', date), date),
   };
 }
 
@@ -61,8 +68,7 @@ export const installFutureDate = () => publish('ZarlenFutureDate', createFutureD
 
 /** What the server asks, in the person's language. */
 function inOwnWords(message: string, date: string): string {
-  const question = '{date} is more than a week ahead. Is that the right date?';
-  return message === question.replace('{date}', date) ? say([question, { date }]) : message;
+  return message === FAR_DATE_QUESTION.replace('{date}', date) ? say([FAR_DATE_QUESTION, { date }]) : message;
 }
 
 async function confirmDate(message: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { FAR_DATE_QUESTION, isFarAhead } from '../../public/shared/far-date.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
@@ -15,13 +16,10 @@ export function checkPeriod({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'
   if (closed) refuse(409, 'PERIOD_CLOSED', `The fiscal period of ${date} is closed. Choose a date in an open period.`);
 }
 
-const USUAL_DAYS_AHEAD = 7;
-
-/** Asks the person to confirm a document date that is more than a week ahead: it is mostly a slip of the finger. */
+/** Asks the person to confirm a document date that is far ahead. */
 export function confirmDate({ today, headers }: Call, date: string): void {
-  const latest = shift(today, { days: USUAL_DAYS_AHEAD });
-  if (date <= latest || headers.confirmedDate === date) return;
-  refuse(422, 'FUTURE_DATE_CONFIRMATION_REQUIRED', `${date} is more than a week ahead. Is that the right date?`);
+  if (!isFarAhead(date, today) || headers.confirmedDate === date) return;
+  refuse(422, 'FUTURE_DATE_CONFIRMATION_REQUIRED', FAR_DATE_QUESTION.replace('{date}', date));
 }
 
 /** A fiscal year or one of its months. */

@@ -91,6 +91,12 @@ test('a customer pays part of a debt, and an answer that is lost makes no second
   await page.click('#formSave');
   await toast(page, 'Only 600.00 is still due on INV-');
   await page.fill('#form-amount', '250.50');
+  // A slip of the finger: next year's date.
+  const today = await page.inputValue('#form-date');
+  await page.fill('#form-date', `${Number(today.slice(0, 4)) + 1}${today.slice(4)}`);
+  await page.click('#formSave');
+  await page.getByRole('button', { name: 'Change the date' }).click();
+  await page.fill('#form-date', today);
   await page.click('#formSave');
   await toast(page, 'RCT-907');
   expect(await balance(page, customer_id)).toBe(34_950);

@@ -79,10 +79,12 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
     });
     return async (spec) => {
+      if (isOnline()) return post(spec);
+      const { entryDate = shell.isoToday() } = spec;
       // The server would refuse it when it is uploaded, and by then it stands in the device's book.
-      const isRefused = !isOnline() && shell.closedPeriodFor(spec.entryDate ?? shell.isoToday());
-      if (isRefused) throw new Error(say(PERIOD_IS_CLOSED));
-      return post(spec);
+      if (shell.closedPeriodFor(entryDate)) throw new Error(say(PERIOD_IS_CLOSED));
+      const isMeant = await globalThis.ZarlenFutureDate?.confirmOwn(entryDate, shell.isoToday());
+      return isMeant !== false && post(spec);
     };
   }
 

@@ -250,6 +250,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       return refuseField(shell, 'amount', [TOO_MUCH, due]);
     }
     if (kind === 'pay' && !mayBePaid(entered)) return false;
+    if ((await globalThis.ZarlenFutureDate?.confirmOwn(date, shell.isoToday())) === false || !isOwned()) return false;
 
     await shell.sendFirst(party);
     if (!isOwned()) return false;

@@ -92,7 +92,8 @@ export const createAccountPane = `
       optional('Province / emirate / tax jurisdiction'),
       'type="text" maxlength="100" autocomplete="address-level1"',
     )}
-    ${choice('uTaxStatus', 'Tax registration', options(taxRegistrations))}
+    ${choice('uTaxStatus', 'Tax registration', options(taxRegistrations), 'aria-describedby="uTaxHint"')}
+    <p class="hint" id="uTaxHint">While this is not confirmed, the till can’t complete a sale. You can answer it later, under Settings.</p>
     <p class="hint">Country selects the tax location. Rates depend on registration, supply and date; no legal rate is assumed.</p>
     ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
     <input type="hidden" id="uGst" value="0%">
