@@ -95,6 +95,7 @@ import { installTenantView } from './offline-app/tenant-view.ts';
 import { installTillLocation } from './offline-app/till-location.ts';
 import { installTwoStep } from './offline-app/two-step.ts';
 import { installUnpostedUndo } from './offline-app/unposted-undo.ts';
+import { installUnsettledDocuments } from './offline-app/unsettled-documents.ts';
 import { installUpload } from './offline-app/upload.ts';
 import { installVoiceHandOff } from './offline-app/voice-hand-off.ts';
 import { installWorkspaceMenu } from './offline-app/workspace-menu.ts';
@@ -155,6 +156,7 @@ const SECTIONS: readonly Section[] = [
   installItemValuation,
   installAssetForms,
   installReceiveStock,
+  installUnsettledDocuments,
   installDispatchForm,
   installReturnForm,
   installDirectorForms,

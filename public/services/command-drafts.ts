@@ -12,6 +12,7 @@ const RETAINED = [
   'counter-held-bills',
   'till-open-bill',
   'entry-form',
+  'unsettled-documents',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */
@@ -43,6 +44,7 @@ interface DraftRecord extends SealedRecord {
 }
 
 const LIFE_MS = 86_400_000;
+const FOR_GOOD = Number.MAX_SAFE_INTEGER;
 const MAX_DRAFTS = 10;
 const MAX_CHARACTERS = 256_000;
 
@@ -86,7 +88,9 @@ export function createCommandDrafts(platform: Platform): CommandDrafts {
         throw new Error('Another offline ticket is already saved. Reconcile it before replacing the draft.');
       }
       const others = all.filter((record) => record.scope === scope && record !== earlier);
-      if (others.filter(isLive).length >= MAX_DRAFTS) {
+      // Those that are kept for good have a place of their own.
+      const counted = others.filter((record) => isLive(record) && record.expires !== FOR_GOOD);
+      if (expires !== FOR_GOOD && counted.length >= MAX_DRAFTS) {
         throw new Error(
           'Ten command drafts are already saved. Finish or discard a saved draft before opening another.',
         );
@@ -103,7 +107,7 @@ export function createCommandDrafts(platform: Platform): CommandDrafts {
       const saved_at = clock.now();
       const text = JSON.stringify({ version: 1, saved_at, value });
       if (text.length > MAX_CHARACTERS) throw new Error('The command draft is too large to recover safely.');
-      const expires = isRetained(id) ? Number.MAX_SAFE_INTEGER : saved_at + LIFE_MS;
+      const expires = isRetained(id) ? FOR_GOOD : saved_at + LIFE_MS;
 
       const key = `${owner.scope}|${id}`;
       const earlier = saving.get(key) ?? Promise.resolve();

@@ -21,24 +21,31 @@ async function openDevice(shop: Shop): Promise<Page> {
       return Boolean(rules && globalThis.D?.items.length);
     });
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
-  // What is said stands for a moment only, and the sync has a word to say too.
-  await page.evaluate(() => {
+  await noteToasts(page);
+  return page;
+}
+
+/** What is said stands for a moment only, and the sync has a word to say too. */
+const noteToasts = (page: Page) =>
+  page.evaluate(() => {
     const line = document.querySelector('#toast');
     const said: string[] = [];
     Object.assign(globalThis, { said });
     const note = () => said.push(line?.textContent ?? '');
     if (line) new MutationObserver(note).observe(line, { childList: true, characterData: true, subtree: true });
   });
-  return page;
-}
 
-/** Fills the form and saves it by keyboard. */
-async function enter(page: Page, kind: string, fields: Readonly<Record<string, string>>): Promise<void> {
+async function open(page: Page, kind: string): Promise<void> {
   await page.click('#zarlenFab');
   const tile = page.locator(`#createSheet [data-sheet="${kind}"]`).first();
   if (!(await tile.isVisible())) await page.click('.more-actions summary');
   await tile.click();
   await page.waitForSelector('#formSheet.on');
+}
+
+/** Fills the form and saves it by keyboard. */
+async function enter(page: Page, kind: string, fields: Readonly<Record<string, string>>): Promise<void> {
+  await open(page, kind);
   for (const [name, value] of Object.entries(fields)) {
     const field = page.locator(`#form-${name}`);
     if (await field.evaluate((element) => element.tagName === 'SELECT')) await field.selectOption(value);
@@ -113,6 +120,12 @@ test('goods come in and go out, once, and the books follow at once', async ({ sh
   expect([await save.textContent(), await page.locator('#form-quantity').isDisabled()]).toEqual([
     ...['Retry same dispatch', true],
   ]);
+  // This browser keeps no book, and must know all the same what it sent.
+  await page.reload();
+  await page.waitForFunction(() => globalThis.D?.items.length && globalThis.D.unsettled?.length);
+  await noteToasts(page);
+  await open(page, 'gdn');
+  expect(await save.textContent()).toBe('Retry same dispatch');
   await save.click();
   await toast(page, 'DC-000001 · 2 × Rice 5 kg dispatched at cost 780.00');
   expect((await shop.owner.get('/delivery-challans')).length).toBe(1);

@@ -80,6 +80,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
         if (next) sentHere.add(next);
         D.unsettled = [...(D.unsettled ?? []).filter((document) => document.of !== of), ...(next ? [next] : [])];
         shell.persist();
+        void shell.callIfThere('keepUnsettled');
       },
     };
     records.set(of, record);
@@ -128,7 +129,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
       build: () => ({ ...wanted, of, currency: S.cur }),
       async send({ path, body, uncertain }) {
         // A page that dies now must still know what it sent.
-        await shell.persistNow();
+        await Promise.all([shell.persistNow(), shell.callIfThere('keepUnsettled')]);
         owner.verify();
         const answer = await shell.postCanonical(path, structuredClone(body)).catch(async (error) => {
           const isRefused = error instanceof ApiError && definiteRefusal(error);
