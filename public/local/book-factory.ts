@@ -7,7 +7,7 @@ import type { BookLock } from '../shared/book-lock.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { type BookClaims, createBookClaims } from './book-claims.ts';
 import { BookFile } from './book-file.ts';
-import type { BookNames, ImageStore } from './image-store.ts';
+import { BOOK_DAMAGED, type BookNames, type ImageStore } from './image-store.ts';
 import { browserImageStore, IMAGES, readAhead } from './image-store-browser.ts';
 import { phoneImageStore } from './image-store-phone.ts';
 import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
@@ -76,7 +76,9 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     } catch (error) {
       tracked?.database.close();
       claim.release(claim.unsaved);
-      throw error;
+      // So says the engine of a file whose pages don't fit together.
+      const isTorn = error instanceof Error && /malformed|not a database/.test(error.message);
+      throw isTorn ? Object.assign(error, { code: BOOK_DAMAGED }) : error;
     }
   }
 

@@ -4,6 +4,7 @@ import { type AppFiles, type AppFolder, isMissing } from '../platform/phone-brid
 import type { Platform } from '../platform/platform.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
 import { publish } from '../shared/publish.ts';
+import { BOOK_DAMAGED } from './image-store.ts';
 
 /** Anything that can give a whole book as an SQLite file, such as an open database. */
 export interface ImageSource {
@@ -130,7 +131,8 @@ export function createDeviceBookEncryption({
     } catch (cause) {
       const message = `Encrypted database load failed: ${messageOf(cause)}`;
       console.warn(`[encryption] Load failed: ${messageOf(cause)}`);
-      throw cause instanceof CodedError ? coded(cause.code, message, cause) : new Error(message, { cause });
+      // Whatever else fails here has read the file.
+      throw coded(cause instanceof CodedError ? cause.code : BOOK_DAMAGED, message, cause);
     }
   }
 

@@ -5,6 +5,7 @@ import { BookFile } from './book-file.ts';
 import { messageOf } from './device-book-encryption.ts';
 import {
   assertSame,
+  BOOK_DAMAGED,
   type BookNames,
   copyName,
   type ImageStore,
@@ -249,8 +250,14 @@ const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : byte
 const pieceName = (place: string, id: string, at: number) => `${place}.${id}/${at}`;
 
 function unreadable(cause: unknown): never {
-  throw new Error(`Could not read the saved database: ${messageOf(cause)}`, { cause });
+  const failure = new Error(`Could not read the saved database: ${messageOf(cause)}`, { cause });
+  // A full disk, or a browser that gives no answer, says nothing about the book.
+  const isDamaged = !(cause instanceof Error) || FILE_IS_GONE.has(cause.name);
+  throw isDamaged ? Object.assign(failure, { code: BOOK_DAMAGED }) : failure;
 }
+
+/** The browser keeps large records as files, and misses one. */
+const FILE_IS_GONE = new Set(['NotFoundError', 'NotReadableError', 'DataError']);
 
 const isSealed = (value: unknown): value is { sealedImage: SealedImage } =>
   isRecord(value) && isRecord(value.sealedImage);

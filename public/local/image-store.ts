@@ -1,6 +1,9 @@
 import type { BookFile } from './book-file.ts';
 import type { Pieces, TrackedDatabase } from './tracked-database.ts';
 
+/** The code of a saved book that was read and is none: no later try opens it. */
+export const BOOK_DAMAGED = 'BOOK_DAMAGED';
+
 /** Where the image of one business's book lies while it is closed. */
 export interface ImageStore {
   /** Null only when there is no saved book. One that can't be read is a failure, and stays as it is. */

@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { IntegrityReport } from '../local/database-integrity.ts';
+import { BOOK_DAMAGED } from '../local/image-store.ts';
 import type { Platform } from '../platform/platform.ts';
 import { type BookBoot, OPENED_TOO_LATE } from '../shared/device-book.ts';
 import { send } from '../shared/events.ts';
@@ -68,7 +69,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       return true;
     } catch (error) {
       console.error('[canonical bootstrap]', error);
-      record('failed', messageOf(error));
+      record('failed', reasonOf(error));
       send(page, 'zarlen:book-error');
       return false;
     }
@@ -113,7 +114,17 @@ function stillFor(owner: OwnerSnapshot): void {
   if (!owner.holds()) throw new Error(OPENED_TOO_LATE);
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+/** What device and engine say of these is for the log. */
+const REASONS: Readonly<Record<string, string>> = {
+  [BOOK_DAMAGED]: 'The books saved on this device are damaged. Press Retry to try once more.',
+  BOOK_FILE_UNREADABLE: 'The books saved on this phone could not be read. Nothing was changed. Try again.',
+  BOOK_KEY_UNREADABLE:
+    'This phone did not give out the key of its books. Nothing was changed. Close the app and open it again.',
+  BOOK_KEY_MISSING: 'This phone has lost the key of its books, so they cannot be opened.',
+};
+
+const reasonOf = (error: unknown): string =>
+  REASONS[String(isRecord(error) && error.code)] ?? (error instanceof Error ? error.message : String(error));
 
 declare global {
   /** What the audit of the open book found. */

@@ -136,4 +136,25 @@ test('who forgot the PIN proves the password and gets the books from the server 
   await unreadable.getByRole('button', { name: 'Discard it now' }).click();
   await unreadable.waitFor({ state: 'hidden' });
   await hasBooks();
+
+  // Or its storage is damaged. Then the copy is given up only after a second try.
+  await setPin();
+  await page.evaluate(async () => {
+    const asked = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    const database = await asked(indexedDB.open('dodevav-canonical'));
+    const images = database.transaction('database', 'readwrite').objectStore('database');
+    for (const key of await asked(images.getAllKeys())) await asked(images.put(new Uint8Array(), key));
+  });
+  await page.reload();
+  await gate.getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  const trouble = page.getByRole('alert').filter({ hasText: 'The books saved on this device are damaged.' });
+  await trouble.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('records that never uploaded from this device are lost').waitFor();
+  await page.getByRole('button', { name: 'Discard this copy and download again' }).click();
+  await trouble.waitFor({ state: 'hidden' });
+  await hasBooks();
 });

@@ -1,6 +1,7 @@
 import { busy } from '../../core/busy-button.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
+import { BOOK_DAMAGED } from '../../local/image-store.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import { discardDeviceBook } from '../../services/device-copy.ts';
 import { OPENED_TOO_LATE } from '../../shared/device-book.ts';
@@ -33,11 +34,12 @@ export function tellBookTrouble(shell: Shell): void {
   }
 
   const replace = () =>
-    replaceDeviceBook(shell, () =>
+    replaceDeviceBook(shell, (isKeyLost) =>
       confirm({
         title: say('This copy of the books cannot be opened'),
-        message: say(KEY_LOST),
+        message: say(isKeyLost ? KEY_LOST : DAMAGED),
         confirmText: say('Discard this copy and download again'),
+        danger: !isKeyLost,
       }),
     );
 
@@ -57,22 +59,31 @@ export function tellBookTrouble(shell: Shell): void {
   for (const event of ['zarlen:book-ready', 'zarlen:tenant-reset'] as const) listen(page, event, () => note.remove());
 }
 
+const DAMAGED =
+  'The books saved on this device are damaged, and a second try has failed too. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+
+/** Nothing opens these any more. */
+const KEY_IS_LOST = ['BOOK_LOCKED', 'BOOK_UNREADABLE', 'BOOK_KEY_MISSING'];
+/** These may have been read wrongly, so only a person gives them up, after a second try. */
+const IS_DAMAGED = [BOOK_DAMAGED, 'BOOK_FILE_UNREADABLE'];
+
 /**
- * Opens the device book, and starts it anew from the server when its key is gone. One that fails for any other reason may
- * open tomorrow, with work that is nowhere else.
+ * Opens the device book, and starts it anew from the server when its key is gone, or when a person gives up one that is
+ * damaged. One that fails for any other reason may open tomorrow, with work that is nowhere else.
  */
 export async function replaceDeviceBook(
   { bookLocked, platform, toast }: Pick<Shell, 'bookLocked' | 'platform' | 'toast'>,
-  isAgreed: () => Promise<boolean> = async () => true,
+  isAgreed: (isKeyLost: boolean) => Promise<boolean> = async (isKeyLost) => isKeyLost,
 ): Promise<void> {
   const { __zarlenBootCanonicalDatabase: open, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
   const identity = session?.context();
   if (!open || !identity || (await open()) || bookLocked()) return;
   if (!uploader?.isAuthenticated() || !platform.network.online()) return;
   const owner = businessOwner();
-  const problem = await globalThis.ZarlenDB?.boot().then(() => null, codeOf);
-  if (problem !== 'BOOK_LOCKED' && problem !== 'BOOK_UNREADABLE') return;
-  if (!owner.holds() || !(await isAgreed()) || !owner.holds() || bookLocked()) return;
+  const problem = String(await globalThis.ZarlenDB?.boot().then(() => null, codeOf));
+  const isKeyLost = KEY_IS_LOST.includes(problem);
+  if (!isKeyLost && !IS_DAMAGED.includes(problem)) return;
+  if (!owner.holds() || !(await isAgreed(isKeyLost)) || !owner.holds() || bookLocked()) return;
   try {
     await discardDeviceBook(platform, identity);
     await open();

@@ -44,6 +44,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Continue: 'آگے بڑھیں',
   'The open bill is kept on this device until you sign in again.':
     'کھلا بل اس ڈیوائس پر محفوظ ہے جب تک آپ دوبارہ سائن اِن نہ کریں۔',
+  'The books saved on this device are damaged. Press Retry to try once more.':
+    'اس ڈیوائس پر محفوظ کھاتے خراب ہو گئے ہیں۔ ایک بار پھر “دوبارہ کوشش کریں” دبائیں۔',
+  'The books saved on this device are damaged, and a second try has failed too. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
+    'اس ڈیوائس پر محفوظ کھاتے خراب ہیں، اور دوسری کوشش بھی ناکام رہی۔ جو اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
+  'The books saved on this phone could not be read. Nothing was changed. Try again.':
+    'اس فون پر محفوظ کھاتے پڑھے نہیں جا سکے۔ کچھ نہیں بدلا۔ دوبارہ کوشش کریں۔',
+  'This phone did not give out the key of its books. Nothing was changed. Close the app and open it again.':
+    'فون نے کھاتوں کی چابی نہیں دی۔ کچھ نہیں بدلا۔ ایپ بند کر کے دوبارہ کھولیں۔',
+  'This phone has lost the key of its books, so they cannot be opened.':
+    'فون سے کھاتوں کی چابی گم ہو گئی ہے، اس لیے وہ کھل نہیں سکتے۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
