@@ -121,9 +121,19 @@ const markOf = (tenantId: string, { personId, key, method, path }: Submission) =
   JSON.stringify([tenantId, personId, key, method, path]);
 
 /** The same for the same content, in whatever order its members come. */
-export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(body, sorted) ?? '');
+export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(inOrder(body)) ?? '');
 
-const sorted = (_name: string, value: unknown): unknown =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-    : value;
+/** The members of every record by their names. What is in order isn't copied: with a large body all others would wait. */
+function inOrder(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (Array.isArray(value)) {
+    const members = value.map(inOrder);
+    return members.every((member, at) => member === value[at]) ? value : members;
+  }
+  const given = Object.entries(value);
+  const members = given.map(([name, member]) => [name, inOrder(member)] as const);
+  const isOrdered = members.every(
+    ([name, member], at) => member === given[at]?.[1] && (at === 0 || String(members[at - 1]?.[0]) < name),
+  );
+  return isOrdered ? value : Object.fromEntries(members.sort(([one], [other]) => (one < other ? -1 : 1)));
+}
