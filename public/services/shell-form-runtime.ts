@@ -142,7 +142,10 @@ const firstValue = (control: Control): string =>
 
 /** As if it had been drawn with this value: whoever types the old one after a refused save means it. */
 function redraw(control: Control, value: string): void {
-  if ('options' in control) for (const option of control.options) option.defaultSelected = option.value === value;
+  const choices = 'options' in control ? [...control.options] : [];
+  // Another choice may have left it without that one.
+  if ('options' in control && !choices.some((option) => option.value === value)) return;
+  if ('options' in control) for (const option of choices) option.defaultSelected = option.value === value;
   else control.defaultValue = value;
   control.value = value;
 }
@@ -269,35 +272,71 @@ export const partyField = (
   label: string,
   list: 'customers' | 'suppliers',
   { value = '', needs = list === 'customers' ? 'Pick a customer' : 'Pick a supplier' } = {},
-): Field<Party> => ({
-  draw(id, { D, partyLabel }) {
-    const live = D[list].filter(({ arch }) => !arch);
-    const choices = live.map((party): Choice => [party.c, partyLabel(D[list], party), party.p]);
-    return picker(id, label, list === 'customers' ? 'Select customer…' : 'Select supplier…', choices, value);
-  },
-  read: (id, ground) => chosen(id, ground, ground.D[list], needs),
-});
+): Field<Party> =>
+  recordField({
+    needs,
+    value,
+    label,
+    first: list === 'customers' ? 'Select customer…' : 'Select supplier…',
+    records: ({ D }) => D[list].filter(({ arch }) => !arch),
+    choice: (party, { D, partyLabel }) => [party.c, partyLabel(D[list], party), party.p],
+  });
 
-export const itemField = (label = 'Item', { value = '', needs = 'Pick an item' } = {}): Field<StockItem> => ({
-  draw(id, ground) {
-    const choices = ground.liveItems().map(({ c, n, bc }): Choice => [c, `${n} (${c})`, bc]);
-    return picker(id, label, 'Select item…', choices, value);
-  },
-  read: (id, ground) => chosen(id, ground, ground.D.items, needs),
-});
+/** `text` is how an item is offered. */
+export const itemField = (
+  label = 'Item',
+  { value = '', needs = 'Pick an item', text = ({ n, c }: StockItem) => `${n} (${c})` } = {},
+): Field<StockItem> =>
+  recordField({
+    ...{ needs, value, label, first: 'Select item…' },
+    records: (ground) => ground.liveItems(),
+    choice: (item) => [item.c, text(item), item.bc],
+  });
 
 /** One of these accounts. */
 export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
   label: string,
   heads: readonly Head[],
   { value = '', needs = 'Choose an account' } = {},
-): Field<Head> => ({
-  draw(id) {
-    const choices = heads.map(({ c, n }): Choice => [c, `${n} (${c})`]);
-    return picker(id, label, 'Choose an account…', choices, value);
-  },
-  read: (id, ground) => chosen(id, ground, heads, needs),
-});
+): Field<Head> =>
+  recordField({
+    ...{ needs, value, label, first: 'Choose an account…' },
+    records: () => heads,
+    choice: ({ c, n }) => [c, `${n} (${c})`],
+  });
+
+interface RecordOptions<Entry> {
+  readonly label: string;
+  readonly first: string;
+  readonly value: string;
+  readonly needs: string;
+  records(ground: FormGround): readonly Entry[];
+  choice(record: Entry, ground: FormGround): Choice;
+}
+
+/** The person means the record that he saw, also when a download has given its code to another one since. */
+function recordField<Entry extends { c: string; uid?: string }>(options: RecordOptions<Entry>): Field<Entry> {
+  const { label, first, value, needs, records, choice } = options;
+  let offered: ReadonlyMap<string, Entry> = new Map();
+  return {
+    draw(id, ground) {
+      offered = new Map(records(ground).map((record) => [record.c, record]));
+      const choices = [...offered.values()].map((record) => choice(record, ground));
+      return picker(id, label, first, choices, value);
+    },
+    read(id, ground) {
+      const code = needed(id, ground, needs);
+      if (code === REFUSED) return REFUSED;
+      const live = records(ground);
+      const seen = offered.get(code);
+      const isMeant = (each: Entry) => (seen ? each === seen || (each.uid && each.uid === seen.uid) : each.c === code);
+      const record = live.find(isMeant);
+      if (record) return record;
+      refuseField(ground, id.slice(fieldId('').length), 'What you chose is no longer there. Choose again.');
+      return REFUSED;
+    },
+  };
+}
 
 /** A remark between the fields. */
 export const noteField = (text: Phrase): Field<undefined> => ({
@@ -347,16 +386,6 @@ function needed(id: string, ground: FormGround, needs: string | undefined): stri
     return REFUSED;
   }
   return text;
-}
-
-function chosen<Entry extends { c: string }>(
-  id: string,
-  ground: FormGround,
-  list: readonly Entry[],
-  needs: string,
-): Entry | typeof REFUSED {
-  const code = needed(id, ground, needs);
-  return list.find(({ c }) => c === code) ?? REFUSED;
 }
 
 /** Keeps its own direction on a screen that reads from right to left: "2000 — Accounts Payable" would turn round. */

@@ -28,7 +28,7 @@ const subChoices = (kind: AccountClass, chosen = CLS[kind].sub[0]): readonly Cho
 
 /** A new account, and the form in which one is changed or deleted. */
 export function installAccountForms(shell: Shell): object {
-  const { $, $$, S, FORMS_STATE: FORMS } = shell;
+  const { $, $$, FORMS_STATE: FORMS } = shell;
 
   function offerSubs(kind: AccountClass): void {
     const select = $(`#${fieldId('sub')}`);
@@ -82,13 +82,13 @@ export function installAccountForms(shell: Shell): object {
     },
   });
 
-  const edited = (): AccountHead => shell.acctOf(S.editAcc ?? '') ?? { c: '', n: '', k: 'asset', s: '', b: 0 };
+  const [title, subtitle] = ['Account', 'Open a chart head to rename it, recode it if unused, or delete it.'];
+  const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
 
   FORMS.accountEdit = fieldForm(shell, {
-    t: 'Account',
-    s: 'Open a chart head to rename it, recode it if unused, or delete it.',
-    fields() {
-      const head = edited();
+    ...{ t: title, s: subtitle, te: title, se: subtitle },
+    edits: true,
+    fields(head: AccountHead = NO_HEAD) {
       const isProtected = shell.isProtectedHead(head);
       const isActive = head.c !== '' && shell.headHasActivity(head.c);
       const remove = html`<button type="button" class="btn btn--danger" id="${fieldId('delete')}">
@@ -104,17 +104,17 @@ export function installAccountForms(shell: Shell): object {
         end: isProtected || isActive ? noteField(note) : markupField(remove),
       };
     },
-    live() {
+    live(head: AccountHead = NO_HEAD) {
       const kind = $<HTMLSelectElement>(`#${fieldId('kind')}`);
       kind?.addEventListener('change', () => offerSubs(kind.value as AccountClass));
       $(`#${fieldId('delete')}`)?.addEventListener('click', () => {
         shell.tap();
-        if (!shell.deleteAccountHead(S.editAcc ?? '')) return;
+        if (!shell.deleteAccountHead(head.c)) return;
         shell.persist();
         shell.closeSheets();
       });
     },
-    save: ({ kind, ...edit }) => shell.saveAccountHead(S.editAcc ?? '', { ...edit, kind: kind as AccountClass }),
+    save: ({ kind, ...edit }, head = NO_HEAD) => shell.saveAccountHead(head.c, { ...edit, kind: kind as AccountClass }),
   });
 
   return {};

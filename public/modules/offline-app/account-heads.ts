@@ -28,12 +28,6 @@ export interface AccountEdit {
 declare module './context.ts' {
   interface ShellFunctions extends AccountHeadFunctions {}
 }
-declare module '../../shared/shell-records.ts' {
-  interface ShellSettings {
-    /** The code of the head that the account form edits. */
-    editAcc?: string;
-  }
-}
 
 const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100', '3900', '4000', '5000'];
 
@@ -44,7 +38,7 @@ const SERIES = 1_000;
 const RENDERS = [['renderCOA'], ['buildHub']] as const;
 
 export function installAccountHeads(shell: Shell): AccountHeadFunctions {
-  const { D, S } = shell;
+  const { D } = shell;
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
 
   function nextAccountCode(kind: AccountClass): string | null {
@@ -113,8 +107,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     },
 
     openAccountHead(code) {
-      S.editAcc = code;
-      shell.openForm('accountEdit');
+      shell.openForm('accountEdit', shell.acctOf(code) ?? undefined);
     },
   };
 }

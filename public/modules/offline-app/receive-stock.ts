@@ -18,7 +18,6 @@ import {
   moneyField,
   noteField,
   partyField,
-  picker,
   quantityField,
   REFUSED,
   refuseField,
@@ -312,15 +311,9 @@ export function installReceiveStock(shell: Shell): object {
 
   // The form
 
-  const goodsField: Field<StockItem> = {
-    draw(id) {
-      const choices = shell.liveItems().map(({ c, n, s, bc }): Choice => {
-        return [c, say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }]), bc];
-      });
-      return picker(id, 'Item', 'Select item…', choices);
-    },
-    read: itemField().read,
-  };
+  const goodsField = itemField('Item', {
+    text: ({ n, s }) => say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }]),
+  });
 
   const rateField: Field<number> = {
     draw: (id) =>

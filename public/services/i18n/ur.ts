@@ -2437,6 +2437,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This is a list, not a backup. Import it in Settings, under "Import filled sheets".':
     'یہ فہرست ہے، بیک اپ نہیں۔ اسے ترتیبات میں "بھری ہوئی شیٹ امپورٹ کریں" کے نیچے امپورٹ کریں۔',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
+  'What you chose is no longer there. Choose again.': 'جو آپ نے چنا وہ اب موجود نہیں۔ دوبارہ چنیں۔',
   'Only what the business owns or owes has an opening balance.':
     'ابتدائی بقایا صرف اس کا ہوتا ہے جو کاروبار کی ملکیت یا اس کے ذمے ہو۔',
   '"{name}" has changed in the chart of accounts. Choose the account again.':

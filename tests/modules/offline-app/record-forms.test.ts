@@ -286,6 +286,20 @@ test('people join the register under numbers and ids of their own', async () => 
   ]);
 });
 
+test('an account that moves to another code while its form is open stays the one that is edited', async () => {
+  const { shell, write, save, said } = open();
+  const loan = head('1020', 'asset', { fresh: true });
+  shell.D.accounts = [loan];
+  shell.openAccountHead('1020');
+  write({ name: 'Loan to driver' });
+  // A download brings what another device opened under that code.
+  Object.assign(loan, { c: '1030' });
+  shell.D.accounts.push(head('1020', 'asset', { uid: 'safe', sy: 'now', n: 'Safe' }));
+  await save();
+  expect(said()).toBe('1030 updated');
+  expect(shell.D.accounts.map(({ c, n }) => `${c} ${n}`)).toEqual(['1030 Loan to driver', '1020 Safe']);
+});
+
 test('no two payments have one number, also where the browser has forgotten its own', () => {
   const { shell } = open();
   const paid = (dir: number) => ({ no: 'REC-1', dir });

@@ -198,6 +198,19 @@ test('a return that waits for a manager is settled', async () => {
 
 const bought = { supplier: 'SUPP-001', item: 'RICE', quantity: '10', price: '400' };
 
+test('goods are received as the item that was chosen, though another one has its code by now', async () => {
+  const { shell, write, save, said, buy } = open();
+  buy.mockImplementation(async ({ uid: id = '' }) => ({ ok: true, id, result: { total: '4680.00' } }));
+  shell.openForm('grn');
+  write(bought);
+  const [rice] = shell.D.items;
+  Object.assign(rice ?? {}, { c: 'ITM-002' });
+  shell.D.items.push({ c: 'RICE', n: 'Salt', uid: 'salt', sy: 'now' });
+  await save();
+  expect(said()).toContain('10 × Rice at 400.00');
+  expect(shell.D.bills).toMatchObject([{ ln: [{ c: 'ITM-002' }] }]);
+});
+
 test('goods are received at what the book posted, and the average cost follows', async () => {
   const { shell, write, save, said, buy, field } = open();
   buy.mockImplementation(async ({ uid: id = '' }) => {
