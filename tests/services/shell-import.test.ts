@@ -150,6 +150,11 @@ describe('records that are there already', () => {
     shell.$('[data-c="0"]')?.click();
     expect(await importing).toMatchObject({ ok: false, error: 'Import cancelled: nothing was saved' });
     expect(shell.D.customers[0]).toEqual({ c: 'CUST-001', n: 'Ali' });
+    shell.D.employees.push({ c: 'EMP-001', n: 'Sana' });
+    const hiring = shell.importCSV('employees', 'name,employee_no\nBilal,EMP-001');
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Sana becomes Bilal'));
+    shell.$('[data-c="0"]')?.click();
+    expect(await hiring).toMatchObject({ ok: false });
     const taken = await shell.importCSV('customers', 'name,code\nNoor,CUST-001');
     expect(taken.error).toBe('Another customer is already called "Noor"');
   });

@@ -1,23 +1,33 @@
 import type { CsvRow } from '../shell-csv.ts';
 import { readDay } from './journal.ts';
-import { type ImportGround, type ImportKind, readAmount, refuseRow } from './kind.ts';
+import { type ImportGround, type ImportKind, type Rename, readAmount, refuseRow } from './kind.ts';
 
-/** A list that stands on the server only, and whose rows carry nothing over from one to the next. */
-function master(
+/**
+ * A list that stands on the server only, and whose rows carry nothing over from one to the next. `heldName` tells the name that
+ * the record of a row has now, where this device knows it.
+ */
+function master<Request extends object>(
   path: string,
   terms: Pick<ImportKind, 'file' | 'columns' | 'examples' | 'dates' | 'isNameless'>,
-  read: (row: CsvRow, ground: ImportGround) => object,
+  read: (row: CsvRow, ground: ImportGround) => Request,
+  heldName: (request: Request, ground: ImportGround) => string | undefined = () => undefined,
 ): ImportKind {
   return {
     ...terms,
     path,
     bodyKey: 'rows',
-    open: (ground) => ({
-      read(row) {
-        const request = read(row, ground);
-        return { needsServer: true, toRequest: () => request };
-      },
-    }),
+    open(ground) {
+      const renames: Rename[] = [];
+      return {
+        read(row) {
+          const request = read(row, ground);
+          const [from, to] = [heldName(request, ground), nameOf(row)];
+          if (from && ground.normName(from) !== ground.normName(to)) renames.push({ from, to });
+          return { needsServer: true, toRequest: () => request };
+        },
+        match: async () => renames,
+      };
+    },
   };
 }
 
@@ -156,4 +166,6 @@ export const employees = master(
       ...(hired && { hire_date: hired }),
     };
   },
+  // This device may have given the number to somebody else by itself.
+  ({ employee_no }, { D }) => D.employees.find(({ c }) => c === employee_no)?.n,
 );
