@@ -5,7 +5,7 @@ import { installTaxState } from '../../../public/modules/offline-app/tax-state.t
 import { installLearnServerTaxRate } from '../../../public/services/shell-learn-server-tax-rate.ts';
 import { send } from '../../../public/shared/events.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
-import { type Client, test } from '../../server/harness.ts';
+import { type Answer, type Client, test } from '../../server/harness.ts';
 import { openShell } from './shell.ts';
 
 const TODAY = '2026-03-10';
@@ -127,6 +127,17 @@ test('who may not set rates gets the old one back', async ({ server }) => {
   shell.syncTaxRateToServer(5);
   await vi.waitFor(() => expect(said()).toContain('The tax rate was not changed'));
   expect(shell.S).toMatchObject({ gst: 18, gstUnsent: false });
+});
+
+test('who isn’t registered can’t charge tax by a tap on a rate', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { shell, said } = openTax(owner);
+  await shell.learnServerTaxRate();
+  shell.S.gst = 18;
+  shell.syncTaxRateToServer(18);
+  await vi.waitFor(() => expect(said()).toContain('This business is not registered for tax'));
+  expect([shell.S.gst, shell.rateFor(item), shell.rateFor(milk)]).toEqual([0, 0, 0]);
+  expect((await owner.get('/tax/rates')).map(({ rate_ppm }: Answer) => rate_ppm)).toEqual(['0', '0']);
 });
 
 test('a failed learning is tried again, later each time, until the business goes', async ({ server }) => {
