@@ -2,10 +2,12 @@ import { busy } from '../core/busy-button.ts';
 import { say, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import type { Platform } from '../platform/platform.ts';
+import { ApiError } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import type { SessionTaken } from '../shared/expected-owner.ts';
 import { element } from './confirmation-dialog.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
+import type { StepUpPost } from './step-up.ts';
 
 const REASONS: Readonly<Record<SessionTaken, string>> = {
   TENANT_CHANGED:
@@ -13,6 +15,21 @@ const REASONS: Readonly<Record<SessionTaken, string>> = {
   PERSON_CHANGED:
     'This browser is signed in as somebody else now. Until you sign in again, nothing from this page is sent.',
 };
+
+/** The page stays as it is, with the bill that is open on it. */
+async function signInAgain(): Promise<boolean> {
+  const { DodevaVtepUp: dialog, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
+  const email = session?.context()?.email;
+  if (!dialog || !uploader || !email) return false;
+  const prove: StepUpPost = async (_path, { password, code }) => {
+    const askCode = (problem: string) => {
+      if (!code || problem) throw new ApiError(problem, { code: code ? undefined : 'MFA_CODE_REQUIRED' });
+      return code;
+    };
+    await uploader.signIn(email, password, { askCode });
+  };
+  return dialog.ask(prove, 'Enter your password to continue.');
+}
 
 /** Says above every page that another tab has taken the browser's session, and leads back to it. */
 export function installSessionTaken({ page }: Platform): void {
@@ -42,9 +59,8 @@ export function installSessionTaken({ page }: Platform): void {
 
   button.addEventListener('click', () => {
     if (taken === 'TENANT_CHANGED') void switchBack();
-    // The shell asks for the password and keeps what it holds.
     else if (shellOwnsPage()) globalThis.ZarlenOpeningBooks?.reconnect();
-    else globalThis.location.reload();
+    else void signInAgain().then((isBack) => isBack && forget());
   });
 
   listen(page, 'zarlen:session-taken', (by) => {

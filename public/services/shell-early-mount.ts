@@ -127,7 +127,8 @@ function showRestoring(card: HTMLElement): void {
   card.prepend(note);
   card.classList.add('restoring');
   setTimeout(() => {
-    if (!card.classList.contains('restoring')) return;
+    // The shell, which asks for the PIN by then, brings the form back itself.
+    if (!card.classList.contains('restoring') || globalThis.ZarlenBookLock?.locked()) return;
     card.classList.remove('restoring');
     note.hidden = true;
   }, LONGEST_RESTORE_MS);

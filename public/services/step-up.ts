@@ -11,8 +11,8 @@ export type StepUpPost = (path: string, body: { password: string; code?: string 
 
 /** Asks for the password again before something that can't be undone. The server remembers the proof, the page nothing. */
 export interface StepUp {
-  /** True once the server took the proof, false when the person cancelled. Never fails. */
-  ask(post: StepUpPost): Promise<boolean>;
+  /** True once the server took the proof, false when the person cancelled. Never fails. `reason` says what it is for. */
+  ask(post: StepUpPost, reason?: string): Promise<boolean>;
 }
 
 declare global {
@@ -25,8 +25,8 @@ const CONFIRMED = 'confirmed';
 export function createStepUp({ page }: Pick<Platform, 'page'>): StepUp {
   let open: Promise<boolean> | null = null;
   return {
-    ask(post) {
-      open ??= confirmPassword(page, post).finally(() => {
+    ask(post, reason = 'This cannot be undone. Enter your password to continue.') {
+      open ??= confirmPassword(page, post, reason).finally(() => {
         open = null;
       });
       return open;
@@ -53,7 +53,7 @@ export async function repeatAfterStepUp<Answer>(
   throw new ApiError('Not done: the password was not confirmed.', { code: 'STEP_UP_CANCELLED', status });
 }
 
-async function confirmPassword(page: PageTargets, post: StepUpPost): Promise<boolean> {
+async function confirmPassword(page: PageTargets, post: StepUpPost, reason: string): Promise<boolean> {
   const password = element('input', { type: 'password', autocomplete: 'current-password', required: '' });
   const code = element('input', { autocomplete: 'one-time-code', autocapitalize: 'off', spellcheck: 'false' });
   const codeRow = element(
@@ -69,7 +69,7 @@ async function confirmPassword(page: PageTargets, post: StepUpPost): Promise<boo
     'form',
     { class: 'dialog' },
     element('h2', { id: 'stepUpTitle' }, 'Confirm it is you'),
-    element('p', {}, 'This cannot be undone. Enter your password to continue.'),
+    element('p', {}, reason),
     element('label', { class: 'f' }, element('span', {}, 'Password'), password),
     codeRow,
     problem,

@@ -12,10 +12,13 @@ async function signIn(page: Page, { email, password }: Client): Promise<void> {
   await page.press('#inPass', 'Enter');
 }
 
-/** What happens in another tab, whose session is that of this one. */
-const inOtherTab = async (page: Page, path: string, data: object) => {
-  expect((await page.context().request.post(`/api${path}`, { data })).ok()).toBe(true);
-};
+/** What happens in another tab, whose session is that of this one. Nothing of this one is on its way meanwhile. */
+async function inOtherTab(page: Page, path: string, data: object): Promise<void> {
+  const browser = page.context();
+  await browser.setOffline(true);
+  expect((await browser.request.post(`/api${path}`, { data })).ok()).toBe(true);
+  await browser.setOffline(false);
+}
 
 const shellOf = (page: Page, business: string) =>
   page.locator('#dodevaVhell:not(.locked) #workspaceBusiness', { hasText: business }).waitFor({ state: 'attached' });
@@ -25,6 +28,17 @@ async function secondShop({ server, owner }: Shop): Promise<{ tenant_id: string 
   const partner = await server.signUp({ shop_name: 'Second shop' });
   await partner.post('/test/staff', { email: owner.email, role: 'owner' });
   return partner.get('/auth/me');
+}
+
+const customersOf = async ({ owner }: Shop) => (await owner.get('/customers')).map(({ name }: Answer) => name);
+
+async function addCustomer(page: Page, name: string): Promise<void> {
+  await page.click('#zarlenFab');
+  const tile = page.locator('#createSheet [data-sheet="customer"]').first();
+  if (!(await tile.isVisible())) await page.click('.more-actions summary');
+  await tile.click();
+  await page.fill('#form-name', name);
+  await page.click('#formSave');
 }
 
 test('who owns a shop and works in another changes between both', async ({ shop }) => {
@@ -60,26 +74,38 @@ test('a till sells nothing in the name of who signed in in another tab', async (
   await till.getByRole('alert').filter({ hasText: 'Until you sign in again' }).waitFor();
   expect(await shop.owner.get('/sales')).toEqual([]);
 
-  // The cashier is back, and so is the bill.
-  await inOtherTab(till, '/auth/login', { email: cashier.email, password: cashier.password });
+  // The cashier comes back, and the bill is still there.
+  await till.getByRole('button', { name: 'Sign in again' }).click();
+  await till.getByRole('dialog').getByLabel('Password').fill(cashier.password);
+  await till.keyboard.press('Enter');
+  await till.getByRole('alert').filter({ hasText: 'Until you sign in again' }).waitFor({ state: 'detached' });
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await expect.poll(async () => (await shop.owner.get('/sales')).length).toBe(1);
 });
 
+test('what an owner enters while somebody else is signed in in another tab waits for the owner', async ({ shop }) => {
+  shop.expectError(/status of 409|in this browser now|as somebody else now/);
+  const { email, password } = await shop.server.hire(await shop.server.signUp(), 'cashier');
+  const page = await shop.open();
+  await shellOf(page, 'Corner shop');
+  await inOtherTab(page, '/auth/login', { email, password });
+  await addCustomer(page, 'Zainab Bibi');
+  await page.getByRole('button', { name: 'Sign in again' }).click();
+  await page.fill('#rcPass', shop.owner.password);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => customersOf(shop)).toEqual(['Zainab Bibi']);
+  await expect.poll(() => page.locator('.session-taken').count()).toBe(0);
+});
+
 test('a page whose business another tab has left says so, and one tap sends what waits', async ({ shop }) => {
-  shop.expectError(/status of 409/);
+  shop.expectError(/status of 409|in this browser now|as somebody else now/);
   const second = await secondShop(shop);
   const page = await shop.open();
   await shellOf(page, 'Corner shop');
   await inOtherTab(page, '/auth/switch-shop', second);
-  await page.evaluate(() => {
-    globalThis.D?.customers.push({ c: 'C-1', n: 'Zainab Bibi' } as never);
-    ZarlenOpeningBooks?.autoUpload?.();
-  });
+  await addCustomer(page, 'Zainab Bibi');
   await page.getByRole('button', { name: 'Switch back to Corner shop' }).click();
-  await expect
-    .poll(async () => (await shop.owner.get('/customers')).map(({ name }: Answer) => name))
-    .toContain('Zainab Bibi');
+  await expect.poll(() => customersOf(shop)).toEqual(['Zainab Bibi']);
   await expect.poll(() => page.locator('.session-taken').count()).toBe(0);
 });
 

@@ -46,7 +46,7 @@ export function createPublishIdentity(
     ]);
     verify();
     requireComplete(answer, session);
-    const identity = identityOf(answer, stock, session);
+    const identity = sameRecord(identityOf(answer, stock, session));
     const validated = clock.elapsed();
 
     await globalThis.ZarlenTenantSession?.activate(identity);
@@ -68,6 +68,12 @@ export function createPublishIdentity(
     else await globalThis.__zarlenEnterHosted?.();
     return identity;
   };
+}
+
+/** Open bills are held by the very record: who only proves again who is signed in keeps it. */
+function sameRecord(identity: TenantIdentity): TenantIdentity {
+  const known = globalThis.__ZARLEN_ME__;
+  return known && JSON.stringify(known) === JSON.stringify(identity) ? known : identity;
 }
 
 /** What the server says of the person, as far as nothing works without it. */
