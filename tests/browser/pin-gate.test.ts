@@ -70,7 +70,6 @@ test('a shop that was opened while the line behind its router was dead uploads b
   const server = /\/(api|healthz)\b/;
   await page.route(server, (route) => route.abort());
   await page.reload();
-  await page.getByRole('button', { name: 'Work offline' }).click();
   await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
   await page.keyboard.press('Enter');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();

@@ -1,3 +1,4 @@
+import { reachesServer } from '../../services/network-manager.ts';
 import { listen } from '../../shared/events.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book-trouble.ts';
@@ -106,9 +107,9 @@ async function reopenSession(shell: Shell): Promise<void> {
   wait();
   try {
     const session = await uploader.restoreFromServer();
-    if (!session && !S.authed && !platform.network.online()) {
-      reopenOnline(shell);
-      await shell.callIfThere('resumeOffline');
+    if (!session && !S.authed) {
+      if (platform.network.online()) void seekServer(shell);
+      else await goOnWithoutServer(shell);
     }
     const mayEnter = session?.role === 'owner' || session?.role === 'accountant';
     // Somebody may have signed in by hand meanwhile.
@@ -122,14 +123,32 @@ async function reopenSession(shell: Shell): Promise<void> {
   }
 }
 
+/** Behind a router whose line is dead the browser calls itself online. */
+async function seekServer(shell: Shell): Promise<void> {
+  await globalThis.networkManager?.checkConnectivity();
+  if (!reachesServer(shell.platform) && !isInUse(shell)) await goOnWithoutServer(shell);
+}
+
+async function goOnWithoutServer(shell: Shell): Promise<void> {
+  reopenOnline(shell);
+  await shell.callIfThere('resumeOffline');
+}
+
 /** A page that was loaded without a connection asks again when there is one, unless somebody signs in by then. */
 function reopenOnline(shell: Shell): void {
-  const isUntouched = () => shell.$$<HTMLInputElement>('#inEmail, #inPass').every(({ value }) => value === '');
+  let isDue = true;
   const again = () => {
-    if (!shell.S.offlineSession && isUntouched()) void reopenSession(shell);
+    if (isDue && !isInUse(shell)) void reopenSession(shell);
+    isDue = false;
   };
   shell.platform.page.window.addEventListener('online', again, { once: true });
+  globalThis.networkManager?.onStatusChange(({ status }) => {
+    if (status === 'online') again();
+  });
 }
+
+const isInUse = ({ S, $$ }: Shell): boolean =>
+  S.authed || S.offlineSession || $$<HTMLInputElement>('#inEmail, #inPass').some(({ value }) => value !== '');
 
 /** Asks the browser once for storage that it doesn't clear by itself; later starts only look. */
 async function keepStorage(shell: Shell): Promise<void> {

@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { reachesServer } from '../../services/network-manager.ts';
 import { keptIdentity, workAs } from '../../services/offline-identity.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
 import type { Shell } from './context.ts';
@@ -60,8 +61,8 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   }
 
   async function resumeOffline(): Promise<void> {
-    const { network, storage } = platform;
-    if (network.online() || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
+    const { storage } = platform;
+    if (reachesServer(platform) || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
     await workOffline();
     // Nobody has asked for it.
     if (!S.offlineSession) shell.err('inErr', '');
