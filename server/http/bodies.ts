@@ -70,10 +70,8 @@ export async function withBody<T>(request: FastifyRequest, limit: number, work: 
   };
   if (text.length <= SMALL_BODY) return run();
   const mine = (lines.get(limit) ?? Promise.resolve()).then(run);
-  lines.set(
-    limit,
-    mine.catch(() => {}),
-  );
+  const end = () => {};
+  lines.set(limit, mine.then(end, end));
   return mine;
 }
 

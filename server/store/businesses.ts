@@ -12,7 +12,7 @@ import { stockLayersMigration } from '../ledger/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
 import { openLastBook } from './last-book.ts';
 import { type Migration, migrate } from './migrations.ts';
-import { isReadable } from './readable.ts';
+import { isReadable, mendIndexes } from './readable.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -77,12 +77,7 @@ export function createBusinesses(
     closeUnused();
     const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
-      if (tenantId === lastBook.before && !isReadable(book)) {
-        const name = nameOf(book);
-        damaged.set(tenantId, name);
-        console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
-        refuseDamaged(name);
-      }
+      if (tenantId === lastBook.before) checkBook(tenantId, book);
       // Without it a REPLACE deletes posted rows behind the back of their guards.
       book.exec('PRAGMA recursive_triggers = ON');
       bringUpToDate(book, tenantId);
@@ -92,6 +87,15 @@ export function createBusinesses(
     }
     books.set(tenantId, { book, usedAt: now() });
     return book;
+  };
+
+  /** After a sudden end of the server, which this book may have brought about. */
+  const checkBook = (tenantId: string, book: SqliteLike) => {
+    if (isReadable(book)) return mendIndexes(book);
+    const name = nameOf(book);
+    damaged.set(tenantId, name);
+    console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
+    refuseDamaged(name);
   };
 
   /** A request may wait for something with its book in hand, but not for as long as this. */

@@ -75,7 +75,7 @@ function keepToOurselves(path: string, businesses: string): void {
 function checkPeople(people: SqliteLike, businesses: string): void {
   const isEmpty = people.get('SELECT 1 FROM sqlite_schema') === undefined;
   const isLost = isEmpty && readdirSync(businesses).some((name) => name.endsWith('.sqlite'));
-  const isDamaged = !isReadable(people);
+  const isDamaged = people.get('PRAGMA quick_check(1)')?.quick_check !== 'ok' || !isReadable(people);
   if (!isLost && !isDamaged) return;
   people.close();
   throw new Error(`people.sqlite is ${isLost ? 'missing or empty' : 'damaged'}; put the folder back from a copy`);

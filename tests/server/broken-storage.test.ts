@@ -1,9 +1,10 @@
-import { readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { startServer } from '../../server/start.ts';
 import { createPeople } from '../../server/store/people.ts';
+import { isReadable, mendIndexes } from '../../server/store/readable.ts';
 import { type Answer, type Client, test } from './harness.ts';
 
 test('books whose people are gone are not taken for a new server', async ({ server }) => {
@@ -43,4 +44,33 @@ test('whoever is signed in can still read when nothing can be written', () => {
   const { token } = sessions.start({ personId: id, tenantId: 'shop', platform: undefined }, new Date(0));
   file.exec('PRAGMA query_only = ON');
   expect(sessions.find(token, new Date(3_600_000))).toMatchObject({ personId: id });
+});
+
+test('a damaged letter is found where a record holds it, and mended where an index repeats it', async ({ server }) => {
+  const path = join(server.dataDir, 'words.sqlite');
+  const damage = async (word: string, place: number) => {
+    const bytes = await readFile(path);
+    const places = [...bytes.toString('latin1').matchAll(new RegExp(word, 'g'))].map(({ index }) => index);
+    expect(places).toHaveLength(2);
+    bytes[places[place] ?? 0] = 0xff;
+    await writeFile(path, bytes);
+  };
+  const file = openSqlite(path);
+  // The index lies behind its table.
+  file.exec('CREATE TABLE words (word TEXT)');
+  for (const word of ['cardamom', 'turmeric']) file.run('INSERT INTO words VALUES (?)', [word]);
+  file.exec('CREATE INDEX by_word ON words (word)');
+  file.close();
+
+  await damage('cardamom', 1);
+  const mended = openSqlite(path);
+  expect(isReadable(mended)).toBe(true);
+  mendIndexes(mended);
+  expect(mended.all('SELECT word FROM words ORDER BY word')).toEqual([{ word: 'cardamom' }, { word: 'turmeric' }]);
+  mended.close();
+
+  await damage('turmeric', 0);
+  const damaged = openSqlite(path);
+  expect(isReadable(damaged)).toBe(false);
+  damaged.close();
 });

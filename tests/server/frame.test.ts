@@ -151,6 +151,12 @@ test.each([
   );
 });
 
+test('pages of other sites and ports can not even read, which may count as news from a device', async () => {
+  for (const site of ['same-site', 'cross-site']) {
+    expect((await owner.send('GET', '/auth/me', undefined, { 'sec-fetch-site': site })).status, site).toBe(403);
+  }
+});
+
 test('the phone calls from its own origin with a token, and without cookies', async () => {
   const phone = server.visitor('android');
   await phone.post('/auth/login', owner, { origin: PHONE });
