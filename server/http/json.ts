@@ -4,7 +4,7 @@ import { takeTurns } from './turns.ts';
 const PIECE = 64 * 1024;
 /** No screen and no device nests deeper; code that walks a record by calling itself would run out of stack. */
 const DEEPEST = 100;
-/** The books of a decade have a third of this; many more empty ones would fill the memory. */
+/** The largest backup has two thirds of this; many more, all of them empty, would fill the memory. */
 const MOST_RECORDS = 3_000_000;
 
 /** A list or record whose end hasn't come yet. */

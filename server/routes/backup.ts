@@ -6,8 +6,8 @@ import { defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
 import { checkBackup, restoreBackup } from '../ledger/backup.ts';
 import { makeBackup, piecesOf } from '../ledger/backup-file.ts';
 
-/** The books of years in one file. */
-const WHOLE_BOOKS = 256 * 1024 * 1024;
+/** The books of years in one file: some 150,000 sales, and nearly as long as a text can be. */
+const WHOLE_BOOKS = 480 * 1024 * 1024;
 
 /** Says whose books it holds. The rest is read where it is checked, so that a damaged file gets its own sentence. */
 const file: Reader<object> = (content) => {
