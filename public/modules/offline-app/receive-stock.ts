@@ -126,7 +126,8 @@ export function installReceiveStock(shell: Shell): object {
 
   function applyTaxRule(): void {
     const item = shell.item(typed('item'));
-    write('rate', String(item ? shell.rateFor(item) : S.gst));
+    // Until the taxes of the business were read, nobody has set any.
+    write('rate', S.taxReviewedRates ? String(item ? shell.rateFor(item) : S.gst) : '');
     try {
       const rule = ruleFor(item);
       if (!rule) return;
@@ -357,6 +358,14 @@ export function installReceiveStock(shell: Shell): object {
     live() {
       ticket = undefined;
       applyTaxRule();
+      const rate = $<HTMLInputElement>(`#${fieldId('rate')}`);
+      if (!S.taxReviewedRates) {
+        void shell.learnServerTaxRate()?.then(() => {
+          if (!rate?.isConnected || rate.value) return;
+          applyTaxRule();
+          preview();
+        });
+      }
       for (const name of ['quantity', 'price', 'rate', 'claimedTax', 'priceMode']) {
         $(`#${fieldId(name)}`)?.addEventListener('input', preview);
       }

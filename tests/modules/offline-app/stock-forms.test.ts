@@ -29,6 +29,7 @@ function open() {
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => false, post, get });
   const { shell } = forms;
   const { D } = shell;
+  shell.S.taxReviewedRates = [];
   D.items = [
     { c: 'RICE', n: 'Rice', s: '5', k: '390.00', uid: 'rice', sy: '1' },
     { c: 'SALT', n: 'Salt', s: '9' },
