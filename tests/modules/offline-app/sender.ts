@@ -38,6 +38,7 @@ export async function openSender() {
     bookIsOpen: vi.fn(() => true),
     syncUI: vi.fn(),
     pullNow: vi.fn(async () => 0),
+    refreshCounterStock: vi.fn(async () => 0),
   };
   const shell = openShell('', [installStorage, installUpload, installWriteThrough, () => book], platform);
   await page.signIn();

@@ -202,7 +202,7 @@ test('an edit made while its record goes up still has to go', async () => {
 });
 
 test('what a person dropped on the server is not sent again: an edit is undone by the next pull, a new record goes', async () => {
-  const { shell, network } = sender;
+  const { shell, network, book } = sender;
   const { D } = shell;
   const edited = { ...ali };
   shell.editRecord(edited, { n: 'Aly' });
@@ -213,7 +213,9 @@ test('what a person dropped on the server is not sent again: an edit is undone b
   network.answer('POST /api/sync/push', (request) => ({ body: { results: reply(request) } }));
   await shell.uploadNow();
   expect(D.customers).toMatchObject([{ c: 'CUST-001', fresh: false }]);
+  // Another device may have brought the opening stock of the same item: the server tells how much is there.
   expect(D.items).toMatchObject([{ s: '1.5' }]);
+  expect(book.refreshCounterStock).toHaveBeenCalled();
   expect(shell.pendingCount()).toBe(0);
 });
 
