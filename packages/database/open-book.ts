@@ -134,7 +134,7 @@ export interface BookAdapter {
   /** Stores the whole book again, also when nothing changed. */
   rewriteNow(): Promise<true>;
   /** Keeps a copy of the whole book beside it and gives the copy's name once it was read back. */
-  quarantineImage?(label: string): Promise<string>;
+  quarantineImage?(label: string): Promise<string | null>;
   /** Deletes the stored book; only after a copy was kept and the book was closed. */
   discardStoredImage?(): Promise<void>;
   /** Doesn't save: flush first. */

@@ -44,9 +44,6 @@ interface ReadBook {
 
 export const IMAGES = 'database';
 
-/** Copies from browsers without a PIN. On disk each would be the only readable book there. */
-const copiesInMemory = new Map<string, Uint8Array>();
-
 /** Fetches the sealed book while the person still enters the PIN: that is a third of the opening. */
 export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<ReadBook | null> {
   try {
@@ -197,12 +194,10 @@ export function browserImageStore(
     async keepCopy(label, image) {
       const name = copyName(names, label);
       const sealing = sealingKey();
-      if (sealing) {
-        await write(name, piecesOf(image as Bytes), sealing);
-        assertSame(image, (await read(name))?.image ?? null);
-      } else {
-        copiesInMemory.set(name, image);
-      }
+      // On disk it would be the only readable book there.
+      if (!sealing) return null;
+      await write(name, piecesOf(image as Bytes), sealing);
+      assertSame(image, (await read(name))?.image ?? null);
       return name;
     },
     async discard() {

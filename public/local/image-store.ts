@@ -10,8 +10,8 @@ export interface ImageStore {
   load(): Promise<BookFile | null>;
   /** Takes what it stores before its first wait. False when this device may keep nothing of the books. */
   save(book: TrackedDatabase): Promise<boolean>;
-  /** Keeps a copy beside the book and gives its name once it was read back. */
-  keepCopy(label: string, image: Uint8Array): Promise<string>;
+  /** Keeps a copy beside the book and gives its name once it was read back; null where a device keeps no books. */
+  keepCopy(label: string, image: Uint8Array): Promise<string | null>;
   discard(): Promise<void>;
 }
 

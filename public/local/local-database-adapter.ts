@@ -59,7 +59,7 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     this._reportHealth(null);
   }
 
-  quarantineImage?(label: string): Promise<string>;
+  quarantineImage?(label: string): Promise<string | null>;
   discardStoredImage?(): Promise<void>;
 
   getLocalDatabase(): OpenBook {

@@ -99,7 +99,11 @@ export function createLocalJournalRecovery(drafts: CommandDrafts): LocalJournalR
     }
 
     const { ok, reason } = await post(spec);
-    if (!ok) throw new Error(`Entry was not posted: ${reason || 'local validation failed'}`);
+    if (!ok) {
+      // Refused at its first posting, it is in no book, and must not stand in the way of the next.
+      if (!stored) await drafts.discardCommandState(draftOf(kind), spec.id);
+      throw new Error(`Entry was not posted: ${reason || 'local validation failed'}`);
+    }
     verify('The business changed after local posting. Reconcile the original entry before retrying.');
     if ((await flush().catch(() => false)) !== true) {
       throw new Error(

@@ -446,7 +446,8 @@ test.each(['browser', 'browser without a PIN', 'phone'])(
     const book = await open(karim);
     if (where === 'browser') await lock().setPin(PIN);
     addCustomer(book, 'Ayesha');
-    expect(await book.quarantineImage?.('17:40. a_b-c')).toBe(`riridarez-${SHOP}.quarantine.1740a_b-c`);
+    const name = where === 'browser without a PIN' ? null : `riridarez-${SHOP}.quarantine.1740a_b-c`;
+    expect(await book.quarantineImage?.('17:40. a_b-c')).toBe(name);
     book.close();
     await book.discardStoredImage?.();
     device().db = null;

@@ -51,13 +51,13 @@ test('an entry whose save failed is posted again under its first id, and only on
   expect(await recovery.pendingLocalJournal()).toBeUndefined();
 });
 
-test('an entry that the book refused can be given up, one that it holds cannot', async () => {
+test('an entry that the book refused is forgotten, one that it holds cannot be given up', async () => {
   const discard = () =>
     recovery.discardUnpostedLocalJournal({ kind: 'payment', current: () => true, exists: (id) => book.has(id) });
   await discard();
   const refuse = () => ({ ok: false, reason: 'CHART_MISSING' });
   await expect(submit(entry, { kind: 'payment', post: refuse })).rejects.toThrow('Entry was not posted: CHART_MISSING');
-  await discard();
+  // It is in no book, and stands in nobody's way.
   expect(await recovery.pendingLocalJournal('payment')).toBeUndefined();
 
   await submit(entry, { kind: 'payment', flush: async () => false }).catch(() => {});

@@ -4,7 +4,10 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { element } from '../../services/confirmation-dialog.ts';
 import type { LocalJournalIntent } from '../../services/local-journal-recovery.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
+import { listen } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { Shell } from './context.ts';
+import { showOnDashboard } from './dashboard-note.ts';
 import { reasonOf } from './form-controls.ts';
 import { drawInTurn } from './renders.ts';
 
@@ -35,6 +38,10 @@ const SERVER_STATUS: Readonly<Record<string, string>> = {
   posted: 'Posted on the server.',
   pending_approval: 'Pending approval on the server; cash has not moved there.',
 };
+
+const REMINDER = 'pendingPayment';
+const NOT_CONFIRMED =
+  'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.';
 
 export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   const { $, D, S, platform } = shell;
@@ -122,6 +129,17 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 
   // The payment whose saving nobody confirmed
 
+  /** The page may have gone before the person could settle it. */
+  async function remind(): Promise<void> {
+    const owner = businessOwner();
+    const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal('payment').catch(() => undefined);
+    if (!intent || !owner.holds()) return;
+    const run = () => shell.openForm(intent.spec.direction === 'receipt' ? 'rcpt' : 'pay');
+    showOnDashboard(shell, { id: REMINDER, text: NOT_CONFIRMED, action: { label: 'Review payment', run } });
+  }
+  listen(platform.page, 'zarlen:book-ready', () => void remind());
+  listen(platform.page, 'zarlen:tenant-reset', () => $(`#${REMINDER}`)?.remove());
+
   async function mountPendingLocalPayment(): Promise<void> {
     const body = $('#formBody');
     if (!body) return;
@@ -176,6 +194,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
         current: isShown,
         exists: isInBook,
       });
+      $(`#${REMINDER}`)?.remove();
       panel.remove();
     });
   }
@@ -200,6 +219,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   }
 
   function showPosted(): void {
+    $(`#${REMINDER}`)?.remove();
     const book = globalThis.ZarlenDB?.db;
     if (book) globalThis.ZarlenHydrate?.hydrate(book, D);
     shell.queue();

@@ -77,6 +77,14 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     }
   }
 
+  /** What was kept for the life of an earlier page is no longer there. */
+  async function lookAgain(): Promise<void> {
+    keptRecordsUI();
+    if ($('#keptDl.hide')) return;
+    await globalThis.ZarlenDeviceRebuild?.keptRecords().catch(() => {});
+    keptRecordsUI();
+  }
+
   function keptRecordsUI(): void {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
     const index = tenantId && platform.storage.local.readJson(businessKey(businessKeys.quarantineIndex, tenantId));
@@ -90,7 +98,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   // What it says of an earlier rebuild is over.
   listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
-  listen(platform.page, 'zarlen:tenant-active', keptRecordsUI);
+  listen(platform.page, 'zarlen:book-ready', () => void lookAgain());
   return { downloadKeptRecords, keptRecordsUI };
 }
 

@@ -45,7 +45,7 @@ export interface QuarantineRecord {
 export interface KeptRecordEntry {
   readonly key: string;
   readonly kept_at: string;
-  /** Null when it can't be read now, or was kept for the life of a page that is gone. */
+  /** Null when it can't be read now. */
   readonly record: QuarantineRecord | null;
   /** It can be read after the PIN. */
   readonly locked: boolean;
@@ -131,22 +131,34 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
 
     finish: (state) => write(businessKeys.rebuild, { ...state, done_at: clock.iso() }),
 
-    list: () =>
-      Promise.all(
+    async list() {
+      const base = keyOf(businessKeys.quarantineIndex);
+      const entries = await Promise.all(
         index()
           .reverse()
           .map(async ({ key, kept_at }) => {
             const kept = await globalThis.ZarlenVault?.load(key);
             const record = kept?.found ? (kept.payload as QuarantineRecord) : null;
-            return { key, kept_at, record, locked: kept?.found === false && kept.locked === true };
+            const locked = kept?.found === false && kept.locked === true;
+            return { key, kept_at, record, locked, isGone: kept?.found === false && !locked && !kept.unanswered };
           }),
-      ),
+      );
+      // Without a PIN a record is kept for the life of its page.
+      const gone = new Set(entries.filter(({ isGone }) => isGone).map(({ key }) => key));
+      if (gone.size > 0 && base === keyOf(businessKeys.quarantineIndex)) {
+        write(
+          businessKeys.quarantineIndex,
+          index().filter(({ key }) => !gone.has(key)),
+        );
+      }
+      return entries.flatMap(({ isGone, ...entry }) => (isGone ? [] : entry));
+    },
   };
 }
 
 const NO_BUSINESS = 'Open the business before rebuilding this device';
 
-/** Null when this device holds no device book. */
+/** Null when this device stores no device book. */
 async function keepImage(label: string): Promise<string | null> {
   const book = globalThis.ZarlenDB?.db;
   if (book?.quarantineImage) return book.quarantineImage(label);

@@ -54,6 +54,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'فون نے کھاتوں کی چابی نہیں دی۔ کچھ نہیں بدلا۔ ایپ بند کر کے دوبارہ کھولیں۔',
   'This phone has lost the key of its books, so they cannot be opened.':
     'فون سے کھاتوں کی چابی گم ہو گئی ہے، اس لیے وہ کھل نہیں سکتے۔',
+  'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.':
+    'ایک ادائیگی درج ہوئی تھی، مگر معلوم نہیں کہ وہ اس ڈیوائس پر محفوظ ہوئی یا نہیں۔ دوبارہ درج کرنے سے پہلے اسے دیکھ لیں۔',
+  'Review payment': 'ادائیگی دیکھیں',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   Back: 'پیچھے',
   'Your business': 'آپ کا کاروبار',
