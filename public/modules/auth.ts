@@ -6,8 +6,9 @@ export const loginPage: PageFunction = (container) => handOver(container, 'login
 export const signupPage: PageFunction = (container) => handOver(container, 'signup', 'Create account');
 
 async function handOver(container: HTMLElement, mode: 'login' | 'signup', label: string): Promise<void> {
-  const target = `/app.html?auth=${mode}`;
-  const isThere = location.pathname === '/app.html' && new URLSearchParams(location.search).get('auth') === mode;
+  // The phone application has a start page of its own, which alone knows the server.
+  const target = `${location.pathname}?auth=${mode}`;
+  const isThere = new URLSearchParams(location.search).get('auth') === mode;
   // Asked for this very screen, the shell did not start: sending the person there again would never end.
   if (isThere && !globalThis.__dodevaVhellStarted) return showUnavailable();
   container.innerHTML = html`<p><span>Opening</span> <span>${label}</span>… <a href="${target}">Continue</a></p>`;

@@ -16,11 +16,10 @@ export function setupBusinesses(platform: Platform, mayLeave: (confirmText: stri
   async function switchBusiness(tenantId: string): Promise<void> {
     if (!(await mayLeave('Switch business'))) return;
     await globalThis.ZarlenUploader?.switchShop(tenantId);
-    // Their pages stand there already.
-    if (platform.phone && isHostedAccess()) return;
-    // The shell starts with its page. The phone forgets its session then, and the sign-in opens the business entered last.
-    if (platform.phone) await signOut(platform);
-    globalThis.location.replace(globalThis.location.pathname);
+    if (!platform.phone) return globalThis.location.replace(globalThis.location.pathname);
+    // Staff have their pages by now. The shell starts with the page, and with it the phone forgets its session: the sign-in
+    // opens the business that was entered last.
+    if (!isHostedAccess()) await signOut(platform);
   }
 
   const panel = createBusinessPanel(button, {

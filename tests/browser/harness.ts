@@ -118,7 +118,7 @@ function leaveOutWorker() {
 
 /** The phone's page comes with the application, whose build names the server; that of a test has its port only now. */
 async function nameServer(device: BrowserContext, url: string) {
-  await device.route('**/index.html', async (route) => {
+  await device.route(/\/index\.html(\?|$)/, async (route) => {
     const response = await route.fetch();
     const page = await response.text();
     const body = page.replace('name="zarlen-api-base-url" content=""', `name="zarlen-api-base-url" content="${url}"`);

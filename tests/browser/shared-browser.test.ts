@@ -57,6 +57,18 @@ test('who owns a shop and works in another changes between both', async ({ shop 
   await page.getByRole('link', { name: 'Registers' }).waitFor();
 });
 
+test('on the phone the way to the own shop leads over the sign-in', async ({ shop }) => {
+  shop.expectError(/status of (401|403)/);
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  const page = await shop.open({ signedIn: false, phone: true });
+  await signIn(page, cashier);
+  await page.click('#app #menuBtn');
+  await page.getByRole('button', { name: 'Choose business' }).click();
+  await page.getByRole('button', { name: 'Own shop' }).click();
+  await signIn(page, cashier);
+  await shellOf(page, 'Own shop');
+});
+
 test('a till sells nothing in the name of who signed in in another tab', async ({ shop }) => {
   shop.expectError(/status of (401|403|409)/);
   const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };

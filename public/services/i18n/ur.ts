@@ -3005,4 +3005,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reconnect to refresh tax rule reviews before posting': 'پہلے انٹرنیٹ سے جڑیں تاکہ ٹیکس کے اصول تازہ ہو جائیں',
   'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.':
     '{document} پر صرف {amount} باقی ہیں۔ اس سے زیادہ نہ لکھیں، یا پہلے پرانے بل چنیں۔',
+  'Another business is open in this browser now. Until you switch back, nothing from this page is sent.':
+    'اس براؤزر میں اب دوسرا کاروبار کھلا ہے۔ جب تک آپ اس پر واپس نہ آئیں، اس صفحے سے کچھ نہیں بھیجا جائے گا۔',
+  'This browser is signed in as somebody else now. Until you sign in again, nothing from this page is sent.':
+    'اس براؤزر میں اب کوئی اور سائن اِن ہے۔ جب تک آپ دوبارہ سائن اِن نہ کریں، اس صفحے سے کچھ نہیں بھیجا جائے گا۔',
+  'Another business is open in this browser now.': 'اس براؤزر میں اب دوسرا کاروبار کھلا ہے۔',
+  'This browser is signed in as somebody else now.': 'اس براؤزر میں اب کوئی اور سائن اِن ہے۔',
+  'Switch back to {business}': '{business} پر واپس آئیں',
+  'Sign in again': 'دوبارہ سائن اِن کریں',
+  'Sign out?': 'سائن آؤٹ کریں؟',
+  'Switch business': 'کاروبار بدلیں',
+  'The books are not open yet. Your draft is kept.': 'کھاتہ ابھی نہیں کھلا۔ جو آپ نے لکھا وہ موجود ہے۔',
+  'Enter your password to continue.': 'جاری رکھنے کے لیے پاس ورڈ لکھیں۔',
 });
