@@ -119,7 +119,12 @@ export class SyncIntegration implements BookSync {
       task.isAskedAgain = false;
       await Promise.all([this.pullManager.settled(), this.pushManager.settled()]);
       verify();
-      await this.#syncOnce(verify);
+      try {
+        await this.#syncOnce(verify);
+      } catch (error) {
+        // Who asked meanwhile has something to send of which this round knew nothing.
+        if (!task.isAskedAgain) throw error;
+      }
     } while (task.isAskedAgain);
   }
 

@@ -13,6 +13,8 @@ export interface StreamListener {
   /** The line stands. What happened before was not told on it. */
   opened(): void;
   changed(): void;
+  /** The line broke, or couldn't be opened. */
+  lost(): void;
 }
 
 /** One for each sign-in: an answer that comes after it finds another one, or none. */
@@ -71,6 +73,7 @@ export function createChangeStream(
 
   function tryAgain(attempt: Attempt): void {
     if (!isCurrent(attempt)) return;
+    listener.lost();
     attempt.end = timers.after(attempt.waitMs, () => void connect(attempt));
     attempt.waitMs = Math.min(attempt.waitMs * 2, LONGEST_WAIT_MS);
   }

@@ -123,10 +123,14 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
   }
 
+  /** This line is the first to know whether the server is there. */
+  const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
+
   const stream = createChangeStream(
     timers,
     {
       opened() {
+        if (globalThis.networkManager?.isOnline === false) checkConnection();
         if (!S.online) return;
         tellOfChange();
         if (S.autoPull) void pullNow();
@@ -136,6 +140,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
         tellOfChange();
         void pullNow();
       },
+      lost: checkConnection,
     },
     Line,
   );

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { SyncIntegration } from '../../../public/local/sync/sync-integration.ts';
 import { holdUploads, releaseUploads } from '../../../public/local/unconfirmed-saves.ts';
+import { ApiError } from '../../../public/shared/api-error.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { localKeys } from '../../../public/shared/storage-keys.ts';
 import { connectionLost } from '../../fakes/network.ts';
@@ -36,6 +37,17 @@ test('who asks during a sync shares it, and it goes round once more', async () =
     'zarlen:sync:complete',
   ]);
   expect(sync.getStatus()).toMatchObject({ status: 'idle', lastSync: platform.clock.iso(), error: null });
+});
+
+test('what is asked for during a sync that fails is tried all the same', async () => {
+  const { sync, server, queue, book, platform } = startSync();
+  server.pull.mockImplementationOnce(async () => {
+    queue('Asma');
+    void sync.triggerManualSync();
+    throw new ApiError('Out of order', { status: 400 });
+  });
+  await Promise.all([sync.triggerManualSync(), platform.advance(1_000)]);
+  expect([server.push.mock.calls.length, book.pendingCount()]).toEqual([1, 0]);
 });
 
 test('the sync of one business neither serves nor reaches the next', async () => {

@@ -60,6 +60,7 @@ function openDoor({
     bookIsOpen: () => true,
     bookSessionOnly: () => false,
     notice: vi.fn(),
+    learnServerTaxRate: vi.fn(),
     queueSnapshot: () => ({ pending: 2, held: 0, retrying: 0, byType: {} }),
   };
   const sections = [
@@ -103,6 +104,15 @@ test('who had no connection is online again when it comes back, and hears what w
   expect([shell.S.online, shell.$<HTMLInputElement>('#cOn')?.checked]).toEqual([true, true]);
   await platform.settle();
   expect(calls.notice).toHaveBeenCalledWith('2 records pending upload — sign in to send them.');
+});
+
+test('a tax rate that was chosen offline is sent when the owner goes online again', () => {
+  const { shell, calls } = openDoor({ active: owner });
+  Object.assign(shell.S, { taxLocationPolicy: [], taxReviewedRates: [], gstUnsent: true });
+  shell.$('#toggleConn')?.click();
+  expect(calls.learnServerTaxRate).not.toHaveBeenCalled();
+  shell.$('#toggleConn')?.click();
+  expect(calls.learnServerTaxRate).toHaveBeenCalledOnce();
 });
 
 test.each([
