@@ -10,6 +10,8 @@ export interface NewAccount {
   readonly code: string;
   readonly name: string;
   readonly type: AccountType;
+  /** The group under which reports list it, such as "Bank & Cash". */
+  readonly sub?: string | null | undefined;
   readonly parentId?: string | null | undefined;
   /** The business's own, unless it is an account at a bank that keeps another. */
   readonly currency?: string | undefined;
@@ -22,7 +24,7 @@ export type AccountType = (typeof ACCOUNT_TYPES)[number];
 export function openAccount(
   call: LedgerCall,
   id: string,
-  { code, name, type, parentId = null, currency = call.tenant.currency }: NewAccount,
+  { code, name, type, sub, parentId = null, currency = call.tenant.currency }: NewAccount,
   stamps?: FieldStamps,
 ): { id: string; isNew: boolean } {
   const { book, tenant } = call;
@@ -30,12 +32,14 @@ export function openAccount(
   if (held) {
     const heldId = String(held.id);
     keepAlias(call, id, heldId);
-    if (held.sync_state === 'deleted') editMaster(call, 'account', heldId, { name, type, active: 1 });
-    else editMaster(call, 'account', heldId, { name }, stamps ?? {});
+    const said = { name, ...(sub && { sub_classification: sub }) };
+    if (held.sync_state === 'deleted') editMaster(call, 'account', heldId, { ...said, type, active: 1 });
+    else editMaster(call, 'account', heldId, said, stamps ?? {});
     return { id: heldId, isNew: false };
   }
   if (parentId) checkParent(call, parentId, type);
-  createMaster(call, 'account', id, { code, name, type, parent_id: parentId, currency }, stamps);
+  const terms = { code, name, type, sub_classification: sub ?? null, parent_id: parentId, currency };
+  createMaster(call, 'account', id, terms, stamps);
   return { id, isNew: true };
 }
 

@@ -7,7 +7,7 @@ import { saleFromPayload } from '../../packages/database/offline/sale-from-paylo
 import type { OperationType } from '../../packages/database/open-book.ts';
 import { decodeHlc, encodeHlc, type HlcStamp, MAX_DRIFT_MS } from '../../packages/shared/hlc.ts';
 import { needPermission } from '../business/roles.ts';
-import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
+import { day, emptyOr, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
 import { ACCOUNT_TYPES, codeOfNew, moveAccount, openAccount, removeAccount } from './accounts.ts';
@@ -108,6 +108,7 @@ const account = record({
   code: text(20, { min: 1 }),
   name: text(200, { min: 1 }),
   type: oneOf(...ACCOUNT_TYPES),
+  sub_classification: emptyOr(text(60)),
   /** On the side on which the type grows. */
   opening_balance_minor: optional(minor),
 });
@@ -189,11 +190,12 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         removeAccount(call, id);
         return {};
       }
-      const { opening_balance_minor: opening = 0, ...terms } = readBody(account, payload);
+      const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(account, payload);
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') moveAccount(call, known, terms);
       const code = known ? terms.code : codeOfNew(call, terms);
-      const opened = openAccount(call, id, { ...terms, code }, stampsOf(call, change, { name: terms.name }));
+      const edited = stampsOf(call, change, { name: terms.name, sub_classification: sub ?? null });
+      const opened = openAccount(call, id, { ...terms, code, sub }, edited);
       if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);
       return { duplicate: !opened.isNew, entityId: opened.id };
     },

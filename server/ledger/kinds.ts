@@ -45,7 +45,18 @@ const plain = (table: string, fields: string): Kind => ({
  * know can stand here: at a financial one that they don't, they stop.
  */
 const KINDS = {
-  account: plain('accounts', 'code name type parent_id currency is_control active'),
+  account: {
+    table: 'accounts',
+    payload: ({ one }, id) => {
+      const account = one('accounts', id);
+      return (
+        account && {
+          ...tell(account, 'id code name type parent_id currency is_control active'),
+          sub_classification: one('server_accounts', id)?.sub_classification ?? null,
+        }
+      );
+    },
+  },
   warehouse: plain('warehouses', 'code name is_default active'),
   fiscal_period: plain('fiscal_periods', 'name start_date end_date status'),
   category: plain('categories', 'name parent_id active'),

@@ -71,3 +71,14 @@ export const mastersMigration: Migration = {
 
     ALTER TABLE server_ledger ADD COLUMN costing_method TEXT NOT NULL DEFAULT 'FIFO';`,
 };
+
+/** The group under which reports list an account. */
+export const accountGroups: Migration = {
+  id: '2026-12-27 account groups',
+  sql: `
+    CREATE TABLE server_accounts (
+      id TEXT PRIMARY KEY REFERENCES accounts (id) ON DELETE CASCADE,
+      sub_classification TEXT
+    );
+    INSERT INTO server_accounts (id) SELECT id FROM accounts;`,
+};

@@ -15,7 +15,12 @@ import { tell } from './record.ts';
  * ```
  */
 const MASTERS = {
-  account: { table: 'accounts', stamps: 'server_field_stamps', ownTrail: true },
+  account: {
+    table: 'accounts',
+    stamps: 'server_field_stamps',
+    more: { table: 'server_accounts', columns: ['sub_classification'] },
+    ownTrail: true,
+  },
   warehouse: { table: 'warehouses', stamps: 'server_field_stamps' },
   category: { table: 'categories', stamps: 'server_field_stamps' },
   bank_account: { table: 'server_bank_accounts', stamps: 'server_field_stamps' },
@@ -124,7 +129,11 @@ export function editMaster(
   // Devices say with an edit which version they edited.
   const version = 'base_version' in row ? { base_version: Number(row.base_version ?? 1) + 1 } : {};
   update(call, table, id, { ...own, ...version });
-  if (more) update(call, more.table, id, other);
+  if (more) {
+    // Books of earlier releases may hold the record without its other half.
+    if (Object.keys(other).length > 0) call.book.run(`INSERT OR IGNORE INTO ${more.table} (id) VALUES (?)`, [id]);
+    update(call, more.table, id, other);
+  }
   publishChange(call, kind, 'UPDATE', id);
   keepTrail(call, kind, id, changed, row);
   return true;

@@ -5,7 +5,7 @@ import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.t
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
-import { mastersMigration } from '../ledger/masters-migration.ts';
+import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { stockLayersMigration } from '../ledger/stock-layers.ts';
@@ -230,6 +230,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   },
   ledgerMigration,
   mastersMigration,
+  accountGroups,
   documentsMigration,
   stockLayersMigration,
   {

@@ -153,6 +153,7 @@ const ACCOUNT = recordsIn(
   (account) => ({
     c: text(account, 'code'),
     n: text(account, 'name'),
+    s: text(account, 'sub_classification'),
     k: CLASSES.find((name) => CLS_TO_SERVER_TYPE[name] === account.type) ?? 'asset',
     arch: mark(false),
   }),

@@ -21,7 +21,7 @@ const isClass = (text: string): text is AccountClass => Object.hasOwn(CLS, text)
 function accountFile(ground: ImportGround): ImportFile {
   const { D, acctOf } = ground;
   const codes = codeKeeper('code');
-  /** The sub-class that the file gives each account: the server keeps none. */
+  /** The sub-class that the file gives each account. */
   const subs = new Map<string, string>();
 
   return {
@@ -64,7 +64,7 @@ function accountFile(ground: ImportGround): ImportFile {
         keep() {
           if (known && (!sub || known.s === sub)) return 'skipped';
           if (known) {
-            known.s = sub;
+            ground.editRecord(known, { s: sub });
             return 'updated';
           }
           const head: AccountHead = { c: code, n: name, k: classification, s: sub || firstSub(classification), b: 0 };

@@ -1,7 +1,8 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { oneOf, optional, record, text } from '../../http/read.ts';
+import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { ACCOUNT_TYPES, openAccount } from '../accounts.ts';
+import { editMaster } from '../masters.ts';
 import { stateOpening } from '../openings.ts';
 import { postedOpenings } from '../posted-openings.ts';
 import { minor } from '../read-amounts.ts';
@@ -11,6 +12,7 @@ const account = record({
   code: text(20, { min: 1 }),
   name: text(200, { min: 1 }),
   type: oneOf(...ACCOUNT_TYPES),
+  sub_classification: emptyOr(text(60)),
   /** On the side on which the type grows. */
   opening_balance_minor: optional(minor),
 });
@@ -25,9 +27,11 @@ export const importAccounts = rowImport(account, (call) => {
     if (isThere && held.type !== type) {
       refuse(409, 'ACCOUNT_CODE_TAKEN', `${code} is ${held.name}, of the type ${held.type}.`);
     }
-    const id = isThere ? String(held.id) : openAccount(call, uuidv7(), { code, name, type }).id;
+    const sub = terms.sub_classification?.trim();
+    const id = isThere ? String(held.id) : openAccount(call, uuidv7(), { code, name, type, sub }).id;
+    const isMoved = isThere && Boolean(sub) && editMaster(call, 'account', id, { sub_classification: sub ?? null });
     const isOpened = opening !== 0 && stateOpening(call, { id, code, name, type }, opening, openings);
     if (!isThere) return 'created';
-    return isOpened ? 'updated' : 'skipped';
+    return isOpened || isMoved ? 'updated' : 'skipped';
   };
 });

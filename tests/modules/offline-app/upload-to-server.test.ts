@@ -120,6 +120,9 @@ test('the balance with which an account begins is posted with it, once', async (
   const safe: AccountHead = { c: '1020', n: 'Safe', k: 'asset', s: 'Bank & Cash', b: '5000.00' };
   shell.D.accounts.push(safe, { ...safe, c: '2010', n: 'Loan', k: 'liability', b: '-20.50' });
   await shell.uploadNow();
+  const heads = await owner.get('/sync/pull?since=0&limit=500&data_epoch=0');
+  const safeHead = heads.changes.findLast(({ payload }: Answer) => payload.code === '1020').payload;
+  expect(safeHead).toMatchObject({ name: 'Safe', sub_classification: 'Bank & Cash' });
   // With another name it is another operation.
   shell.editRecord(safe, { n: 'Safe at home' });
   await shell.uploadNow();
