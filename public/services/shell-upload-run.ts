@@ -1,5 +1,5 @@
 import type { UploadSummary } from '../../packages/sync/wire.ts';
-import { say } from '../core/phrases.ts';
+import { type Phrase, say } from '../core/phrases.ts';
 import type { Clock, Platform } from '../platform/platform.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
@@ -92,6 +92,15 @@ const runModule = (clock: Clock) =>
 export const installUploadRun = ({ clock }: Pick<Platform, 'clock'>) =>
   publish('DodevaVhellUploadRun', runModule(clock));
 
+const ONE = '{number} was refused by the server: {reason} It stays under Sync & Backup.';
+const MANY = '{count} records were refused by the server: {reason} They stay under Sync & Backup.';
+
+/** The sentence for what had been called saved; `number` and `reason` are those of the first. */
+export function refusedByServer(count: number, number?: string, reason?: string | null): Phrase {
+  const values = { number: number ?? say('A record'), count, reason: say(reason ?? '') };
+  return [count === 1 ? ONE : MANY, values];
+}
+
 const NOT_DELETED = '{account} is back, the server did not delete it: {reason}';
 
 const NOTHING_SENT: UploadSummary = { applied: [], duplicate: [], rejected: [], failed: [], serverSeq: null };
@@ -110,6 +119,15 @@ function resultOf({ v6Reasons }: RunNeeds, drained: OutboxDrainResult, summary =
   };
 }
 
+/** Operations of whose refusal the person has heard. They go up again with every run. */
+const told = new Set<string>();
+
+function nameOf(entry: ReadyEntry): string | undefined {
+  if (entry.kind === 'opening') return undefined;
+  const { n, no }: { n?: unknown; no?: unknown } = entry.e;
+  return typeof n === 'string' ? n : typeof no === 'string' ? no : undefined;
+}
+
 /** Marks what the server took, and takes back deletions that it refused. What it doesn't name stays as it is. */
 function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary: UploadSummary, at: string): void {
   const { D, persist, syncUI } = needs;
@@ -118,11 +136,16 @@ function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary:
     const operation = sent.get(op_id);
     if (operation) accept(needs, operation, at);
   }
+  const refused: { entry: ReadyEntry; reason: string | null }[] = [];
   for (const { op_id, dropped, reason } of summary.rejected) {
     const operation = sent.get(op_id);
     if (operation?._ref.kind === 'acctdel') undelete(needs, operation._ref.e, at, reason);
     else if (operation && dropped) takeBack(needs, operation, at);
+    else if (operation && !told.has(op_id)) refused.push({ entry: operation._ref, reason });
+    told.add(op_id);
   }
+  const [first] = refused;
+  if (first) needs.toast(say(refusedByServer(refused.length, nameOf(first.entry), first.reason)));
   if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
   persist();
   syncUI();

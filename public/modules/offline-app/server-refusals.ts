@@ -1,10 +1,8 @@
 import { REFUSED } from '../../../packages/database/held-operations.ts';
 import { say } from '../../core/phrases.ts';
+import { refusedByServer } from '../../services/shell-upload-run.ts';
 import { listen } from '../../shared/events.ts';
 import type { Shell } from './context.ts';
-
-const ONE = '{number} was refused by the server: {reason} It stays under Sync & Backup.';
-const MANY = '{count} records were refused by the server: {reason} They stay under Sync & Backup.';
 
 /** Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. */
 export function installServerRefusals(shell: Shell): Record<string, never> {
@@ -25,11 +23,9 @@ export function installServerRefusals(shell: Shell): Record<string, never> {
     const fresh = refused.filter(([id]) => before?.has(id) === false);
     const [id, operation] = fresh[0] ?? [];
     if (!id) return;
-    const reason = say(operation?.lastError?.slice(REFUSED.length) ?? '');
     const sale = shell.invByUid(id);
-    const number = sale?.ref ?? sale?.no ?? say('A record');
-    const count = fresh.length;
-    shell.toast(say([count === 1 ? ONE : MANY, { number, count, reason }]));
+    const reason = operation?.lastError?.slice(REFUSED.length);
+    shell.toast(say(refusedByServer(fresh.length, sale?.ref ?? sale?.no, reason)));
     // The next sale should know what was decided on another device.
     void shell.callIfThere('learnServerTaxRate');
   });

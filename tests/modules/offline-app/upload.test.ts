@@ -287,11 +287,16 @@ describe('by itself,', () => {
     expect(shell.pendingCount()).toBe(0);
   });
 
-  test('what is refused isn’t sent over and over', async () => {
-    sender.network.answer('POST /api/sync/push', answerAll('rejected', 'No'));
+  test('what is refused isn’t sent over and over, and the person hears of it once', async () => {
+    const { shell, platform, network } = sender;
+    network.answer('POST /api/sync/push', answerAll('rejected', 'No'));
+    const toast = vi.spyOn(shell.$('#toast') as HTMLElement, 'textContent', 'set');
     change();
-    await sender.platform.advance(60_000);
+    await platform.advance(60_000);
     expect(pushes(sender)).toHaveLength(1);
+    await shell.uploadNow();
+    const told = toast.mock.calls.filter(([text]) => text?.includes('was refused by the server: No'));
+    expect(told).toHaveLength(1);
   });
 
   test.each(['online', 'autoUp'] as const)('nothing goes up while "%s" is off', async (setting) => {
