@@ -77,6 +77,31 @@ export function createSignIn(
     }
   }
 
+  const askToSwitch = (tenantId: string) =>
+    request('/api/auth/switch-shop', {
+      method: 'POST',
+      body: { tenant_id: tenantId },
+      timeoutMs: SIGN_IN_DEADLINE_MS,
+    });
+
+  /**
+   * The server opens the business that was entered last, perhaps on another device. Who signs in again on an open page goes
+   * on in that page's business: its records would wait for nobody.
+   */
+  async function stayInOpenBusiness(session: UploaderSession): Promise<UploaderSession> {
+    const open = globalThis.ZarlenTenantSession?.context();
+    if (open?.userId !== session.userId || open.tenantId === session.tenantId) return session;
+    const answer = await askToSwitch(open.tenantId).catch((error) => {
+      if (gotNoAnswer(error)) throw error;
+      // They don't belong to it any more.
+      return {};
+    });
+    const back = sessionOf(fieldsOf(answer), session.email);
+    if (back?.tenantId !== open.tenantId) return session;
+    live.replace(back);
+    return back;
+  }
+
   async function enter(
     attempt: Attempt,
     session: UploaderSession | null,
@@ -85,11 +110,13 @@ export function createSignIn(
     if (!session) throw new Error('The server did not return a session.');
     take(session, how);
     signOut.forgetPending();
+    let entered = session;
     await orEnd(attempt, async () => {
+      entered = await stayInOpenBusiness(session);
       await publishIdentity();
       await epoch.learn();
     });
-    return session;
+    return entered;
   }
 
   async function secondStep(token: unknown, { verify }: Attempt, { askCode }: SignInOptions) {
@@ -198,13 +225,11 @@ export function createSignIn(
       }
       if (tenantId === present.tenantId) return;
       const attempt = await begin('Session changed while switching business.');
-      const body = { tenant_id: tenantId };
-      const ask = () => request('/api/auth/switch-shop', { method: 'POST', body, timeoutMs: SIGN_IN_DEADLINE_MS });
-      const answer = await ask().catch((error) => {
+      const answer = await askToSwitch(tenantId).catch((error) => {
         // The server may have switched, and would refuse whatever this page sends. A repeat finds out.
         if (!gotNoAnswer(error)) throw error;
         attempt.verify();
-        return ask();
+        return askToSwitch(tenantId);
       });
       attempt.verify();
       await orEnd(attempt, async () => {

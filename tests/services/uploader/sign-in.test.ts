@@ -219,6 +219,22 @@ test('a switch opens the other business, or ends the session when it cannot be v
   expect(events).toEqual(['zarlen:session-cleared']);
 });
 
+test('who signs in again on an open page stays in its business, whichever was entered last', async () => {
+  const { uploader, network, signIn } = page;
+  await signIn();
+  const before = context();
+  network.answer('POST /api/auth/login', { body: { user: otherShop } });
+  network.answer('POST /api/auth/switch-shop', { body: { user: karim } });
+  expect(await signIn()).toMatchObject({ tenantId: karim.tenant_id, shopName: 'Karim General Store' });
+  expect(context()).toBe(before);
+
+  // Who was shut out of it meanwhile comes into the other one.
+  network.answer('POST /api/auth/switch-shop', { status: 403, body: { error: 'You do not belong to this business.' } });
+  network.answer('GET /api/auth/me', { body: { ...me, ...otherShop } });
+  await signIn();
+  expect(uploader.session()).toMatchObject({ shopName: 'Second shop' });
+});
+
 test('after a reload the cookie signs in, once with the answer that was asked for early', async () => {
   vi.stubGlobal('ZarlenEarlyShell', {});
   const { uploader, network, asked, platform } = openPage();
