@@ -98,6 +98,7 @@ import { installUnpostedUndo } from './offline-app/unposted-undo.ts';
 import { installUnsettledDocuments } from './offline-app/unsettled-documents.ts';
 import { installUpload } from './offline-app/upload.ts';
 import { installVoiceHandOff } from './offline-app/voice-hand-off.ts';
+import { installWayBack } from './offline-app/way-back.ts';
 import { installWorkspaceMenu } from './offline-app/workspace-menu.ts';
 import { installWriteThrough } from './offline-app/write-through.ts';
 
@@ -141,6 +142,7 @@ const SECTIONS: readonly Section[] = [
   // Ledger, fixed assets, payroll, report cards.
   installEntryForms,
   installEntryDraft,
+  installWayBack,
   installCashWarning,
   installCreateRights,
   installSpokenEntry,

@@ -166,3 +166,18 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   await till.getByText('Sale complete').waitFor();
   await expect.poll(isKept).toBeUndefined();
 });
+
+test('an amount is typed over its 0, and what a customer takes along unpaid is said', async ({ shop }) => {
+  const { id } = await shop.owner.post('/customers', { name: 'Ahmed' });
+  await shop.owner.put(`/customers/${id}`, { name: 'Ahmed', credit_limit: '2000' });
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]').last().click();
+  await till.selectOption('.till [name="customer"]', id);
+  const tender = till.locator('.till [name="tender"]');
+  // Before the 0.
+  await tender.click({ position: { x: 4, y: 12 } });
+  await till.keyboard.type('50');
+  expect(await tender.inputValue()).toBe('50');
+  await till.locator('[data-complete]').click();
+  await till.getByRole('dialog').getByText('⚠ Outstanding balance: PKR 70.00').waitFor();
+});

@@ -17,8 +17,8 @@ async function stockShop(shop: Shop) {
 }
 
 /** The counter of a new device, ready to sell. */
-async function openCounter(shop: Shop): Promise<Page> {
-  const page = await shop.open();
+async function openCounter(shop: Shop, view: Parameters<Shop['open']>[0] = {}): Promise<Page> {
+  const page = await shop.open(view);
   const isReady = () =>
     page.evaluate(() => {
       const rules = __ZarlenOfflineSales?.readyLocal && __ZarlenOfflineSales.context().rates.length;
@@ -82,6 +82,31 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   expect(await shop.owner.get('/sales?q=inv-1043')).toHaveLength(1);
   expect(await office.evaluate(() => globalThis.D?.invoices[0]?.ref)).toBe('INV-1043');
 });
+
+test.for([360, 1280] as const)(
+  '%d wide, two taps at one place after a sale are two of the same',
+  async (width, { shop }) => {
+    await stockShop(shop);
+    for (const sku of ['SALT', 'SOAP', 'TEA', 'OIL', 'GHEE', 'DAL', 'MILK', 'FLOUR']) {
+      await shop.owner.post('/products', {
+        sku,
+        name: sku,
+        selling_price: '10',
+        purchase_price: '5',
+        opening_qty: '9',
+      });
+    }
+    const till = await openCounter(shop, { width });
+    const tile = till.locator('#posGrid [data-add]').nth(4);
+    await tile.click();
+    await till.locator('#posTender').fill('2000');
+    await till.locator('#posComplete').click();
+    await till.getByText('Sale complete').waitFor();
+    const { x = 0, y = 0, width: across = 0, height = 0 } = (await tile.boundingBox()) ?? {};
+    for (let tap = 0; tap < 2; tap += 1) await till.mouse.click(x + across / 2, y + height / 2);
+    await expect.poll(() => till.locator('#posCart output').allInnerTexts()).toEqual(['2']);
+  },
+);
 
 test('what stands against a sale is named in its order, and nothing is posted', async ({ shop }) => {
   const { owner } = shop;

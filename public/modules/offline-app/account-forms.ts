@@ -72,7 +72,7 @@ export function installAccountForms(shell: Shell): object {
       if (head) {
         const { label } = CLS[head.k];
         const message = ['{type} account {code} created', { type: say(label), code: head.c }] as const;
-        return finishSave(shell, { page: 'coa', message });
+        return finishSave(shell, { page: 'coa', added: ['account', head.c], message });
       }
       return refuseField(
         shell,

@@ -62,8 +62,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const agrees = amounts?.total === receipt.totalMinor;
     if (agrees) counterSaleDone = receipt;
     const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
-    page.insertAdjacentHTML(
-      'afterbegin',
+    page.querySelector('.phead')?.insertAdjacentHTML(
+      'afterend',
       html`<section class="card sale-end" id="posSaleDone" role="status">
         <div>
           <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>

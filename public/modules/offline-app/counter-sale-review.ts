@@ -53,7 +53,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
     // Until it is posted there is nothing that could be tried again.
     const isBusy = posted?.busy !== false;
     if (!box.isConnected) {
-      page.prepend(box);
+      page.querySelector('.phead')?.after(box);
       box.scrollIntoView({ block: 'start' });
     }
     for (const part of page.children) {

@@ -56,6 +56,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     posTenderMinor: shell.posTenderMinor,
     posCreditState: shell.posCreditState,
     isCounterRole: () => callIfThere('isCounterRole') ?? false,
+    mayReceive: () => (S.biz === 'retail' || S.grn === true) && callIfThere('dailyMayCreate', 'purchase') === true,
   };
 
   // Drawing
@@ -210,6 +211,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     const field = $('#posDisc');
     if (field && field === document.activeElement) field.blur();
   }
+
+  $('#posToBill')?.addEventListener('click', () => {
+    shell.tap();
+    $('#posGrid + .sec')?.scrollIntoView({ block: 'start' });
+  });
 
   $('#posClear')?.addEventListener('click', () => {
     shell.tap();

@@ -60,7 +60,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
   const ACTS: readonly (readonly [attribute: string, act: Act])[] = [
     ['data-close', closeSheet],
     ['data-retry-book', retryBook],
-    ['data-sheet', (_, kind) => openForm(kind)],
+    ['data-sheet', openForm],
     ['data-toggle', (_, name) => turn(name)],
     ['data-coa', (_, filter) => filterChart(filter)],
     ['data-return', startReturn],
@@ -69,7 +69,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     ['data-acc', (_, code) => ticked('openAccountHead', code)],
     ['data-led', (_, key) => ticked('openLedger', key)],
     ['data-rep', (_, key) => ticked('renderReport', key)],
-    ['data-quick', (_, kind) => openForm(kind)],
+    ['data-quick', openForm],
     ['data-go', (_, page) => openPage(page)],
   ];
 
@@ -100,11 +100,14 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     callIfThere('buildHub');
   }
 
-  function openForm(kind: string): void {
+  function openForm(control: HTMLElement, kind: string): void {
     tap();
+    if (kind !== 'inv' || S.biz !== 'retail') {
+      callIfThere('openFormFrom', control, kind);
+      return;
+    }
     shell.closeSheets();
-    if (kind === 'inv' && S.biz === 'retail') shell.go('pos');
-    else callIfThere('openForm', kind);
+    shell.go('pos');
   }
 
   function turn(name: string): void {

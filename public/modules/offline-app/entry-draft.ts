@@ -13,13 +13,17 @@ export interface EntryDraftFunctions {
   watchEntryForm(kind: string, code?: string): void;
   /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
   dropEntryDraft(): Promise<void>;
+  /** The open form with what stands in it. */
+  entryNow(): EntryDraft | undefined;
+  /** Opens a form as it was left. */
+  resumeEntry(entry: EntryDraft): void;
 }
 
 declare module './context.ts' {
   interface ShellFunctions extends EntryDraftFunctions {}
 }
 
-interface EntryDraft {
+export interface EntryDraft {
   readonly kind: FormKind;
   readonly code?: string;
   /** What stands in the fields, by their ids and in their order. */
@@ -45,9 +49,15 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     return keeper.keep();
   }
 
+  const entryNow = (): EntryDraft | undefined =>
+    form && body
+      ? { ...form, fields: typedFields(body).map((field) => [field.id, contentOf(field)] as const) }
+      : undefined;
+
   function note(): void {
-    if (!form || !body || !sheet?.classList.contains('on') || body.getAttribute('aria-busy') === 'true') return;
-    void change({ ...form, fields: typedFields(body).map((field) => [field.id, contentOf(field)] as const) });
+    if (!sheet?.classList.contains('on') || body?.getAttribute('aria-busy') === 'true') return;
+    const entry = entryNow();
+    if (entry) void change(entry);
   }
 
   async function offer(): Promise<void> {
@@ -72,14 +82,16 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   }
 
   function goOn(): void {
-    if (!left || !body) return;
-    const { kind, code, fields } = left;
+    if (left) resumeEntry(left);
+    giveUp();
+  }
+
+  function resumeEntry({ kind, code, fields }: EntryDraft): void {
     if (code) shell.openEditor(kind, code);
     else shell.openForm(kind);
     // What was sent before stands there as it was sent.
-    const isOpen = form?.kind === kind && body.dataset.reviewLocked === undefined;
+    const isOpen = form?.kind === kind && body?.dataset.reviewLocked === undefined;
     if (isOpen) for (const [id, content] of fields) write(id, content);
-    giveUp();
   }
 
   function write(id: string, content: string | boolean): void {
@@ -118,6 +130,8 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       if (draft) void change(undefined);
     },
     dropEntryDraft: () => change(undefined),
+    entryNow,
+    resumeEntry,
   };
 }
 

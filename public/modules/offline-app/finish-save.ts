@@ -9,13 +9,17 @@ interface SavedRecord {
   message?: Phrase | undefined;
   /** Where it stands now. */
   page?: string | undefined;
+  /** The form it was entered in, and its code, for who waits for it elsewhere. */
+  added?: readonly [kind: string, code: string] | undefined;
 }
 
 /** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
-export function finishSave(shell: Shell, { renders = [], message, page }: SavedRecord): true {
+export function finishSave(shell: Shell, { renders = [], message, page, added }: SavedRecord): true {
   shell.withReadCache(() => drawInTurn(shell, renders, '[form]'));
   shell.queue();
-  if (page) {
+  if (added && shell.callIfThere('goBackWith', ...added)) {
+    // Where it was needed.
+  } else if (page) {
     // A form that is still open would hold its page back.
     shell.closeSheets();
     if (!shell.offers('hasScreen') || shell.hasScreen(page)) shell.go(page);

@@ -73,6 +73,7 @@ export function installItemForm(shell: Shell): object {
       return finishSave(shell, {
         renders: RENDERS,
         page: 'stock',
+        added: ['item', code],
         message: inStock
           ? ['{name} added with {quantity} in stock', { name, quantity: quantity.text }]
           : ['{name} added', { name }],

@@ -8,6 +8,7 @@ import { normName } from './lookups.ts';
 /** What makes the two forms differ. */
 const PARTIES = {
   customers: {
+    kind: 'customer',
     prefix: 'CUST-',
     page: 'debtors',
     side: 'deb',
@@ -18,6 +19,7 @@ const PARTIES = {
     note: 'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.',
   },
   suppliers: {
+    kind: 'supplier',
     prefix: 'SUPP-',
     page: 'creditors',
     side: 'cred',
@@ -53,13 +55,14 @@ export function installPartyForms(shell: Shell): object {
   };
 
   function saveParty(list: PartyList, edit: PartyEdit, party: Party | undefined, more: Partial<Party> = {}): boolean {
-    const { prefix, page, side, added } = PARTIES[list];
+    const { kind, prefix, page, side, added } = PARTIES[list];
     const { name, phone, opening } = edit;
+    const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {
       if (!applyPartyEdit(ground, party, edit, list, more)) return false;
     } else {
       D[list].push({
-        c: shell.nextCode(D[list], prefix),
+        c: code,
         n: name,
         p: phone || '—',
         a: [opening?.major ?? '0', 0, 0, 0],
@@ -73,6 +76,7 @@ export function installPartyForms(shell: Shell): object {
       renders: [['renderParties'], ['renderLedger', side], ['buildHub'], ...till],
       message: [party ? '{name} updated' : added, { name }],
       page: party ? undefined : page,
+      added: party ? undefined : [kind, code],
     });
   }
 
@@ -85,6 +89,7 @@ export function installPartyForms(shell: Shell): object {
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
+      noLimit: noteField('Without a credit limit, nothing is sold to this customer on account.'),
       note: noteField(PARTIES.customers.note),
     }),
     save: ({ limit, ...edit }, customer) => saveParty('customers', edit, customer, limitTerms(limit, customer)),

@@ -271,7 +271,8 @@ export function installReceiveStock(shell: Shell): object {
     );
     takeIn(receipt, postedAmount(posted.inventory_cost));
     D.bills.unshift(bill);
-    return finishSave(shell, { renders: RENDERS, page: 'grn', message: savedMessage(bill.no, receipt, owed) });
+    const message = savedMessage(bill.no, receipt, owed);
+    return finishSave(shell, { renders: RENDERS, page: 'grn', added: ['grn', receipt.item.c], message });
   }
 
   /** Null when the book doesn't say it exactly. */

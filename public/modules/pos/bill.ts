@@ -96,6 +96,9 @@ export function createBill(page: TillPage): Bill {
       const applied = kept?.body.amount_received ?? cartPaymentAmount(total, given, method, currency, day);
       const change = cartChange(total, given, currency, day);
       const money = (amount: string) => fmt.money(amount, currency, day);
+      // Short cash goes on the account of whoever is chosen, and that may be the last sale's customer.
+      const isOwed = method !== 'Credit' && change.hasTender && !change.covered && customer.value !== '';
+      part(page, '[data-owed]').hidden = !isOwed;
       paint({
         subtotal: money(figures.subtotal),
         discount: `−${money(figures.discount)}`,
@@ -103,6 +106,7 @@ export function createBill(page: TillPage): Bill {
         total: money(total),
         applied: money(applied),
         change: money(change.amount),
+        owed: money(figures.due),
       });
       part(page, '[data-figure="change"]').classList.toggle('is-covered', change.covered && change.hasTender);
       showProblem(failure);
@@ -179,6 +183,11 @@ export function createBill(page: TillPage): Bill {
     if (target === date) renderCart();
     else recalc();
   });
+
+  // An amount that begins as 0 is typed over: beside it, 500 would become 5000.
+  for (const amount of [discount, tender]) {
+    amount.addEventListener('click', () => Number(amount.value) === 0 && amount.select());
+  }
 
   root.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-exact]') : null;

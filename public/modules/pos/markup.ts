@@ -10,6 +10,9 @@ import type { PosCartLine } from './ticket.ts';
 /** In the khata these words mean something else, so at the till they have translations of their own. */
 const atTill = (word: string) => inMarkup([`${word}{till}`, { till: '' }]);
 
+/** What a customer takes along unpaid. */
+export const OWED = '⚠ Outstanding balance';
+
 const figures = (name: string, label: string | TrustedMarkup) =>
   html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}"></b></div>`;
 
@@ -66,6 +69,7 @@ export const tillMarkup = ({
           </div>
           <div>
             ${safeHtml(figures('applied', 'Payment applied') + figures('change', atTill('Change')))}
+            <div data-owed hidden>${safeHtml(figures('owed', OWED))}</div>
           </div>
           <p class="note" data-credit hidden><b>⚠ <span>Credit Sale:</span></b> <span>Payment due from customer. No cash received now.</span></p>
         </fieldset>

@@ -14,6 +14,7 @@ import { fillPrintArea } from '../../services/sale-print.ts';
 import { type OwnedWorkflow, ownedViewModal } from '../../services/view-workflow.ts';
 import type { ManualDelivery } from '../../shared/manual-message.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
+import { OWED } from './markup.ts';
 import type { PosSale } from './ticket.ts';
 
 type SavedSale = Record<string, unknown> & { customer_id?: string | null };
@@ -217,15 +218,16 @@ function markupOf(
     html`<p class="till-done__line"><span>${label}</span>: <b class="num">${money(amount)}</b></p>`;
   const action = (name: string, label: string) =>
     html`<button type="button" class="btn" data-do="${name}">${label}</button>`;
-  const settled = {
-    Cash: () => line('Change to return', cartChange(preview.total, tender, currency, body.sale_date).amount),
-    Bank: () => '',
-    Credit: () => line('⚠ Outstanding balance', total),
-  }[payment]();
+  const change = payment === 'Cash' && cartChange(preview.total, tender, currency, body.sale_date).amount;
+  const owed = payment === 'Credit' ? total : preview.due;
+  const isOwed = amountMinor(owed, currency, body.sale_date) > 0n;
+  const settled = (change ? line('Change to return', change) : '') + (isOwed ? line(OWED, owed) : '');
   return html`<div class="dialog till-done">
     <h2>${safeHtml(icons.check)}<span>Sale complete</span></h2>
-    <p><bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
-    ${safeHtml(settled)}
+    <div id="till-settled">
+      <p><bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
+      ${safeHtml(settled)}
+    </div>
     <div class="till-done__ways">
       ${safeHtml(action('print', 'Print'))}
       ${safeHtml(globalThis.ZarlenManualMessage ? action('summary', 'Share summary') : '')}
@@ -238,6 +240,6 @@ function markupOf(
       <div class="till-done__ways">${safeHtml(action('share', 'Share') + action('copy', 'Copy'))}</div>
       <p role="status" aria-live="polite"></p>
     </section>
-    <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close>Next sale</button></div>
+    <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close aria-describedby="till-settled">Next sale</button></div>
   </div>`;
 }

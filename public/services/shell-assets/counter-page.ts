@@ -26,7 +26,10 @@ export const counterPage = () =>
     <div class="card" id="posTotals"></div>
     ${section('Receipt Mode')}
     ${card(payment)}
-    ${mainButton('Complete Sale', 'id="posComplete"')}
+    <div class="pos-end">
+      ${button('<span>Bill</span> <b id="posBillN" data-no-i18n></b>', 'id="posToBill"')}
+      ${mainButton('Complete Sale', 'id="posComplete"')}
+    </div>
     ${answers(button('Hold bill', 'id="posHold2"'), button('Recall held', 'id="posRecall"'))}`,
   );
 
@@ -42,6 +45,7 @@ const customer = `
     <div class="fld hide" id="posCustSearch">${narrowingField('posCust')}</div>
     ${choice('posCust', 'Select customer', '')}
     <div id="posCredit"></div>
+    ${button('Add customer', 'data-sheet="customer"')}
   </div>`;
 
 const payment = `

@@ -9,6 +9,8 @@ export function posCart(values: CounterValues): void {
   const { $, COUNTER_STATE, calc } = values;
   const { cart } = COUNTER_STATE;
   tell($('#posLines'), ...countOf(cart));
+  const count = $('#posBillN');
+  if (count) count.textContent = cart.length > 0 ? String(cart.length) : '';
   const host = $('#posCart');
   if (cart.length === 0) {
     const hint = inMarkup('Tap a product above to add it to the bill.');

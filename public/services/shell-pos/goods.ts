@@ -56,7 +56,7 @@ export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY):
   return shown.length < goods.length;
 }
 
-function tile({ inCart, posPrice }: CounterValues, item: StockItem, tax: Phrase | null): string {
+function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, tax: Phrase | null): string {
   const { c: code, n: name } = item;
   const price = attempt(() => posPrice(item.p));
   const line = inCart(code);
@@ -69,14 +69,18 @@ function tile({ inCart, posPrice }: CounterValues, item: StockItem, tax: Phrase 
     badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
   const isLow = stock !== undefined && stock <= LOW;
   const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
-  return html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}
-      aria-label="${say(['Add {item} to bill', { item: name }])}">
+  const product = html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}>
+    <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
     <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
-    <b><bdi data-no-i18n>${name}</bdi></b>
+    <b aria-hidden="true"><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
     <small><bdi>${code}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small>
     ${safeHtml(line ? onBill(line.q, free) : '')}
   </button>`;
+  if (stock === undefined || stock > 0n || !mayReceive()) return product;
+  return html`<div class="prod-out">${safeHtml(product)}
+    <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('Receive Stock')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
+  </div>`;
 }
 
 /** How much of it is on the bill, and how much more there is. */

@@ -106,6 +106,7 @@ function creditPanel({ COUNTER_STATE, posCreditState, posMoney }: CounterValues,
     <span class="meter"><i style="width: ${meter}%"></i></span>
     ${safeHtml(row('After this bill', inMarkup(usedUp)))}
     ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${inMarkup(advice)}</p>` : '')}
+    ${safeHtml(limit === 0n ? html`<button type="button" class="link" data-edit="customer" data-code="${COUNTER_STATE.cust}">${inMarkup('Set a credit limit')}</button>` : '')}
   </div>`;
 }
 

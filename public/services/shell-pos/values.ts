@@ -24,6 +24,8 @@ export interface CounterValues {
   posTenderMinor(): bigint | null;
   posCreditState(total: bigint): Credit;
   isCounterRole(): boolean;
+  /** The person may take goods in. */
+  mayReceive(): boolean;
 }
 
 /**

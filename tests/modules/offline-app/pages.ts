@@ -7,6 +7,7 @@ import { installModulePageSection } from '../../../public/modules/offline-app/mo
 import { installModuleScreens } from '../../../public/modules/offline-app/module-screens.ts';
 import { installRouting } from '../../../public/modules/offline-app/routing.ts';
 import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
+import { installWayBack } from '../../../public/modules/offline-app/way-back.ts';
 import { shellMarkup } from '../../../public/services/shell-assets/markup.ts';
 import { installModulePagesInstaller } from '../../../public/services/shell-install-module-pages.ts';
 import { createModuleLifecycle } from '../../../public/services/shell-module-lifecycle.ts';
@@ -31,7 +32,7 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   const book = { version: 0 };
   const sections = [
     ...[installSheets, installDrawers, installRouting, installHandOffs],
-    ...[installModuleScreens, installModulePageSection, installDelegation],
+    ...[installModuleScreens, installModulePageSection, installDelegation, installWayBack],
   ];
   const ground: Section = () => ({
     bookLocked: () => false,

@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDispatchForm } from '../../../public/modules/offline-app/dispatch-form.ts';
+import { installEntryDraft } from '../../../public/modules/offline-app/entry-draft.ts';
+import { installPartyForms } from '../../../public/modules/offline-app/party-forms.ts';
 import { installReceiveStock } from '../../../public/modules/offline-app/receive-stock.ts';
 import { installReturnForm } from '../../../public/modules/offline-app/return-form.ts';
+import { installWayBack } from '../../../public/modules/offline-app/way-back.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import type { PurchaseDraft } from '../../../public/shared/document-posting.ts';
 import type { AuthorityResult } from '../../../public/shared/write-through.ts';
@@ -275,4 +278,25 @@ test('a purchase that the book holds although it wasn’t stored isn’t bought 
   await enter();
   await enter({ quantity: '11' });
   expect(buy.mock.calls.map(([{ uid }]) => uid)).toEqual([uid(1), uid(1), uid(1), uid(2)]);
+});
+
+test('who adds the first supplier while receiving goods goes on there, with supplier and goods chosen', async () => {
+  const { shell, write, save, field } = openForms(
+    [installEntryDraft, installWayBack, installPartyForms, installReceiveStock],
+    { taxOf: () => ({ code: 'STD', ppm: 0, mode: 'exclusive' }), rateFor: () => 0 },
+  );
+  shell.D.items = [
+    { c: 'RICE', n: 'Rice', s: '5' },
+    { c: 'SALT', n: 'Salt', s: '0' },
+  ];
+  shell.root.insertAdjacentHTML('beforeend', '<div id="p-pos"><button data-record="SALT"></button></div>');
+  const press = (selector: string, kind: string) => {
+    const control = shell.$(selector);
+    if (control) shell.openFormFrom(control, kind);
+  };
+  press('#p-pos button', 'grn');
+  press('#formBody [data-sheet]', 'supplier');
+  write({ name: 'Ravi' });
+  await save();
+  expect([field('supplier')?.value, field('item')?.value]).toEqual([shell.D.suppliers[0]?.c, 'SALT']);
 });
