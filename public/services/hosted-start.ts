@@ -6,6 +6,7 @@ import { isHostedAccess } from '../shared/offline-access.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
 import { get, getFromServer } from './api.ts';
+import { offerBusinesses } from './hosted-businesses.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
 import { enterHosted, open, setUpFrame } from './hosted-front-end.ts';
 import { firstPage } from './hosted-menu.ts';
@@ -106,6 +107,7 @@ async function showFirstPage(platform: Platform): Promise<void> {
   const settings = await get('/settings').catch(() => null);
   state.settings = isRecord(settings) ? settings : {};
   setUpFrame(platform);
+  void offerBusinesses();
   const isElsewhere = location.hash.length > 1 && !/^#\/(login|signup)\b/.test(location.hash);
   await open(platform, isElsewhere ? location.hash : firstPage());
 }
