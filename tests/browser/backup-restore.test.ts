@@ -46,6 +46,8 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
 });
 
 test('a restore whose answer is lost stops the old books of the device', async ({ shop }) => {
+  // What syncs in the background notices that the line broke.
+  shop.expectError(/device is offline/);
   const { page, review, backup } = await openSync(shop);
   await choose(page, backup);
   await review.getByLabel('Type the business name to confirm').fill('Corner shop');
