@@ -43,12 +43,20 @@ export function openAccount(
   return { id, isNew: true };
 }
 
-/** The code of an account that a device opened, unless another device gave the same one to another account by itself. */
-export function codeOfNew({ book, tenant }: LedgerCall, { code, name }: Pick<NewAccount, 'code' | 'name'>): string {
+/**
+ * The code of an account that a device opened, unless another device gave the same one to another account by itself. One that
+ * begins with a balance of its own is always another.
+ */
+export function codeOfNew(
+  { book, tenant }: LedgerCall,
+  { code, name }: Pick<NewAccount, 'code' | 'name'>,
+  opening: number,
+): string {
   const holderOf = (wanted: string) =>
     book.get('SELECT name, sync_state FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, wanted]);
   const holder = holderOf(code);
-  if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, name)) return code;
+  if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, opening === 0 ? name : null))
+    return code;
   const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
   return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
 }

@@ -193,7 +193,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(account, payload);
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') moveAccount(call, known, terms);
-      const code = known ? terms.code : codeOfNew(call, terms);
+      const code = known ? terms.code : codeOfNew(call, terms, opening);
       const edited = stampsOf(call, change, { name: terms.name, sub_classification: sub ?? null });
       const opened = openAccount(call, id, { ...terms, code, sub }, edited);
       if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);

@@ -19,7 +19,10 @@ export const MASTER_DATA = {
   account: {
     merge(account, book) {
       if (account.active === false) return retire(account, book);
-      makeRoom(book.rows('accounts'), text(account, 'code'), account, isOtherHead);
+      makeRoom(book.rows('accounts'), text(account, 'code'), account, ({ c, n, b, sy, srv }, name) =>
+        // With a balance of its own it is never another's, whatever both are called.
+        isOtherHead(c, !sy && !srv && Number(b) ? null : n, name),
+      );
       ACCOUNT.merge(account, book);
     },
     remove: retire,
@@ -35,7 +38,7 @@ export const MASTER_DATA = {
 
   product: {
     merge(product, book) {
-      makeRoom(book.rows('items'), text(product, 'sku'), product, isOtherItem);
+      makeRoom(book.rows('items'), text(product, 'sku'), product, ({ c, n }, name) => isOtherItem(c, n, name));
       PRODUCT.merge(product, book);
     },
     remove: removeFrom('items'),
@@ -167,9 +170,9 @@ function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
   rows: HeldRows<Row>,
   code: string | undefined,
   { id, name }: Payload,
-  isOther: typeof isOtherItem,
+  isOther: (held: Row, name: unknown) => boolean,
 ): void {
-  for (const held of rows.find('c', code).filter(({ uid, arch, n }) => uid !== id && !arch && isOther(code, n, name))) {
+  for (const held of rows.find('c', code).filter((row) => row.uid !== id && !row.arch && isOther(row, name))) {
     rows.update(held, { c: nextOwnCode(held.c, (next) => rows.find('c', next).length > 0) });
   }
 }

@@ -157,6 +157,9 @@ test('what two devices gave one code by themselves stays two things, with the st
   // A barcode means one thing, and so does a name.
   const known = [...made('Ghee 1 kg', '8964000', '1').slice(0, 1), ...made(' rice ', 'ITM-001', '1').slice(0, 1)];
   await office.push(known.map(([kind, terms]) => office.operation(kind, terms)));
+  // Two boxes of one name with money in both are two.
+  const [, box] = head('Safe at home', '1020');
+  await office.do(['account', { ...box, opening_balance_minor: 300 }]);
 
   const goods = (await owner.get('/products')).map(({ sku, name, stock_qty }: Answer) => [sku, name, stock_qty]);
   expect(goods.sort()).toEqual([
@@ -164,8 +167,8 @@ test('what two devices gave one code by themselves stays two things, with the st
     ['ITM-001', ' rice ', '7'],
     ['ITM-002', 'Salt', '5'],
   ]);
-  const heads = (await owner.get('/accounts')).filter(({ code }: Answer) => ['1020', '1030'].includes(code));
-  expect(heads.map(({ name }: Answer) => name)).toEqual(['Safe at home', 'Loan to driver']);
+  const heads = (await owner.get('/accounts')).filter(({ code }: Answer) => ['1020', '1030', '1040'].includes(code));
+  expect(heads.map(({ name }: Answer) => name)).toEqual(['Safe at home', 'Loan to driver', 'Safe at home']);
 });
 
 test('who may not do it on a screen may not push it either', async ({ server }) => {

@@ -232,16 +232,19 @@ test('what this device gave a code by itself makes room for what another one cal
   const book = openShellBook({
     items: [salt({ c: 'ITM-001', n: 'Salt', fresh: true }), salt({ c: 'ITM-002', n: 'Oil' })],
   });
-  book.accounts.push({ c: '1020', n: 'Loan to driver', k: 'asset', s: '', b: 0, fresh: true });
+  const own = { k: 'asset', s: '', fresh: true } as const;
+  book.accounts.push({ ...own, c: '1020', n: 'Loan to driver', b: 0 }, { ...own, c: '1040', n: 'Till', b: '5.00' });
   apply(
     [
       change('product:CREATE', { id: 'theirs', sku: 'ITM-001', name: 'Rice' }),
       change('account:CREATE', { id: 'safe', code: '1020', name: 'Safe', type: 'Asset' }),
+      change('account:CREATE', { id: 'till', code: '1040', name: 'Till', type: 'Asset' }),
     ],
     book,
   );
   expect(book.items.map(({ c, n }) => `${c} ${n}`)).toEqual(['ITM-003 Salt', 'ITM-002 Oil', 'ITM-001 Rice']);
-  expect(book.accounts.slice(-2).map(({ c, n }) => `${c} ${n}`)).toEqual(['1030 Loan to driver', '1020 Safe']);
+  const heads = ['1030 Loan to driver', '1050 Till', '1020 Safe', '1040 Till'];
+  expect(book.accounts.slice(-4).map(({ c, n }) => `${c} ${n}`)).toEqual(heads);
 });
 
 test('a retired account goes when nothing on this device needs it any more', () => {
