@@ -257,6 +257,12 @@ export function createDismissal(platform: Platform): Dismissal {
     refresh();
   }
 
+  // What is typed on a page is asked about by its owner.
+  platform.page.window.addEventListener('beforeunload', (event) => {
+    const isTyped = ([layer, draft]: [Element, Draft]) =>
+      !isPage(layer) && draft.isDirty && layer.isConnected && fieldsOf(layer) !== draft.fields;
+    if ([...drafts].some(isTyped)) event.preventDefault();
+  });
   const gestures = watchGestures({ top, dismiss, guardRoute, isAsking: () => question !== undefined });
   for (const type of ['input', 'change']) document.addEventListener(type, noteEdit, { capture: true });
   document.addEventListener('reset', noteReset, { capture: true });
