@@ -38,11 +38,14 @@ export const installHydration = () => publish('ZarlenHydrate', hydration, { free
 /** What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. */
 const merged = new WeakMap<object, string>();
 
-/** The journal isn't saved with the other lists. When it is read after a start, nothing of it is new to the person. */
-function isReadAgain(journal: object = []): boolean {
+/**
+ * The journal isn't saved with the other lists. When it is read after a start, nothing of it is new to the person; later on
+ * only what has no document, which is counted itself.
+ */
+function isNewsInJournal(journal: object = []): (entry: SqlRow) => boolean {
   const isFirst = !readJournals.has(journal);
   readJournals.add(journal);
-  return isFirst;
+  return ({ source_id }) => !isFirst && source_id === null;
 }
 const readJournals = new WeakSet<object>();
 
@@ -55,7 +58,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     list: Row[] | undefined,
     sql: string,
     merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number,
-    isNews = true,
+    isNews: (record: SqlRow) => boolean = () => true,
   ): number {
     if (!list) return 0;
     const rows = new HeldRows(list);
@@ -63,6 +66,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     for (const record of read(db, sql)) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
+      const before = rows.changes;
       if (record.gone) {
         // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
         if (held && 'v6' in held && held.v6) held.fresh = false;
@@ -73,8 +77,8 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
         const [row] = rows.find('uid', record.id);
         if (row && !row.fresh) merged.set(row, content);
       }
+      if (isNews(record)) changed += rows.changes - before;
     }
-    if (isNews) changed += rows.changes;
     return count;
   }
 
@@ -85,7 +89,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     invoices: fill(D.invoices, SALES, mergeSale),
     bills: fill(D.bills, PURCHASES, mergePurchase),
     payments: fill(D.payments, PAYMENTS, mergePayment),
-    journal: fill(D.journal, ENTRIES, mergeEntry, !isReadAgain(D.journal)),
+    journal: fill(D.journal, ENTRIES, mergeEntry, isNewsInJournal(D.journal)),
   };
   return Object.defineProperty(counts, 'changed', { value: changed });
 }

@@ -32,7 +32,7 @@ export const PAYMENTS = documents(
 
 /** One pass over the lines: two questions for each entry would take half a minute in a book of ten thousand. */
 export const ENTRIES = `
-  SELECT e.id, e.reference, e.memo, e.currency, e.sync_state = 'deleted' OR e.state = 'superseded' AS gone,
+  SELECT e.id, e.reference, e.memo, e.currency, e.source_id, e.sync_state = 'deleted' OR e.state = 'superseded' AS gone,
     CAST(SUM(l.debit_minor) AS TEXT) AS debit, CAST(SUM(l.credit_minor) AS TEXT) AS credit
   FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id GROUP BY e.id`;
 
