@@ -190,7 +190,7 @@ const setStorage = (page: Page, works: boolean) =>
   }, works);
 
 test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {
-  shop.expectError(/durable persistence failed/);
+  shop.expectError(/durable persistence failed|Nothing was uploaded/);
   await stockShop(shop);
   const till = await openCounter(shop);
   await ringUp(till);
@@ -210,6 +210,11 @@ test('a sale that the device could not store keeps the till waiting, and ends as
   await till.getByText('Device save is not confirmed.').waitFor();
   expect(await till.locator('#posLines').textContent()).toBe('· 1 line');
   expect([await salesOnDevice(till), await salesOnServer(shop)]).toEqual([1, []]);
+  await till.locator('#pushNow').dispatchEvent('click');
+  await till.locator('#rcPass').fill(shop.owner.password);
+  await till.locator('#rcGo').click();
+  await till.getByText('Nothing was uploaded: the last document is not stored on this device yet.').first().waitFor();
+  await till.keyboard.press('Escape');
 
   await setStorage(till, true);
   await retry.click();
