@@ -13,6 +13,8 @@ export interface EntryDraftFunctions {
   watchEntryForm(kind: string, code?: string): void;
   /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
   dropEntryDraft(): Promise<void>;
+  /** Keeps what stands in the open form. What is typed there is kept without being asked. */
+  keepEntryDraft(): void;
   /** The open form with what stands in it. */
   entryNow(): EntryDraft | undefined;
   /** Opens a form as it was left. */
@@ -54,7 +56,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       ? { ...form, fields: typedFields(body).map((field) => [field.id, contentOf(field)] as const) }
       : undefined;
 
-  function note(): void {
+  function keepEntryDraft(): void {
     if (!sheet?.classList.contains('on') || body?.getAttribute('aria-busy') === 'true') return;
     const entry = entryNow();
     if (entry) void change(entry);
@@ -102,7 +104,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     if (field) enter(field, content);
   }
 
-  for (const type of ['input', 'change']) body?.addEventListener(type, note);
+  for (const type of ['input', 'change']) body?.addEventListener(type, keepEntryDraft);
   if (sheet) {
     // However it was closed.
     new MutationObserver(() => {
@@ -130,6 +132,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       if (draft) void change(undefined);
     },
     dropEntryDraft: () => change(undefined),
+    keepEntryDraft,
     entryNow,
     resumeEntry,
   };

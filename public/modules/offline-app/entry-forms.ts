@@ -94,9 +94,13 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     }
     body.setAttribute('aria-busy', 'true');
     const focused = body.ownerDocument.activeElement;
+    let isSent = true;
     try {
       await callIfThere('dropEntryDraft');
-      const answer = saveFn === owner && (await owner());
+      const answering = saveFn === owner && owner();
+      // What is refused at once went nowhere.
+      isSent = answering !== false;
+      const answer = await answering;
       if (answer !== false && saveFn === owner) {
         shell.persist();
         shell.closeSheets();
@@ -109,6 +113,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     button.disabled = false;
     body.setAttribute('aria-busy', 'false');
     for (const { control, disabled } of controls) if (control.isConnected) control.disabled = disabled;
+    if (!isSent) callIfThere('keepEntryDraft');
     refocus(focused);
   }
 

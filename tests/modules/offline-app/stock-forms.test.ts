@@ -285,6 +285,7 @@ test('who adds the first supplier while receiving goods goes on there, with supp
     [installEntryDraft, installWayBack, installPartyForms, installReceiveStock],
     { taxOf: () => ({ code: 'STD', ppm: 0, mode: 'exclusive' }), rateFor: () => 0 },
   );
+  shell.S.taxReviewedRates = [];
   shell.D.items = [
     { c: 'RICE', n: 'Rice', s: '5' },
     { c: 'SALT', n: 'Salt', s: '0' },
