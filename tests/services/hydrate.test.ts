@@ -126,3 +126,14 @@ test('a table that the book does not have yet costs nothing else', () => {
   expect(hydration.hydrate({ all }, book)).toMatchObject({ invoices: 1, payments: 0 });
   expect(warn).toHaveBeenCalledExactlyOnceWith('[hydrate] skipped a query:', expect.any(String));
 });
+
+test('goods are worth what was paid for them last, also where their record has no purchase price', () => {
+  const device = openTrading();
+  device.db.run('UPDATE products SET cost_price_minor = 0');
+  const book = openShellBook();
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ uid: idOf('rice'), k: 10 }]);
+  device.db.run("UPDATE purchases SET status = 'void'");
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ k: 0 }]);
+});

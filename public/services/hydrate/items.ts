@@ -6,10 +6,19 @@ import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
 import { fromMinor } from './amounts.ts';
 import { type Book, GONE, read, textOf } from './read.ts';
 
+/** What was paid for it last. The purchase price of the product's own record may never have been filled in. */
+const LAST_COSTS = `
+  SELECT m.product_id AS bought, m.currency AS paid_in, m.unit_cost_minor AS last_cost,
+    MAX(u.purchase_date || printf('%012d', m.rowid))
+  FROM purchases u JOIN stock_movements m ON m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
+  WHERE u.status <> 'void' AND m.qty_delta_scaled > 0 AND m.unit_cost_minor > 0
+  GROUP BY m.product_id`;
+
 export const PRODUCTS = `
   SELECT id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
-    CAST(selling_price_minor AS TEXT) AS price, CAST(cost_price_minor AS TEXT) AS cost
-  FROM products WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
+    CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
+  FROM products LEFT JOIN (${LAST_COSTS}) ON bought = id AND paid_in = currency
+  WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
 
 const MOVEMENTS = `
   SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity,

@@ -11,7 +11,7 @@ import {
   removeFrom,
   text,
 } from './pulled-book.ts';
-import { goodsDocumentsIn, quantityOf, quantityText } from './stock.ts';
+import { goodsDocumentsIn, noteCosts, quantityOf, quantityText } from './stock.ts';
 
 /** What stands where nobody is named. */
 export const NOBODY = '—';
@@ -23,6 +23,17 @@ const comesIn = () => 1n;
 const goesOut = () => -1n;
 const signOfChallan = (challan: Payload) => (isPaper(challan) ? 0n : -1n);
 const signOfReturn = ({ direction }: Payload) => (direction === 'purchase_return' ? -1n : 1n);
+
+const purchases = goodsDocumentsIn('bills', comesIn, (purchase) => ({
+  no: text(purchase, 'bill_no'),
+  party: text(purchase, 'supplier_name') ?? NOBODY,
+  sup: text(purchase, 'supplier_id'),
+  dt: text(purchase, 'purchase_date'),
+  amt: money(purchase, purchase.total_minor),
+  amtm: exactMinor(purchase.total_minor),
+  st: text(purchase, 'status') ?? 'Open',
+  res: 'purchase' as const,
+}));
 
 /** What was sold, bought, paid, returned and posted. */
 export const DOCUMENTS = {
@@ -53,16 +64,13 @@ export const DOCUMENTS = {
     res: 'invoice' as const,
   })),
 
-  purchase: goodsDocumentsIn('bills', comesIn, (purchase) => ({
-    no: text(purchase, 'bill_no'),
-    party: text(purchase, 'supplier_name') ?? NOBODY,
-    sup: text(purchase, 'supplier_id'),
-    dt: text(purchase, 'purchase_date'),
-    amt: money(purchase, purchase.total_minor),
-    amtm: exactMinor(purchase.total_minor),
-    st: text(purchase, 'status') ?? 'Open',
-    res: 'purchase' as const,
-  })),
+  purchase: {
+    ...purchases,
+    merge(purchase, book) {
+      purchases.merge(purchase, book);
+      noteCosts(purchase, book);
+    },
+  } satisfies PulledKind,
 
   bill: documentsIn('bills', (bill) => ({
     no: text(bill, 'bill_number'),

@@ -199,11 +199,13 @@ export function dropRetiredAccounts(book: PulledBook): void {
 }
 
 function readProduct(product: Payload, book: PulledBook): Incoming<StockItem> {
+  const [held] = book.rows('items').find('uid', product.id);
   return {
     c: text(product, 'sku'),
     n: text(product, 'name'),
     p: money(product, product.selling_price_minor, true),
-    k: money(product, product.cost_price_minor, true),
+    // The device's own book knows what was paid last; the product's record may say nothing.
+    k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),
     arch: mark(product.active === false || text(product, 'archived_at')),
     bc: Object.hasOwn(product, 'barcode') ? (text(product, 'barcode') ?? '') : undefined,
     g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,

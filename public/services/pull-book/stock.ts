@@ -1,7 +1,7 @@
 import { QTY_DECIMALS, QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../../shared/shell-records.ts';
-import { isAbsent, type Payload } from './amounts.ts';
+import { isAbsent, money, type Payload } from './amounts.ts';
 import { FailClosed } from './fail-closed.ts';
 import type { HeldRows } from './held-rows.ts';
 import { type Incoming, put } from './merge.ts';
@@ -123,6 +123,15 @@ export function goodsDocumentsIn<Name extends DocumentList>(
       } else if (before && before !== 'void') moveGoods(document, book, -sign);
     },
   };
+}
+
+/** What is paid for goods is their cost from then on. */
+export function noteCosts(purchase: Payload, book: PulledBook): void {
+  if (purchase.status === 'void' || !book.operation.endsWith(':CREATE')) return;
+  for (const line of linesOf(purchase)) {
+    const [item, cost] = [itemOf(book, line), money(purchase, line.unit_cost_minor, true)];
+    if (item && cost) book.rows('items').update(item, { k: cost });
+  }
 }
 
 function moveGoods(document: Payload, book: PulledBook, sign: bigint): void {
