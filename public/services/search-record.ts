@@ -2,6 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { tell } from '../core/phrases.ts';
 import type { PageTargets } from '../shared/events.ts';
 import { ownerSnapshot } from '../shared/owner-snapshot.ts';
+import { receiptNumberIn } from '../shared/receipt-number.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
 import { element } from './confirmation-dialog.ts';
 import { documentLease } from './document-delivery.ts';
@@ -17,8 +18,8 @@ export interface SearchRecordOptions {
   context(): TenantIdentity | null;
   generation(): number;
   root?: PageTargets;
-  /** What can be done with the record; the dialog closes when it is pressed. */
-  action?: HTMLButtonElement | undefined;
+  /** What can be done with the record; the dialog closes when one is pressed. */
+  actions?: readonly HTMLButtonElement[];
 }
 
 type Field = readonly [label: string, value: string];
@@ -60,7 +61,7 @@ let shown: OwnedDialog | undefined;
  */
 export function openSearchRecord(
   row: SearchResultRow,
-  { get, context, generation, root = window, action }: SearchRecordOptions,
+  { get, context, generation, root = window, actions = [] }: SearchRecordOptions,
 ): Pick<OwnedDialog, 'close'> {
   const lease = documentLease(root);
   if (!context() || !lease() || !isDocumentId(row.id)) {
@@ -85,7 +86,7 @@ export function openSearchRecord(
       element('h2', { id: 'dodevaVearchRecordTitle', dir: 'auto', 'data-no-i18n': '' }, row.label),
       status,
       list,
-      element('div', { class: 'dialog__actions' }, retry, ...(action ? [action] : []), closeButton),
+      element('div', { class: 'dialog__actions' }, retry, ...actions, closeButton),
     ),
   );
   showFields([
@@ -100,7 +101,7 @@ export function openSearchRecord(
   });
   shown = view;
   globalThis.ZarlenI18n?.applyTo(dialog);
-  for (const button of [closeButton, action]) button?.addEventListener('click', view.close);
+  for (const button of [closeButton, ...actions]) button.addEventListener('click', view.close);
   closeButton.focus();
 
   if (row.source === 'local') {
@@ -220,17 +221,27 @@ function documentFields(document: Record<string, unknown>, kind: string, label: 
   const paid = amountField('Recorded paid', document.amount_paid_exact);
   const due = amountField('Due', document.amount_due_exact);
   if (total.length === 0) throw new Error('Exact saved document total is unavailable');
+  // The customer's paper may have another number, which the notes only repeat.
+  const paper = receiptNumberIn(document.notes);
   return [
     ['Public reference', label],
+    ...optionalField('Receipt', paper),
     ['Status', status],
     ['Date', day],
+    ...(typeof document.sold_at === 'string' ? [['Time', savedTime(document.sold_at)] as const] : []),
+    ...(kind === 'sales' && Array.isArray(document.items) ? document.items.map(goodsField) : []),
     ['Currency', currency],
     ...total,
     ...paid,
     ...due,
     ...optionalField('Reference', first('po_reference', 'external_id')),
-    ...optionalField('Notes', document.notes),
+    ...(paper ? [] : optionalField('Notes', document.notes)),
   ];
+}
+
+function goodsField(line: unknown): Field {
+  const { product_name: name, qty, rate_exact: rate, amount_exact: amount } = isRecord(line) ? line : {};
+  return ['Item', `${textOf(name, 'Item')} · ${qty} × ${rate} = ${amount}`];
 }
 
 const isPresent = (value: unknown) => value !== undefined && value !== null;

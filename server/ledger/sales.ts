@@ -1,6 +1,7 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
@@ -90,6 +91,7 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     row.paid_minor,
   ].map(money);
   const balance = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  const stamp = decodeHlc(String(row.hlc));
   return {
     id: row.id,
     invoice_no: row.invoice_no,
@@ -112,6 +114,8 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     balance,
     ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: balance }),
     created_at: row.created_at,
+    // A till may have sold it long before it could send it.
+    sold_at: stamp ? new Date(stamp.physical).toISOString() : row.created_at,
   };
 }
 

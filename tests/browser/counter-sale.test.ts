@@ -46,6 +46,14 @@ const UPLOAD = { timeout: 20_000 };
 const salesOnServer = async ({ owner }: Shop): Promise<string[]> =>
   (await owner.get('/sales')).map((sale: Answer) => sale.total_exact);
 
+const keepPrinted = (page: Page) =>
+  page.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.getElementById('print-area')?.textContent ?? '';
+    };
+  });
+const printed = (page: Page) => page.evaluate(() => document.body.dataset.printed);
+
 test('a counter sale is priced, stored, printed and sent, and reaches another device', async ({ shop }) => {
   await stockShop(shop);
   const office = await openCounter(shop);
@@ -58,13 +66,9 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   await done.getByText('INV-1043').waitFor();
   expect(await done.innerText()).toContain('230.00');
   expect(await till.locator('#posLines').textContent()).toBe('');
-  await till.evaluate(() => {
-    globalThis.print = () => {
-      document.body.dataset.printed = document.getElementById('print-area')?.textContent ?? '';
-    };
-  });
+  await keepPrinted(till);
   await done.getByRole('button', { name: 'Print receipt' }).click();
-  const receipt = await till.evaluate(() => document.body.dataset.printed);
+  const receipt = await printed(till);
   for (const text of ['Corner shop', 'INV-1043', 'Basmati rice 5 kg', '1,770.00', '230.00']) {
     expect(receipt).toContain(text);
   }
@@ -78,7 +82,12 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
 
   // The server numbers it anew. The customer has the till's number on paper.
   await office.getByRole('combobox', { name: 'Search records' }).fill('INV-1043');
-  await office.getByRole('option', { name: 'INV-000001' }).waitFor();
+  await office.getByRole('option', { name: 'INV-000001' }).click();
+  const found = office.getByRole('dialog', { name: 'INV-000001' });
+  await found.getByText('Basmati rice 5 kg · 1 × 1500.00 = 1500.00').waitFor();
+  await keepPrinted(office);
+  await found.getByRole('button', { name: 'Print receipt' }).click();
+  await expect.poll(() => printed(office)).toMatch(/INV-1043.*Basmati rice 5 kg.*1,770.00/s);
   expect(await shop.owner.get('/sales?q=inv-1043')).toHaveLength(1);
   expect(await office.evaluate(() => globalThis.D?.invoices[0]?.ref)).toBe('INV-1043');
 });

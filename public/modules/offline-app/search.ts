@@ -4,6 +4,7 @@ import type { SearchGroup, SearchResultRow } from '../../services/header-search-
 import { searchDestination } from '../../services/search-destination.ts';
 import { markSection } from '../../services/shell-navigation.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { SearchDestination, UnreadableDestination } from '../../shared/search-navigation.ts';
 import type { Shell } from './context.ts';
 import { reasonOf } from './form-controls.ts';
@@ -65,7 +66,7 @@ export function installSearch(shell: Shell): SearchFunctions {
         },
         canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
         open(row) {
-          open(row, () => openSearchRecord(row, { get, context: identity, generation, action: returnOf(row) }));
+          open(row, () => openSearchRecord(row, { get, context: identity, generation, actions: actionsOf(row) }));
         },
       });
     } catch (error) {
@@ -77,6 +78,35 @@ export function installSearch(shell: Shell): SearchFunctions {
     }
   }
   if (field) void install(field);
+
+  const actionsOf = (row: SearchResultRow) => [printOf(row), returnOf(row)].flatMap((button) => button ?? []);
+
+  /** A customer asks for the receipt again. */
+  function printOf({ id, kind, source }: SearchResultRow): HTMLButtonElement | undefined {
+    if (kind !== 'sales' || source === 'local' || shell.invByUid(id)?.st === 'void') return undefined;
+    const text = 'Print receipt';
+    const button = element('button', { type: 'button', class: 'btn', 'data-i18n': text }, say(text));
+    button.addEventListener('click', () => void print(id));
+    return button;
+  }
+
+  async function print(id: string): Promise<void> {
+    const owner = businessOwner();
+    try {
+      const { reprintSale } = await import('../../services/reprint-sale.ts');
+      await reprintSale(id, {
+        get: async (path) => globalThis.ZarlenUploader?.get(path),
+        settings: { business_name: S.tenant },
+        platform: shell.platform,
+        assertCurrent() {
+          if (!owner.holds()) throw new Error('Business changed during export');
+        },
+      });
+    } catch (error) {
+      if (!owner.holds()) return;
+      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+    }
+  }
 
   /** Goods come back to the sale that they were sold with. */
   function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {

@@ -1179,6 +1179,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{number} · {total} by {method}': '{number} · {total} · {method}',
   'saved on this phone, waiting to upload': 'اسی موبائل پر محفوظ، اپ لوڈ باقی ہے',
   'Print receipt': 'رسید پرنٹ کریں',
+  Time: 'وقت',
   'Save PDF': 'PDF محفوظ کریں',
   'Share PDF': 'PDF بھیجیں',
   'Saved on this device. It uploads by itself when the connection returns.':
