@@ -79,6 +79,8 @@ export const KEY_LOST =
 const UNKNOWN_FORM =
   'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
 const NOT_READ = 'The books saved on this device could not be read. Nothing was changed. Try again.';
+const STILL_NOT_READ =
+  'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
 
 export function installBookStore(shell: Shell): BookStoreFunctions {
   const { D, STORE_STATE, PULL_STATE, platform } = shell;
@@ -100,6 +102,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   let report: VaultSaveResult | null = null;
   let version = 0;
   let clearedKey: string = businessKeys.cleared;
+  /** The book that could not be read at the last try. Its storage may be damaged for good. */
+  let unread: string | null | undefined;
 
   const business = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
   /** The same business may come back under the same key: only the sign-in tells an old step from a new one. */
@@ -265,6 +269,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
 
   function opened(): void {
     isOpen = true;
+    unread = undefined;
     shell.callIfThere('refreshOfflineSalesBook');
     shell.lockUI();
     if (sealAgain) void persistNow();
@@ -283,7 +288,11 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     else if (code === 'BOOK_LOCKED' || code === 'BOOK_UNREADABLE') shell.showPinGate('unreadable', KEY_LOST);
     else if (code === 'BOOK_UNKNOWN') shell.showPinGate('unreadable', UNKNOWN_FORM);
     else if (code === 'BOOK_OPEN_ELSEWHERE') shell.showPinGate('error', reasonOf(error, NOT_READ));
-    else shell.showPinGate('error', NOT_READ);
+    else if (unread === STORE_STATE.STORE_KEY) shell.showPinGate('unreadable', STILL_NOT_READ);
+    else {
+      unread = STORE_STATE.STORE_KEY;
+      shell.showPinGate('error', NOT_READ);
+    }
   }
 
   async function unlockAndRead(tenantId: string, reader: OwnerSnapshot): Promise<boolean> {

@@ -99,6 +99,24 @@ describe('a stored book outlives a page that', () => {
     await vi.waitFor(() => expect(page.gate()).toBeNull());
   });
 
+  test('gets no answer at a second try either, and offers to give it up', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    page.platform.storage.local.remove(BOOK);
+    await page.session.activate(karim);
+    await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
+    vi.spyOn(page.vault, 'load').mockResolvedValue({
+      ...{ found: false, payload: null, from: null, saved_at: null },
+      unanswered: ['indexeddb'],
+    });
+    await unlock(page);
+    await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
+    page.press('#pinGo');
+    await vi.waitFor(() => expect(page.text('#pinSub')).toContain('a second try has failed too'));
+    await workOn(page);
+    await expectKept(page);
+  });
+
   test('has it open in another tab, until that one has closed', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const first = await openShop();
