@@ -5,7 +5,7 @@ import type { PostedSale } from '../../services/shell-confirm-counter-sale-stora
 import {
   type CounterReceipt,
   changeOf,
-  counterReceiptDocument,
+  counterReceiptPaper,
   counterReceiptSale,
   receiptFileName,
 } from '../../services/shell-counter-receipt.ts';
@@ -48,7 +48,6 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   let isLoaded = false;
 
   const box = () => $('#posSaleDone');
-  const writer = () => globalThis.ZarlenAccountingPdf;
 
   function hideCounterSaleDone(): void {
     counterSaleDone = null;
@@ -82,7 +81,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
 
   function receiptButtons(): string {
     const file = platform.phone ? choice('share', 'Share PDF') : choice('download', 'Save PDF');
-    return choice('print', 'Print receipt') + (writer() ? file : '');
+    return choice('print', 'Print receipt') + file;
   }
 
   async function counterReceipt(action: ReceiptAction): Promise<void> {
@@ -105,10 +104,10 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const isCurrent = () => counterSaleDone === receipt && page?.classList.contains('on') === true;
     const generation = globalThis.ZarlenTenantSession?.generation();
     const delivery = documentPlatform(platform);
-    const model = counterReceiptDocument(receipt, { business: S.tenant, online: S.online, majorOf });
-    const branded = await shell.withLetterhead(model, isCurrent);
-    const bytes = isCurrent() && (await writer()?.render(branded));
-    if (!bytes) return;
+    const head = await shell.withLetterhead({ business: S.tenant }, isCurrent);
+    const { renderSalePdf } = await loadWriter();
+    if (!isCurrent()) return;
+    const bytes = await renderSalePdf(counterReceiptPaper(receipt, head, majorOf));
     await deliverPdf(bytes, receiptFileName(receipt), {
       platform: delivery,
       generation,
@@ -139,15 +138,18 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
     counterReceipt,
     preloadCounterReceipt() {
-      const loading = isLoaded ? undefined : writer()?.load();
-      isLoaded = loading !== undefined || isLoaded;
+      if (isLoaded) return;
+      isLoaded = true;
       // Tried again when the counter is drawn next.
-      loading?.catch(() => {
+      loadWriter().catch(() => {
         isLoaded = false;
       });
     },
   };
 }
+
+/** The PDF writer is large. */
+const loadWriter = () => import('../../services/sale-pdf.ts');
 
 const changeLine = (amount: string) =>
   html`<p class="sale-end__change">${inMarkup('change')} <b class="num">${amount}</b></p>`;
