@@ -32,6 +32,7 @@ import type { Shell } from './context.ts';
 import { problemPhrase } from './counter-refusals.ts';
 import { finishSave } from './finish-save.ts';
 import { reasonOf } from './form-controls.ts';
+import { newBusinessSettings } from './records.ts';
 
 /** Goods as the person entered them. */
 interface Receipt {
@@ -124,10 +125,12 @@ export function installReceiveStock(shell: Shell): object {
 
   // The preview
 
+  /** Until the taxes of the business were read, the shell's first rate is nobody's choice. */
+  const isRateSet = () => Boolean(S.taxReviewedRates) || S.gst !== newBusinessSettings().gst;
+
   function applyTaxRule(): void {
     const item = shell.item(typed('item'));
-    // Until the taxes of the business were read, nobody has set any.
-    write('rate', S.taxReviewedRates ? String(item ? shell.rateFor(item) : S.gst) : '');
+    write('rate', isRateSet() ? String(item ? shell.rateFor(item) : S.gst) : '');
     try {
       const rule = ruleFor(item);
       if (!rule) return;
@@ -191,6 +194,7 @@ export function installReceiveStock(shell: Shell): object {
       // Another form may have taken its place.
       if (!item?.isConnected) return;
       shell.sheet('#formSheet', true);
+      shell.callIfThere('watchEntryForm', 'grn');
       applyTaxRule();
       preview();
     });
@@ -360,7 +364,7 @@ export function installReceiveStock(shell: Shell): object {
       ticket = undefined;
       applyTaxRule();
       const rate = $<HTMLInputElement>(`#${fieldId('rate')}`);
-      if (!S.taxReviewedRates) {
+      if (!isRateSet()) {
         void shell.learnServerTaxRate()?.then(() => {
           if (!rate?.isConnected || rate.value) return;
           applyTaxRule();
