@@ -35,6 +35,8 @@ export interface EntryDraft {
 /** The first belongs to a sale that was chosen before, the other keeps its words itself. */
 const NOT_KEPT = ['return', 'aientry'];
 const NOTE = 'entryDraft';
+/** A storage that gives no answer keeps nobody from saving. */
+const LONGEST_DROP_MS = 2_000;
 
 export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   const { $, FORMS_STATE: FORMS, platform } = shell;
@@ -131,7 +133,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, ...(code && { code }) };
       if (draft) void change(undefined);
     },
-    dropEntryDraft: () => change(undefined),
+    dropEntryDraft: () => Promise.race([change(undefined), platform.timers.wait(LONGEST_DROP_MS)]),
     keepEntryDraft,
     entryNow,
     resumeEntry,
