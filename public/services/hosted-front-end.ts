@@ -7,9 +7,10 @@ import { get } from './api.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
-import { firstPage } from './hosted-menu.ts';
+import { firstPage, shellOwnsPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
+import { setupKeyboardShortcuts } from './keyboard-shortcuts.ts';
 import { holdsDraft } from './live-sale-review.ts';
 import { installRecoveryUI } from './pending-submissions.ts';
 
@@ -29,6 +30,8 @@ export function setUpFrame(platform: Platform): void {
   isSetUp = true;
   setupChrome(platform);
   setupSync(platform);
+  // An owner may sign in on this page later.
+  setupKeyboardShortcuts(() => !shellOwnsPage());
   // Until a lost answer is cleared up, the next sale is refused.
   installRecoveryUI(platform, undefined, hosted('topbar'));
   listen(platform.page, 'hashchange', () => void render(platform));

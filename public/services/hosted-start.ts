@@ -11,13 +11,11 @@ import { hosted, showFrame } from './hosted-frame.ts';
 import { enterHosted, open, setUpFrame } from './hosted-front-end.ts';
 import { firstPage } from './hosted-menu.ts';
 import { retryButton } from './hosted-render.ts';
-import { setupKeyboardShortcuts } from './keyboard-shortcuts.ts';
 import { keptIdentity, workAs } from './offline-identity.ts';
 
 /** Starts the page where the shell didn't. Always leaves something on the screen: a page, the sign-in or what went wrong. */
 export async function bootWithErrorHandling(platform: Platform): Promise<void> {
   try {
-    setupKeyboardShortcuts();
     await boot(platform);
   } catch (error) {
     console.error('[boot] The application did not start:', error);

@@ -16,6 +16,18 @@ export const SHORTCUTS: readonly (readonly [keys: string, description: string])[
   ['Enter', 'Run the search or apply the filter in the focused box'],
 ]);
 
+/** The keys of the front end for staff, and of its till. */
+const STAFF_SHORTCUTS: typeof SHORTCUTS = [
+  ['?  or  F1', 'Show these keyboard shortcuts'],
+  ['Ctrl + Enter', 'At the till: go on to the cash, then complete the sale'],
+  ['↑  /  ↓', 'At the till: one more or one less of the last item'],
+  ['Ctrl + S', 'Save, or complete the sale'],
+  ['F2  or  Ctrl + F', 'Go to the search'],
+  ['Ctrl + B', 'Scan with the camera'],
+  ['Esc', 'Close the open dialog or sheet'],
+  ['Alt + ←  /  Alt + →', 'Go back / forward'],
+];
+
 /** The keys of the shell. Calling it again changes nothing. */
 export function setupShellShortcuts(doc: Document = document): void {
   const { dataset } = doc.documentElement;
@@ -39,17 +51,17 @@ export function setupShellShortcuts(doc: Document = document): void {
 
 const MOVES: Readonly<Record<string, string>> = { ArrowLeft: '#backBtn', ArrowRight: '#forwardBtn' };
 
-/** The keys of the front end for staff who work against the server. */
-export function setupKeyboardShortcuts(): void {
+/** The keys of the front end for staff who work against the server, while it has the page. */
+export function setupKeyboardShortcuts(hasPage: () => boolean = () => true): void {
   document.addEventListener('keydown', (event) => {
-    const work = workOf(event);
+    const work = hasPage() && workOf(event);
     if (!work) return;
     event.preventDefault();
     // A key that is held must not pay twice.
     if (!event.repeat) work();
   });
   document.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') closeTop();
+    if (key === 'Escape' && hasPage()) closeTop();
   });
 }
 
@@ -61,7 +73,7 @@ function workOf(event: KeyboardEvent): (() => void) | undefined {
   if (key === 'F2') return find;
   if (altKey && (key === 'ArrowLeft' || key === '[')) return () => history.back();
   if (altKey && (key === 'ArrowRight' || key === ']')) return () => history.forward();
-  return asksForList(event) ? showShortcutsModal : undefined;
+  return asksForList(event) && !isListShown(document) ? () => showShortcutsModal(STAFF_SHORTCUTS) : undefined;
 }
 
 const CONTROL_KEYS: Readonly<Record<string, () => void>> = { s: submit, n: startSale, f: find, b: scan };
@@ -132,8 +144,8 @@ const asksForList = ({ key, altKey, ctrlKey, metaKey, target }: KeyboardEvent) =
   key === 'F1' || (key === '?' && !altKey && !ctrlKey && !metaKey && !isTextEntry(target));
 
 /** Lists the keys. */
-export function showShortcutsModal(): void {
-  const rows = SHORTCUTS.map(
+export function showShortcutsModal(shortcuts = SHORTCUTS): void {
+  const rows = shortcuts.map(
     ([keys, description]) => html`<div>
       <dt><kbd dir="ltr" data-no-i18n>${keys}</kbd></dt>
       <dd data-i18n="${description}">${description}</dd>

@@ -60,6 +60,10 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await type(till, '', 'ArrowUp');
   await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 291.00');
 
+  await till.keyboard.press('F1');
+  await till.getByRole('dialog', { name: 'Keyboard shortcuts' }).getByText('complete the sale').first().waitFor();
+  await till.keyboard.press('Escape');
+
   // A look at another screen, in the middle of a number: the bill is still there.
   const go = (hash: string) => till.evaluate((to) => location.assign(to), hash);
   const total = till.locator('[data-figure="total"]').first();

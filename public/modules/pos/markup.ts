@@ -42,9 +42,9 @@ export const tillMarkup = ({
     <div class="sale-grid">
       <fieldset class="panel" data-goods>
         <div class="field-row">
-          <div class="search">${safeHtml(icons.search)}<input name="search" type="text" autocomplete="off"
+          <div class="search">${safeHtml(icons.search)}<input id="posSearch" name="search" type="text" autocomplete="off"
             aria-label="Search products" placeholder="Scan barcode or search…" data-no-voice /></div>
-          ${safeHtml(scans ? html`<button type="button" class="btn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>` : '')}
+          ${safeHtml(scans ? html`<button type="button" class="btn" id="posCamBtn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>` : '')}
         </div>
         <label class="f"><span>Customer</span><select name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></label>
         <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
@@ -78,7 +78,7 @@ export const tillMarkup = ({
         <div class="till__done">
           <span class="till__sum" aria-hidden="true"><b class="num" data-figure="total"></b>
             <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></span>
-          <button type="button" class="btn btn--primary btn--wide" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
+          <button type="button" class="btn btn--primary btn--wide" id="posPayBtn" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
         </div>
       </section>
     </div>
