@@ -69,6 +69,23 @@ export function majorToMinor(value: unknown, currency: string): number {
   return minor;
 }
 
+/** Refuses a purchase that says more than a device can keep: nothing of it may be lost on the way. */
+export function checkPurchaseTerms(body: Body, currency: string): void {
+  const refusal = (message: string) =>
+    new ApiError(message, { status: 409, code: 'OFFLINE_PURCHASE_TERMS_UNSUPPORTED' });
+  const hasDiscount = (pickAmount(body, currency, 'discount_minor', 'discount') ?? 0) !== 0;
+  if (hasDiscount || says(body, 'initial_payment', 'service_items', 'notes')) {
+    throw refusal(
+      'This purchase has payment, service, note or discount terms that need online review. Keep this original draft; nothing was posted.',
+    );
+  }
+  if (says(body, 'due_date', 'supplier_bill_no')) {
+    throw refusal(
+      'The due date and the supplier bill number need a connection. Reconnect before recording this purchase; your draft is kept.',
+    );
+  }
+}
+
 export function offlineMoney(): ExactMoney {
   if (globalThis.Money) return globalThis.Money;
   throw new ApiError(

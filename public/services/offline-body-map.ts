@@ -11,6 +11,7 @@ import { amountMinor } from './financial-summary.ts';
 import { saleInput } from './offline-body-map-sale.ts';
 import {
   type Body,
+  checkPurchaseTerms,
   isPresent,
   linesIn,
   type MapContext,
@@ -59,15 +60,7 @@ export function frozenBodyToOfflineInput<Kind extends OfflineKind>(
 }
 
 function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
-  const isMore =
-    says(body, 'initial_payment', 'service_items', 'notes') ||
-    (pickAmount(body, currency, 'discount_minor', 'discount') ?? 0) !== 0;
-  if (isMore) {
-    throw new ApiError(
-      'This purchase has payment, service, note or discount terms that need online review. Keep this original draft; nothing was posted.',
-      { status: 409, code: 'OFFLINE_PURCHASE_TERMS_UNSUPPORTED' },
-    );
-  }
+  checkPurchaseTerms(body, currency);
   const purchase: OfflinePurchase = {
     id: pickText(body, 'id'),
     supplierId: pickText(body, 'supplier_id', 'supplierId'),

@@ -6,7 +6,7 @@ import { send } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';
 import { receiptIdOf, receiptSeed } from '../shared/receipt-ids.ts';
 import { type OfflineCreateAnswer, stampCreateBody } from './document-identity.ts';
-import { type Body, isPresent, linesIn, says } from './offline-body-map-values.ts';
+import { type Body, checkPurchaseTerms, isPresent, linesIn, says } from './offline-body-map-values.ts';
 import { beginDurableSave } from './offline-durable-save.ts';
 import { dataUnavailable } from './offline-sales-book.ts';
 import { checkOfflineSalePeriod, checkOfflineSaleTax } from './offline-sales-checks.ts';
@@ -123,14 +123,6 @@ function isOfflineTender({ payment_method, customer_id, amount_received, currenc
   const tender = String(payment_method || 'cash').toLowerCase();
   if (tender !== 'other') return ['cash', 'bank', 'credit'].includes(tender);
   return Boolean(customer_id) && isZero(amount_received, currency);
-}
-
-function checkPurchaseTerms(body: Body, currency: string): void {
-  if (!says(body, 'initial_payment', 'service_items', 'notes') && isZero(body.discount, currency)) return;
-  throw refusal(
-    'This purchase has payment, service, note or discount terms that need online review. Keep this original draft; nothing was posted.',
-    'OFFLINE_PURCHASE_TERMS_UNSUPPORTED',
-  );
 }
 
 function isZero(amount: unknown, currency: unknown): boolean {

@@ -138,10 +138,15 @@ function contentOf(
   const idOf = (record: SyncMarks | null | undefined) => (record ? ensureUid(record) : null);
   switch (entry.kind) {
     case 'account': {
-      const { c: code, n: name, k, s, b, srv } = entry.e;
+      const { c: code, n: name, k, s, b, srv, ed } = entry.e;
       // The server has posted the balance of an account that it knows.
       const opening = srv ? 0 : toMinor(b || 0);
-      const field_hlc = stampsOf(entry.e, stamp, { n: 'name', ...(s && { s: 'sub_classification' }) });
+      const field_hlc = {
+        ...stampsOf(entry.e, stamp, { n: 'name', ...(s && { s: 'sub_classification' }) }),
+        // The server may have given it another code than this device did. Only a person changes that one.
+        ...(ed?.c && { code: ed.c }),
+        ...(ed?.k && { type: ed.k }),
+      };
       const terms = { code, name, type: ACCOUNT_TYPES[k] ?? 'Asset', sub_classification: s || null, field_hlc };
       return ['account', opening === 0 ? terms : { ...terms, opening_balance_minor: opening }];
     }

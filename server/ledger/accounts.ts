@@ -65,7 +65,7 @@ export function codeOfNew(
 export function moveAccount(
   call: LedgerCall,
   account: SqlRow,
-  { code, type }: Pick<NewAccount, 'code' | 'type'>,
+  { code = String(account.code), type = account.type as AccountType }: Partial<Pick<NewAccount, 'code' | 'type'>>,
 ): void {
   if (code === account.code && type === account.type) return;
   const id = String(account.id);

@@ -191,10 +191,20 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         return {};
       }
       const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(account, payload);
+      const fields = { ...terms, sub_classification: sub ?? null };
+      const edited = stampsOf(call, change, fields);
       const known = findMaster(call, 'account', id);
-      if (known && known.sync_state !== 'deleted') moveAccount(call, known, terms);
+      if (known && known.sync_state !== 'deleted') {
+        // The device may know it by an earlier code, or by the one that it gave it first: that is no edit.
+        moveAccount(call, known, {
+          ...(edited.code && { code: terms.code }),
+          ...(edited.type && { type: terms.type }),
+        });
+        const outcome = merge(call, 'account', id, change, fields);
+        if (opening !== 0) stateOpening(call, { ...terms, id }, opening);
+        return outcome;
+      }
       const code = known ? terms.code : codeOfNew(call, terms, opening);
-      const edited = stampsOf(call, change, { name: terms.name, sub_classification: sub ?? null });
       const opened = openAccount(call, id, { ...terms, code, sub }, edited);
       if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);
       return { duplicate: !opened.isNew, entityId: opened.id };

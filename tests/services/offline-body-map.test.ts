@@ -119,6 +119,8 @@ test('a sale, a purchase or an expense that says more than the device can record
     ['MISSING_TAX_RATE', 'offlinePurchase', { ...purchase, tax_rate_ppm: null }],
     ['OFFLINE_PURCHASE_TERMS_UNSUPPORTED', 'offlinePurchase', { ...purchase, discount: 1 }],
     ['OFFLINE_PURCHASE_TERMS_UNSUPPORTED', 'offlinePurchase', { ...purchase, notes: 'Late' }],
+    ['OFFLINE_PURCHASE_TERMS_UNSUPPORTED', 'offlinePurchase', { ...purchase, due_date: '2026-04-10' }],
+    ['OFFLINE_PURCHASE_TERMS_UNSUPPORTED', 'offlinePurchase', { ...purchase, supplier_bill_no: 'RM-17' }],
     ['taken', 'offlineExpense', { ...expense, tax_amount: '0.00', tax_minor: '000' }],
     ['OFFLINE_EXPENSE_WORKFLOW_UNSUPPORTED', 'offlineExpense', { ...expense, tax_amount: '0.01' }],
     ['OFFLINE_EXPENSE_WORKFLOW_UNSUPPORTED', 'offlineExpense', { ...expense, tax_code: 'STD' }],

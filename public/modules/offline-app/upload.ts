@@ -249,6 +249,6 @@ export function installUpload(shell: Shell): UploadFunctions {
   };
 }
 
-/** Stored amounts have their last zeros or not. */
+/** Stored amounts have their last zeros or not. "Cola 1.0" is another name than "Cola 1". */
 const isSameValue = (one: unknown, other: unknown) => plain(one) === plain(other);
-const plain = (value: unknown) => String(value ?? '').replace(/\.0+$|(\.\d*[1-9])0+$/, '$1');
+const plain = (value: unknown) => String(value ?? '').replace(/^(-?\d+)(?:\.0+|(\.\d*[1-9])0+)$/, '$1$2');

@@ -101,7 +101,7 @@ test('a renamed account keeps its place, and a deletion that the server refuses 
     { c: '6060', uid: String(deleted.uid), was: deleted },
     { c: '1000', uid: cash.id, ...(cashHead && { was: cashHead }) },
   ];
-  expect(await shell.uploadNow()).toMatchObject({ applied: 1, duplicate: 1, rejected: 1 });
+  expect(await shell.uploadNow()).toMatchObject({ applied: 2, rejected: 1 });
   expect(D.acctTombs).toEqual([]);
   expect(D.accounts).toContain(cashHead);
   expect(shell.$('#toast')?.textContent).toMatch(/^1000 Cash.* is back, the server did not delete it: \w/);
@@ -150,6 +150,34 @@ test('an edit made offline changes what was edited, and no price that the office
   });
   const party = await owner.get(`/customers/${ali.uid}/profile`);
   expect(party).toMatchObject({ name: 'Ali Traders', phone: '0300 1234567', credit_limit: '5000.00' });
+});
+
+test('a renamed account keeps the code that the server or somebody else gave it', async ({ server }) => {
+  const owner = await server.signUp();
+  const sender = await openSender();
+  const { shell, network } = sender;
+  const { forward, unheard } = connect(owner);
+  network.answer('POST /api/sync/push', unheard, forward);
+  const heads = async () =>
+    (await owner.get('/accounts'))
+      .filter(({ code }: Answer) => /^10[2-9]0$/.test(code))
+      .map(({ code, name }: Answer) => `${code} ${name}`);
+  await owner.post('/accounts', { code: '1020', name: 'Safe', type: 'Asset' });
+  const loan: AccountHead = { c: '1020', n: 'Loan', k: 'asset', s: '', b: '70' };
+  const wallet: AccountHead = { c: '1040', n: 'Wallet', k: 'asset', s: '', b: 0 };
+  shell.D.accounts.push(loan, wallet);
+  await shell.uploadNow();
+  // Nothing was heard of it, and nothing pulled since.
+  shell.editRecord(loan, { n: 'Loan to Ali' });
+  await shell.uploadNow();
+  await owner.put(`/accounts/${wallet.uid}`, { code: '1050', name: 'Wallet', type: 'Asset' });
+  shell.editRecord(wallet, { n: 'JazzCash' });
+  expect(await shell.uploadNow()).toMatchObject({ rejected: 0, failed: 0 });
+  expect(await heads()).toEqual(['1020 Safe', '1030 Loan to Ali', '1050 JazzCash']);
+  // Its code is its own to edit.
+  shell.editRecord(wallet, { c: '1060' });
+  await shell.uploadNow();
+  expect(await heads()).toEqual(['1020 Safe', '1030 Loan to Ali', '1060 JazzCash']);
 });
 
 function fillBook({ D }: Sender['shell']): void {
