@@ -140,6 +140,12 @@ const firstValue = (control: Control): string =>
     ? ((control.querySelector<HTMLOptionElement>('option[selected]') ?? control.options[0])?.value ?? '')
     : control.defaultValue;
 
+/** Whether it says something else than when it was drawn. */
+export const isTouched = (control: Control): boolean =>
+  control.type === 'checkbox' || control.type === 'radio'
+    ? (control as HTMLInputElement).checked !== (control as HTMLInputElement).defaultChecked
+    : control.value !== firstValue(control);
+
 /** As if it had been drawn with this value: whoever types the old one after a refused save means it. */
 function redraw(control: Control, value: string): void {
   const choices = 'options' in control ? [...control.options] : [];

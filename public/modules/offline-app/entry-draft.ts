@@ -1,16 +1,17 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { createDraftKeeper } from '../../services/draft-keeper.ts';
-import type { FormKind } from '../../services/shell-form-runtime.ts';
+import { type FormKind, isTouched } from '../../services/shell-form-runtime.ts';
 import { listen } from '../../shared/events.ts';
+import type { AccountHead, Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 import { showOnDashboard } from './dashboard-note.ts';
 import { contentOf, enter, typedFields } from './unposted-undo.ts';
 
 /** A half-typed entry form outlives the page and the session: its person is offered it at the next visit. */
 export interface EntryDraftFunctions {
-  /** Belongs to every entry form that opens; `code` is that of the record it edits. */
-  watchEntryForm(kind: string, code?: string): void;
+  /** Belongs to every entry form that opens, with the record that it edits. */
+  watchEntryForm(kind: string, edited?: object): void;
   /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
   dropEntryDraft(): Promise<void>;
   /** Keeps what stands in the open form. What is typed there is kept without being asked. */
@@ -27,10 +28,21 @@ declare module './context.ts' {
 
 export interface EntryDraft {
   readonly kind: FormKind;
-  readonly code?: string;
-  /** What stands in the fields, by their ids and in their order. */
-  readonly fields: readonly (readonly [id: string, content: string | boolean])[];
+  /** The record that is edited. */
+  readonly edited?: Meant;
+  /** What stands in the fields, by their ids and in their order; of a record that is edited, what isn't as it was. */
+  readonly fields: readonly (readonly [id: string, content: string | boolean, chosen?: Meant | null])[];
 }
+
+/** A record by what lasts: another one may have its code when the entry is taken up again. */
+interface Meant {
+  readonly list: (typeof LISTS)[number];
+  readonly name: string;
+  readonly uid?: string;
+}
+
+const LISTS = ['accounts', 'customers', 'suppliers', 'items'] as const;
+type Named = AccountHead | Party | StockItem;
 
 /** The first belongs to a sale that was chosen before, the other keeps its words itself. */
 const NOT_KEPT = ['return', 'aientry'];
@@ -39,9 +51,9 @@ const NOTE = 'entryDraft';
 const LONGEST_DROP_MS = 2_000;
 
 export function installEntryDraft(shell: Shell): EntryDraftFunctions {
-  const { $, FORMS_STATE: FORMS, platform } = shell;
+  const { $, D, FORMS_STATE: FORMS, platform } = shell;
   const [sheet, body] = [$('#formSheet'), $('#formBody')];
-  let form: Pick<EntryDraft, 'kind' | 'code'> | undefined;
+  let form: { kind: FormKind; edited: object | undefined } | undefined;
   let draft: EntryDraft | undefined;
   /** Of the last visit, until the person goes on with it or gives it up. */
   let left: EntryDraft | undefined;
@@ -53,10 +65,32 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     return keeper.keep();
   }
 
-  const entryNow = (): EntryDraft | undefined =>
-    form && body
-      ? { ...form, fields: typedFields(body).map((field) => [field.id, contentOf(field)] as const) }
-      : undefined;
+  function entryNow(): EntryDraft | undefined {
+    if (!form || !body) return undefined;
+    const { kind, edited } = form;
+    const record = edited && meant((one) => one === edited);
+    const fields = typedFields(body)
+      .filter((field) => !edited || isTouched(field))
+      .map((field) => [field.id, contentOf(field), chosenIn(field) ?? null] as const);
+    return { kind, ...(record && { edited: record }), fields };
+  }
+
+  function meant(isIt: (record: Named) => boolean): Meant | undefined {
+    for (const list of LISTS) {
+      const record = (D[list] as Named[]).find(isIt);
+      if (record) return { list, name: record.n, ...(record.uid && { uid: record.uid }) };
+    }
+    return undefined;
+  }
+
+  /** Choices have the code of their record for a value, and name it. */
+  function chosenIn(field: ReturnType<typeof typedFields>[number]): Meant | undefined {
+    const [option] = 'selectedOptions' in field ? field.selectedOptions : [];
+    return option?.value ? meant(({ c, n }) => c === option.value && option.text.includes(n)) : undefined;
+  }
+
+  const recordOf = ({ list, name, uid }: Meant): Named | undefined =>
+    (D[list] as Named[]).find((record) => (uid ? record.uid === uid : record.n === name));
 
   function keepEntryDraft(): void {
     if (!sheet?.classList.contains('on') || body?.getAttribute('aria-busy') === 'true') return;
@@ -90,12 +124,16 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     giveUp();
   }
 
-  function resumeEntry({ kind, code, fields }: EntryDraft): void {
-    if (code) shell.openEditor(kind, code);
-    else shell.openForm(kind);
+  function resumeEntry({ kind, edited, fields }: EntryDraft): void {
+    const record = edited && recordOf(edited);
+    if (edited && !record) {
+      shell.toast(say('That record is no longer here'));
+      return;
+    }
+    shell.openForm(kind, record);
     // What was sent before stands there as it was sent.
     const isOpen = form?.kind === kind && body?.dataset.reviewLocked === undefined;
-    if (isOpen) for (const [id, content] of fields) write(id, content);
+    if (isOpen) for (const [id, content, chosen] of fields) write(id, chosen ? (recordOf(chosen)?.c ?? '') : content);
   }
 
   function write(id: string, content: string | boolean): void {
@@ -129,8 +167,8 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   listen(platform.page, 'zarlen:book-ready', () => void offer());
 
   return {
-    watchEntryForm(kind, code) {
-      form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, ...(code && { code }) };
+    watchEntryForm(kind, edited) {
+      form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, edited };
       if (draft) void change(undefined);
     },
     dropEntryDraft: () => Promise.race([change(undefined), platform.timers.wait(LONGEST_DROP_MS)]),

@@ -65,7 +65,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     // It may have been scrolled with the last form.
     body.closest('.sheet')?.scrollTo(0, 0);
     callIfThere('startFormUndo', kind);
-    callIfThere('watchEntryForm', kind, (edited as { c?: string } | undefined)?.c);
+    callIfThere('watchEntryForm', kind, edited);
     // Once the page has noticed the sheet, and noted where the focus goes back to.
     platform.timers.nextFrame(enterFields);
   }

@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDispatchForm } from '../../../public/modules/offline-app/dispatch-form.ts';
 import { installEntryDraft } from '../../../public/modules/offline-app/entry-draft.ts';
+import { installItemForm } from '../../../public/modules/offline-app/item-forms.ts';
 import { installPartyForms } from '../../../public/modules/offline-app/party-forms.ts';
 import { installReceiveStock } from '../../../public/modules/offline-app/receive-stock.ts';
 import { installReturnForm } from '../../../public/modules/offline-app/return-form.ts';
@@ -300,4 +301,44 @@ test('who adds the first supplier while receiving goods goes on there, with supp
   write({ name: 'Ravi' });
   await save();
   expect([field('supplier')?.value, field('item')?.value]).toEqual([shell.D.suppliers[0]?.c, 'SALT']);
+});
+
+test('an unfinished entry goes on with the records that were meant, whoever has their codes by now', async () => {
+  const { shell, write, field } = openForms(
+    [installEntryDraft, installPartyForms, installItemForm, installReceiveStock],
+    {
+      taxOf: () => ({ code: 'STD', ppm: 0, mode: 'exclusive' }),
+      rateFor: () => 0,
+      taxRegistrationOn: () => 'registered',
+    },
+  );
+  const [rice, salt] = [
+    { c: 'ITM-001', n: 'Rice', s: '5', p: '100', uid: 'rice' },
+    { c: 'ITM-002', n: 'Salt', s: '0', p: '20' },
+  ];
+  shell.D.items = [rice, salt];
+  shell.S.taxReviewedRates = [];
+  shell.D.suppliers = [{ c: 'SUPP-001', n: 'Ravi', sy: 'now' }];
+  const leave = (draft = shell.entryNow()) => {
+    shell.closeSheets();
+    if (!draft) throw new Error('No entry is open');
+    return JSON.parse(JSON.stringify(draft));
+  };
+  shell.openForm('grn');
+  write({ item: 'ITM-001', quantity: '3' });
+  const bought = leave();
+  shell.openForm('item', rice);
+  write({ name: 'Rice 5 kg' });
+  const edited = leave();
+
+  // Others took the code, set a new price and sold some.
+  Object.assign(rice, { c: 'ITM-003', s: '4', p: '120' });
+  shell.D.items.push({ c: 'ITM-001', n: 'Oil', s: '9', uid: 'oil' });
+  shell.resumeEntry(bought);
+  expect([field('item')?.value, field('quantity')?.value]).toEqual(['ITM-003', '3']);
+  shell.resumeEntry(edited);
+  expect([field('name')?.value, field('price')?.value]).toEqual(['Rice 5 kg', '120']);
+  shell.D.items = [salt];
+  shell.resumeEntry(bought);
+  expect(field('item')?.value).toBe('');
 });
