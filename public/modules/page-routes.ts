@@ -35,7 +35,9 @@ export function opened(page: PageFunction, fixed: Readonly<Record<string, string
 export function callableRoute(load: LoadPage): PageRoute {
   return async (container, params, isCurrent = () => true) => {
     const { hash } = location;
-    const draw = await load();
+    const draw = await load().catch((cause) => {
+      throw new Error('This screen could not be loaded. Check the connection and open it again.', { cause });
+    });
     const page = container.closest('#zarlenRoot .page');
     const isHidden = page !== null && !page.classList.contains('on');
     if (!container.isConnected || !isCurrent() || location.hash !== hash || isHidden) return;

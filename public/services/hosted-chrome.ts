@@ -6,7 +6,7 @@ import { get } from './api.ts';
 import { mountHeaderSearch } from './header-search.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
-import { bottomEntries, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
 import { holdsDraft } from './live-sale-review.ts';
 import { searchDestination } from './search-destination.ts';
@@ -42,6 +42,8 @@ export function buildNav(): void {
         : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
     )
     .join('');
+  bottom.hidden = bottom.childElementCount === 0;
+  offerActions();
 }
 
 /** A sale's screens belong together: each of them marks all entries for sales. */
@@ -117,7 +119,8 @@ export async function updateLowStockBadge(): Promise<void> {
   const bell = hosted('lowStockBellBtn');
   if (!bell) return;
   // Nobody is asked for what the role may turn out not to read.
-  const mayRead = Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
+  const mayRead =
+    hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
   bell.hidden = !mayRead;
   if (!mayRead) return showBadge('lowStockBadge', 0);
   const me = globalThis.__ZARLEN_ME__;
@@ -167,11 +170,14 @@ function addCreateButton(): void {
   const button = document.createElement('button');
   Object.assign(button, { id: 'quickCreateBtn', type: 'button', className: 'btn btn--primary' });
   button.innerHTML = html`${safeHtml(icons.plus)}<span>Create</span>`;
-  button.addEventListener('click', async () => {
-    const { openQuickCreateModal } = await import('./quick-create.ts');
-    openQuickCreateModal();
-  });
+  button.addEventListener('click', openAllActions);
   hosted('topbar')?.prepend(button);
+  offerActions();
+}
+
+async function openAllActions(): Promise<void> {
+  const { openQuickCreateModal } = await import('./quick-create.ts');
+  openQuickCreateModal();
 }
 
 /** Both lie over the page that the person goes to. */
@@ -199,13 +205,25 @@ function paintThemeButton(): void {
 
 // Quick actions
 
-/** The time makes every tap a route of its own, so that the page is drawn again where it is open already. */
-const ACTIONS: Readonly<Record<string, (now: number) => string>> = {
-  sale: () => '#/sales/new',
-  product: (now) => `#/inventory?new=1&t=${now}`,
-  customer: (now) => `#/customers?new=1&t=${now}`,
-  supplier: (now) => `#/suppliers?new=1&t=${now}`,
+/** The page on which each is done. */
+const ACTIONS: Readonly<Record<string, string>> = {
+  sale: '/sales/new',
+  product: '/inventory',
+  customer: '/customers',
+  supplier: '/suppliers',
 };
+
+/** Only what has a page; without any, no button promises something. */
+function offerActions(): void {
+  const offered = Object.entries(ACTIONS).filter(([, path]) => hasScreen(path) && roleMayOpen(path));
+  const names = ['all', ...offered.map(([name]) => name)];
+  for (const button of document.querySelectorAll<HTMLElement>('#actionSheet [data-action]')) {
+    button.hidden = !names.includes(button.dataset.action ?? '');
+  }
+  for (const button of [hosted('quickCreateBtn'), hosted('fab')]) {
+    if (button) button.hidden = offered.length === 0;
+  }
+}
 
 function toggleActions(open?: boolean): void {
   const isOpen = hosted('actionSheet')?.classList.toggle('open', open) ?? false;
@@ -217,10 +235,11 @@ function setupFab({ clock }: Platform): void {
   hosted('fab')?.addEventListener('click', () => toggleActions());
   hosted('actionSheet')?.addEventListener('click', ({ target }) => {
     const name = target instanceof Element && target.closest<HTMLElement>('[data-action]')?.dataset.action;
-    const route = name && ACTIONS[name];
-    if (!route) return;
+    if (!name) return;
     toggleActions(false);
-    goTo(route(clock.now()));
+    if (name === 'all') return void openAllActions();
+    // The time makes every tap a route of its own, so that the page is drawn again where it is open already.
+    goTo(`#${ACTIONS[name]}${name === 'sale' ? '' : `?new=1&t=${clock.now()}`}`);
   });
 }
 

@@ -40,7 +40,7 @@ const BEFORE_VIEW = () => html`
 const AFTER_VIEW = () => html`
   <nav id="bottomnav" class="hosted-bottom" aria-label="Quick menu"></nav>
   <div id="actionSheet" class="hosted-actions" role="group" aria-label="Quick actions">
-    ${safeHtml(action('sale', 'New Sale') + action('product', 'Add Product') + action('customer', 'Add Customer') + action('supplier', 'Add Supplier'))}
+    ${safeHtml(action('sale', 'New Sale') + action('product', 'Add Product') + action('customer', 'Add Customer') + action('supplier', 'Add Supplier') + action('all', 'More actions'))}
   </div>
   <button type="button" id="fab" class="hosted-fab" aria-label="Quick actions" aria-expanded="false">${safeHtml(icons.plus)}</button>`;
 

@@ -76,8 +76,11 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
   globalThis.__ZARLEN_LOCAL__ = false;
 
   const me = globalThis.ZarlenTenantSession?.context();
-  // Who may not read the settings works without them.
-  const settings = await get('/settings').catch(() => null);
+  // Who may not read the settings works without them. The rights decide which page comes first.
+  const [settings] = await Promise.all([
+    get('/settings').catch(() => null),
+    globalThis.ZarlenBusinessAccess?.refresh().catch(() => null),
+  ]);
   if (me !== globalThis.ZarlenTenantSession?.context()) return false;
   const currency = me?.currency ?? '';
   state.settings = {
@@ -86,7 +89,6 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
     currency_symbol: currency,
     currency_format: 'prefix_space',
   };
-  void globalThis.ZarlenBusinessAccess?.refresh().catch(() => {});
   setUpFrame(platform);
   void offerBusinesses();
   await open(platform, initialRoute ?? firstPage());

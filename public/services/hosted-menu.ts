@@ -102,7 +102,14 @@ export function worksAtCounter(): boolean {
 
 export const isClosedToCounter = (path: string) => worksAtCounter() && CASHIER_RESTRICTED_PATHS.has(path);
 
-export const firstPage = () => (worksAtCounter() ? '#/pos' : '#/dashboard');
+/** Whether this version of Zarlen has the page. What it lacks is offered nowhere. */
+export const hasScreen = (path: string): boolean => Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
+
+export function firstPage(): string {
+  if (worksAtCounter()) return '#/pos';
+  const home = hasScreen('/dashboard') ? undefined : offeredEntries()[0];
+  return `#${home?.path ?? '/dashboard'}`;
+}
 
 /** Whether the business uses the module of the page. As long as nobody knows, it does. */
 export function routeIsEnabled(path: string): boolean {
@@ -122,6 +129,10 @@ export function roleMayOpen(path: string): boolean {
 }
 
 export const offeredEntries = () =>
-  NAV.filter(({ path }) => routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path));
+  NAV.filter(({ path }) => hasScreen(path) && routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path));
 
-export const bottomEntries = () => (worksAtCounter() ? TILL_BAR : OFFICE_BAR);
+/** Nobody needs a bar for the one page that there is. */
+export function bottomEntries(): readonly Entry[] {
+  const entries = (worksAtCounter() ? TILL_BAR : OFFICE_BAR).filter(({ path }) => hasScreen(path));
+  return entries.length > 1 ? entries : [];
+}

@@ -40,8 +40,8 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   try {
     const routes = globalThis.ZarlenModules?.routes;
     const open = routes?.[path] ?? routes?.['/dashboard'];
-    if (!open) throw Object.assign(new Error(NO_SCREEN), { notImplemented: true });
-    await open(page, params, owner.active);
+    if (open) await open(page, params, owner.active);
+    else page.innerHTML = panel('alert', 'Not available yet', html`<p>${NO_SCREEN}</p>`);
   } catch (error) {
     if (owner.active()) showFailure(view, error);
   }

@@ -4,6 +4,7 @@ import { icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { say, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
+import { businessOwner } from '../shared/owner-snapshot.ts';
 import '../shared/split-payment-modal.ts';
 import { get, post } from './api.ts';
 import { documentLease } from './document-delivery.ts';
@@ -68,8 +69,11 @@ function reviewChoice({ el, close }: Modal, flow: OwnedWorkflow, sales: readonly
       if (!isRecord(sale) || sale.id !== chosen.id || sale.currency !== chosen.currency || sale.status !== 'posted') {
         throw new Error('The selected sale is unavailable. Review the customer screen.');
       }
+      const owner = businessOwner();
       close();
-      await openPayment(sale);
+      await openPayment(sale).catch((error) => {
+        if (owner.holds()) toast(reasonOf(error), 'error');
+      });
     } catch (error) {
       if (flow.active()) tell(problem, reasonOf(error));
     } finally {

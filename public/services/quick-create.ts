@@ -4,6 +4,7 @@ import { say } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { localKeys } from '../shared/storage-keys.ts';
+import { hasScreen } from './hosted-menu.ts';
 import { createModal } from './modal.ts';
 import { openReceivePaymentModal } from './quick-create-payment.ts';
 
@@ -90,7 +91,8 @@ export function saveItemOrder(items: readonly { id: string }[], { storage } = br
 /** Offers the most common new work. */
 export function openQuickCreateModal(platform = browserPlatform()): void {
   const { storage, timers } = platform;
-  let items = getOrderedItems(platform);
+  const offered = () => getOrderedItems(platform).filter(isOffered);
+  let items = offered();
   const { el, close } = createModal(FRAME());
   const body = el.querySelector<HTMLElement>('.quick-create');
   const tiles = () => [...el.querySelectorAll<HTMLElement>('.quick-create__open')];
@@ -122,7 +124,7 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
       move(button?.dataset.id, Number(step));
     } else if (action === 'reset') {
       storage.local.remove(localKeys.quickCreateOrder);
-      items = getOrderedItems(platform);
+      items = offered();
       draw();
       toast(say('Quick menu order restored to default'), 'info');
     } else if (button?.matches('.quick-create__open')) {
@@ -146,6 +148,10 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
   draw();
 }
 
+/** What this version of Zarlen lacks isn't offered. */
+const isOffered = ({ href }: QuickCreateItem) =>
+  href ? hasScreen(href.slice(1).replace(/\?.*/, '')) : globalThis.loadSplitPaymentModal !== undefined;
+
 const HINT = 'Use Arrow Keys (↑/↓) or mouse to select an action · Click ↑/↓ on any item to reorder';
 
 const FRAME = () => html`<div class="dialog">
@@ -161,15 +167,15 @@ const FRAME = () => html`<div class="dialog">
 
 function columnOf(cat: string, catColor: string, items: readonly QuickCreateItem[]): string {
   const [first, last] = [items[0], items.at(-1)];
-  const tiles = items
-    .filter((item) => item.cat === cat)
-    .map(
-      (item) => html`<li>
+  const own = items.filter((item) => item.cat === cat);
+  if (own.length === 0) return '';
+  const tiles = own.map(
+    (item) => html`<li>
         ${safeHtml(openerOf(item))}
         ${safeHtml(moverOf(item, -1, item === first))}
         ${safeHtml(moverOf(item, 1, item === last))}
       </li>`,
-    );
+  );
   return html`<section style="--category: ${catColor}">
     <h3 data-i18n="${cat}">${cat}</h3>
     <ul>${safeHtml(tiles.join(''))}</ul>

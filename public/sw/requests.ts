@@ -13,6 +13,8 @@ interface Parts {
   notifyClient: Notify;
 }
 
+const UNAVAILABLE = 'This UI module is unavailable in the page release. Finish or save work, then reopen online.';
+
 const LEFT_TO_BROWSER = new Set(['/sw.js', '/api/sync/events', '/healthz']);
 
 /** Answers what the pages ask for. Null leaves a request to the browser. */
@@ -108,7 +110,7 @@ export function createRequests(scope: WorkerScope, { assets, snapshots, tabs, en
     const snapshot = await snapshots.snapshot(release);
     const copy = snapshot && (await copyOf(snapshot, path));
     if (!copy) {
-      throw new Error('This UI module is unavailable in the page release. Finish or save work, then reopen online.');
+      throw new Error(UNAVAILABLE);
     }
     if (copy.headers.get(RELEASE_HEADER) !== release) {
       throw new Error('The UI release changed. Keep drafts open until finished or saved, then reload.');
@@ -122,7 +124,9 @@ export function createRequests(scope: WorkerScope, { assets, snapshots, tabs, en
     const release = (await tabs.clientRelease(event.clientId)) ?? searchParams.get('v');
     const snapshot = reads ? await snapshots.snapshot(release) : null;
     if (snapshot?.record.assets.includes(pathname)) return releaseAsset(event);
-    return rejectAsset(event, 'This UI asset is not part of the verified page release.');
+    // Whoever looks at the page needs to know what to do about it.
+    await notifyClient(event.clientId, 'blocked', UNAVAILABLE);
+    return refusedAsset('This UI asset is not part of the verified page release.');
   }
 
   async function rejectAsset({ clientId }: TabRequest, message: string) {

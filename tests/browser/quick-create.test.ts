@@ -12,6 +12,10 @@ test('the actions are chosen by keys and keep the order that the person gives th
   const page = await openScreen(shop, '<button>Create</button>');
   await page.evaluate(() => {
     localStorage.setItem('qc_item_order', '["pnl_balance", "gone", "pnl_balance", 7]');
+    const draw = async () => {};
+    const paths = ['/sales/new', '/journal', '/accounts', '/ledger'];
+    const routes = Object.fromEntries(paths.map((path) => [path, draw]));
+    Object.defineProperty(globalThis, 'ZarlenModules', { value: { routes } });
     kit.openQuickCreateModal();
   });
   const column = page.locator('.quick-create section', { hasText: 'Accounting & Tools' });
@@ -42,8 +46,8 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
   const { invoice_no: number } = await shop.owner.post('/sales', { ...sale, items, tax_rate_ppm: 0 });
   const page = await openScreen(shop, '');
   await page.evaluate(() => {
-    globalThis.loadSplitPaymentModal = async () => async (chosen) => {
-      document.title = `Paying ${Reflect.get(chosen, 'invoice_no')}`;
+    globalThis.loadSplitPaymentModal = async () => async () => {
+      throw new Error('This sale has no balance due');
     };
     // A second press changes nothing.
     void kit.openReceivePaymentModal();
@@ -55,6 +59,11 @@ test('an unpaid sale is read again before it is paid', async ({ shop }) => {
   expect(await dialog.locator('option').allInnerTexts()).toEqual([
     expect.stringMatching(`^${number} — Ayesha Traders · .*150`),
   ]);
+
+  // The dialog has gone by then.
+  await dialog.getByRole('button', { name: 'Review payment' }).click();
+  await page.locator('.toast', { hasText: 'This sale has no balance due' }).waitFor();
+  await page.evaluate(() => kit.openReceivePaymentModal());
 
   await shop.owner.post(`/sales/${sale.id}/reverse`, {});
   await dialog.getByRole('button', { name: 'Review payment' }).click();

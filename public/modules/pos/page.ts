@@ -1,5 +1,5 @@
 import { html } from '../../core.ts';
-import { isClosedToCounter } from '../../services/hosted-menu.ts';
+import { hasScreen, isClosedToCounter } from '../../services/hosted-menu.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import type { OwnedWorkflow } from '../../services/view-workflow.ts';
 import type { PagePath } from '../../shared/page.ts';
@@ -40,7 +40,7 @@ export const typedNumber = ({ value }: HTMLInputElement): string => value.trim()
 
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
-  const isThere = globalThis.ZarlenModules?.routes[path] !== undefined && !isClosedToCounter(path);
+  const isThere = hasScreen(path) && !isClosedToCounter(path);
   return isThere ? html`<a class="btn" href="#${path}">${label}</a>` : '';
 }
 
