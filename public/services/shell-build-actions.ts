@@ -28,6 +28,9 @@ type Tile = Opens & { readonly label: string; readonly icon: string };
 /** Who writes journal entries by hand. */
 export const BOOKKEEPERS = ['owner', 'admin', 'manager', 'accountant'];
 
+/** Money that comes in falls into the till, and what is paid leaves it. The kit names the arrows for goods. */
+const [RECEIVED, PAID] = [icons.out, icons.inn];
+
 const JOURNAL: Tile = { label: 'Journal Entry', icon: icons.book, form: 'jv' };
 const SPOKEN: Tile = { label: 'AI / Voice Entry', icon: icons.mic, form: 'aientry' };
 
@@ -63,7 +66,7 @@ const buildActionsModule = shellFunctionModule(
       if (!grid || !entries) return;
       const isSimple = needs.phoneSimple();
       entries.innerHTML = isSimple ? '' : entryTilesHtml(needs);
-      grid.innerHTML = isSimple ? simpleActionsHtml(needs) : dailyActions(needs) + bookkeeping(needs);
+      grid.innerHTML = isSimple ? simpleActionsHtml(needs) : tilesMarkup(dailyActions(needs)) + bookkeeping(needs);
       if (!grid.firstChild) tell(grid, 'Your role has no create actions here.');
       tell($('#createSheet h4'), isSimple || entries.firstChild ? 'What happened?' : 'Quick add');
       tell(
@@ -91,47 +94,59 @@ const saleOf = ({ merchantHasModule }: BuildActionsNeeds): Opens => ({
   go: merchantHasModule('pos') ? 'pos' : 'salesnew',
 });
 
-function dailyActions(needs: BuildActionsNeeds): string {
+function dailyActions(needs: BuildActionsNeeds): readonly Tile[] {
   const { dailyMayCreate, moduleIsEnabled, merchantHasModule } = needs;
   const tiles: readonly (readonly [key: string, tile: Tile, isOff?: boolean])[] = [
     ['sale', { label: 'New sale', icon: icons.receipt, ...saleOf(needs) }],
-    ['rcpt', { label: 'Receive money', icon: icons.inn, form: 'rcpt' }],
+    ['rcpt', { label: 'Receive money', icon: RECEIVED, form: 'rcpt' }],
     ['purchase', { label: 'Purchase', icon: icons.truck, go: 'quickpurchase' }, !moduleIsEnabled('purchasing')],
-    ['pay', { label: 'Pay supplier', icon: icons.out, form: 'pay' }],
+    ['pay', { label: 'Pay supplier', icon: PAID, form: 'pay' }],
     ['expense', { label: 'Expense', icon: icons.wallet, go: 'quickexpense' }],
     ['customer', { label: 'Add customer', icon: icons.users, form: 'customer' }],
     ['supplier', { label: 'Add supplier', icon: icons.store, form: 'supplier' }],
     ['stock', { label: 'Inventory item', icon: icons.box, form: 'item' }, !merchantHasModule('inventory')],
   ];
-  return tiles.map(([key, tile, isOff]) => (isOff || !dailyMayCreate(key) ? '' : tileMarkup(tile))).join('');
+  const isNew = isNotAmong(entryTiles(needs));
+  return tiles.filter(([key, tile, isOff]) => !isOff && dailyMayCreate(key) && isNew(tile)).map(([, tile]) => tile);
 }
 
 function bookkeeping(needs: BuildActionsNeeds): string {
   const role = needs.dailyRole();
   if (!BOOKKEEPERS.includes(role)) return '';
   const has = needsOf(needs);
+  const isNew = isNotAmong([...entryTiles(needs), ...dailyActions(needs)]);
   const rows = MORE_ACTIONS.filter(
-    ({ need, noAccountant }) => (!need || has[need]) && !(noAccountant && role === 'accountant'),
+    (row) => (!row.need || has[row.need]) && !(row.noAccountant && role === 'accountant') && isNew(row),
   );
-  return html`${safeHtml(tileMarkup(JOURNAL) + tileMarkup(SPOKEN))}
+  return html`${safeHtml(tilesMarkup([JOURNAL, SPOKEN].filter(isNew)))}
     <details class="more-actions"><summary>${inMarkup('More actions')}</summary>
-      <div class="qgrid">${safeHtml(rows.map((row) => tileMarkup(row)).join(''))}</div>
+      <div class="qgrid">${safeHtml(tilesMarkup(rows))}</div>
     </details>`;
 }
 
 /** For those who keep the book: the six things that happen to money, in English and Urdu. */
-function entryTilesHtml(needs: BuildActionsNeeds): string {
-  if (!BOOKKEEPERS.includes(needs.dailyRole())) return '';
-  const tiles: readonly (readonly [urdu: string, tile: Tile])[] = [
-    ['رقم ادا کی', { label: 'Paid money', icon: icons.out, form: 'payout' }],
-    ['رقم وصول کی', { label: 'Received money', icon: icons.inn, form: 'payin' }],
-    ['فروخت', { label: 'Sale', icon: icons.receipt, ...saleOf(needs) }],
-    ['خریداری', { label: 'Purchase', icon: icons.truck, go: 'billsserver' }],
-    ['منتقلی', { label: 'Transfer', icon: icons.swap, form: 'xfer' }],
-    ['دیگر اندراج', { label: 'Other entry', icon: icons.edit, form: 'jv' }],
-    ['آسان اندراج', { label: 'AI Entry', icon: icons.mic, form: 'aientry' }],
+function entryTiles(needs: BuildActionsNeeds): readonly (Tile & { readonly urdu: string })[] {
+  if (!BOOKKEEPERS.includes(needs.dailyRole())) return [];
+  return [
+    { urdu: 'رقم ادا کی', label: 'Paid money', icon: PAID, form: 'payout' },
+    { urdu: 'رقم وصول کی', label: 'Received money', icon: RECEIVED, form: 'payin' },
+    { urdu: 'فروخت', label: 'Sale', icon: icons.receipt, ...saleOf(needs) },
+    { urdu: 'خریداری', label: 'Purchase', icon: icons.truck, go: 'billsserver' },
+    { urdu: 'منتقلی', label: 'Transfer', icon: icons.swap, form: 'xfer' },
+    { urdu: 'دیگر اندراج', label: 'Other entry', icon: icons.edit, form: 'jv' },
+    { urdu: 'آسان اندراج', label: 'AI Entry', icon: icons.mic, form: 'aientry' },
   ];
-  return tiles.map(([urdu, tile]) => tileMarkup(tile, 'entry-tile', urdu)).join('');
+}
+
+const entryTilesHtml = (needs: BuildActionsNeeds) =>
+  entryTiles(needs)
+    .map((tile) => tileMarkup(tile, 'entry-tile', tile.urdu))
+    .join('');
+
+/** One thing under two names, or two under one, only makes people wonder. */
+function isNotAmong(tiles: readonly Tile[]): (tile: Tile) => boolean {
+  const targetOf = (tile: Tile) => ('form' in tile ? tile.form : tile.go);
+  return (tile) => !tiles.some((other) => other.label === tile.label || targetOf(other) === targetOf(tile));
 }
 
 /** The simple layout, in the words of the shop. */
@@ -140,8 +155,8 @@ function simpleActionsHtml(needs: BuildActionsNeeds): string {
   const tiles: readonly (readonly [key: string, tile: Tile, isOff?: boolean])[] = [
     ['sale', { label: 'I sold', icon: icons.receipt, ...saleOf(needs) }],
     ['purchase', { label: 'I bought stock', icon: icons.truck, go: 'quickpurchase' }, !moduleIsEnabled('purchasing')],
-    ['rcpt', { label: 'I received money', icon: icons.inn, form: 'rcpt' }],
-    ['pay', { label: 'I paid money', icon: icons.out, form: 'pay' }],
+    ['rcpt', { label: 'I received money', icon: RECEIVED, form: 'rcpt' }],
+    ['pay', { label: 'I paid money', icon: PAID, form: 'pay' }],
     ['expense', { label: 'Shop expense', icon: icons.wallet, go: 'quickexpense' }],
   ];
   const shown = tiles.map(([key, tile, isOff]) => {
@@ -153,6 +168,8 @@ function simpleActionsHtml(needs: BuildActionsNeeds): string {
   const say = html`<button type="button" class="q simple" data-say-it>${safeHtml(icons.mic)}<b>${inMarkup('Say it')}</b></button>`;
   return shown.join('') + (speaks ? say : '');
 }
+
+const tilesMarkup = (tiles: readonly Tile[]) => tiles.map((tile) => tileMarkup(tile)).join('');
 
 function tileMarkup(tile: Tile, kind = 'q', urdu = ''): string {
   const [action, target] = 'form' in tile ? ['data-sheet', tile.form] : ['data-go', tile.go];

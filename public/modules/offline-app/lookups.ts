@@ -37,6 +37,8 @@ declare module './context.ts' {
   interface ShellFunctions extends LookupFunctions {}
 }
 
+const byCode = new Intl.Collator('en', { numeric: true });
+
 export function installLookups(shell: Shell): LookupFunctions {
   const { D } = shell;
   const acctOf = (code: string) => D.accounts.find(({ c }) => c === code) ?? null;
@@ -63,7 +65,9 @@ export function installLookups(shell: Shell): LookupFunctions {
 
     uniqueAccounts() {
       const seen = new Set<string>();
-      return D.accounts.filter(({ c }) => !seen.has(c) && seen.add(c));
+      const heads = D.accounts.filter(({ c }) => !seen.has(c) && seen.add(c));
+      // A chart is read by its codes; what the server added later stands at the end of the book.
+      return heads.sort((one, other) => byCode.compare(one.c, other.c));
     },
 
     invByUid: (uid) => D.invoices.findLast((invoice) => invoice.uid === uid),

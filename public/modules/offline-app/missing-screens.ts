@@ -69,6 +69,11 @@ export function coverMissingScreens(shell: Shell): void {
   const { $ } = shell;
   const missing = missingScreens(shell);
   const deadEnds = missing.filter((id) => !INSTEAD[id] && id !== 'dashboard').map((id) => `[data-go="${id}"]`);
+  // The form that stands in has a button of its own then.
+  for (const id of missing) {
+    const { form } = INSTEAD[id] ?? {};
+    if (form) deadEnds.push(`#createSheet:has(.entry-tile[data-sheet="${form}"]) .q[data-go="${id}"]`);
+  }
   if (!globalThis.ZarlenAiEntry) deadEnds.push('[data-sheet="aientry"]');
   // Spoken words would only be told that nobody can review them.
   if (!shell.offers('loadCommandReview')) deadEnds.push('#zarlenMic', '[data-say-it]');

@@ -1,3 +1,4 @@
+import { DEFAULT_CHART, SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { cashSources } from '../../services/cash-sources.ts';
@@ -115,6 +116,17 @@ const MOVEMENTS: Readonly<Record<MoneyFormKind, Movement>> = {
   },
 };
 
+/** What the system itself posts to is seldom paid or earned by hand; but for these. */
+const PAID_BY_HAND: readonly string[] = [
+  SystemAccount.SalariesExpense,
+  SystemAccount.BankCharges,
+  SystemAccount.BankInterestIncome,
+  SystemAccount.TaxPayable,
+];
+const SELDOM_PAID = new Set(
+  DEFAULT_CHART.filter(({ role }) => role && !PAID_BY_HAND.includes(role)).map(({ code }) => code),
+);
+
 const KINDS = Object.keys(MOVEMENTS) as MoneyFormKind[];
 /** As the reader of sentences calls them. */
 const SPOKEN_KINDS = { payment: 'payout', receipt: 'payin', transfer: 'xfer' } as const;
@@ -153,8 +165,8 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     const heads = shell
       .uniqueAccounts()
       .filter((head) => against.includes(head.k) && !isMoney(head) && !isMovedByDocuments(head));
-    const isUsual = ({ k }: AccountHead) => k === against[0];
-    return [...heads.filter(isUsual), ...heads.filter((head) => !isUsual(head))];
+    const rank = ({ c, k }: AccountHead) => (k === against[0] ? 0 : 2) + (SELDOM_PAID.has(c) ? 1 : 0);
+    return heads.sort((one, other) => rank(one) - rank(other));
   }
 
   /** The chart for the reader of sentences. Only verified accounts may pass for the cash or bank that somebody named. */
