@@ -111,8 +111,10 @@ function findIn(kind: SearchKind, records: readonly Record<string, unknown>[], q
   const found: SearchResultRow[] = [];
   const isParty = kind === 'customers' || kind === 'suppliers';
   const digits = searchDigits(query);
-  for (const record of records) {
+  for (const { c, ...known } of records) {
     if (found.length === MOST_OF_A_KIND) break;
+    // The book writes the id where there is no code, and that says nothing to anybody.
+    const record: Record<string, unknown> = c === known.uid ? known : { c, ...known };
     const row = {
       id: record.uid,
       kind,

@@ -110,6 +110,8 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
       queue();
     });
     field.addEventListener('focus', () => {
+      // What is typed now takes the place of the last search.
+      field.select();
       showText(false);
       if (normalizeSearch(field.value).length >= MIN_QUERY) void run();
     });
@@ -313,8 +315,9 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     if (!row || panel.hidden || context() !== owner) return;
     hide();
     showText(false);
-    field.blur();
+    // A dialog gives the focus back to the field.
     open(row);
+    if (document.activeElement === field) field.blur();
   }
 }
 

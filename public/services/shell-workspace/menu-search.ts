@@ -19,6 +19,7 @@ export function createMenuSearch(
 ): MenuSearch {
   const field = searchField(side);
   const find = (selector: string) => side.querySelector<HTMLElement>(selector);
+  const suggestions = [...side.querySelectorAll<HTMLElement>('[data-suggest]')];
   const tiles = [...side.querySelectorAll<HTMLButtonElement>('[data-pin]')];
   /** Which groups were open when the search began; null while there is none. */
   let openBefore: Map<OpenableGroup, boolean> | null = null;
@@ -51,15 +52,21 @@ export function createMenuSearch(
     setHidden(find('#workspaceProfessional'), !kept || !context()?.userId);
     setHidden(find('.workspace-search-clear'), field.value === '');
     for (const tile of tiles) dressTile(tile, term);
+    for (const suggestion of suggestions) setHidden(suggestion, !isOpenTo(suggestion.dataset.suggest));
     const hasTile = tiles.some(({ hidden }) => !hidden);
     setHidden(find('.workspace-pins'), !hasTile);
     tellResult(typed, total);
   }
 
+  function isOpenTo(page = ''): boolean {
+    const entry = entries.get(page);
+    return entry !== undefined && !isRefused(entry) && !isWithheld(entry);
+  }
+
   /** The simple view narrows the groups below, not these ways. */
   function dressTile(tile: HTMLButtonElement, term: string): void {
     const entry = entries.get(tile.dataset.pin ?? '');
-    setHidden(tile, term !== '' || !entry || isRefused(entry) || isWithheld(entry));
+    setHidden(tile, term !== '' || !isOpenTo(tile.dataset.pin));
     setAttribute(tile, 'aria-current', entry?.getAttribute('aria-current') ?? null);
   }
 
@@ -98,7 +105,7 @@ export function createMenuSearch(
     else first.focus();
   });
   find('.workspace-search-clear')?.addEventListener('click', () => search(''));
-  for (const suggestion of side.querySelectorAll('[data-suggest]')) {
+  for (const suggestion of suggestions) {
     suggestion.addEventListener('click', () => search(suggestion.textContent));
   }
   for (const tile of tiles) {
