@@ -74,7 +74,9 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   }
 
   function apply(roots: Iterable<ParentNode> = [document]): void {
-    paintAccess({ may, pageAllowed, reportAllowed }, roots);
+    const role = identity()?.role;
+    const opens = (id: string) => (!role || globalThis.ZarlenWorkspace?.allowed(id, role) !== false) && pageAllowed(id);
+    paintAccess({ may, pageAllowed: opens, reportAllowed }, roots);
     send(page, 'zarlen:access-painted');
   }
 

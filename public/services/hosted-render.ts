@@ -5,10 +5,11 @@ import type { Platform } from '../platform/platform.ts';
 import { get } from './api.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
-import { isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
+import { hasScreen, isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
 import { moduleForRoute } from './module-routes.ts';
 import { type OwnedView, ownedView } from './view-workflow.ts';
 
+const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
 
 /** Everything of which a page is drawn. When it changes, what is still on its way is dropped. */
@@ -63,8 +64,8 @@ async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView
   view.innerHTML = panel(
     'shield',
     'This module is off for this business',
-    html`<p>Enable this module in Settings before using it.</p>`,
-    html`<a class="btn" href="#/settings">Open Settings</a>`,
+    html`<p>${hasScreen('/settings') ? 'Enable this module in Settings before using it.' : ASK_OWNER}</p>`,
+    hasScreen('/settings') ? html`<a class="btn" href="#/settings">Open Settings</a>` : '',
   );
   const shown = view.querySelector<HTMLElement>('.hosted-panel');
   if (shown) shown.dataset.moduleGate = module;
@@ -73,7 +74,7 @@ async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView
   const reason = shown?.querySelector('p');
   if (!known || !reason || !owner.active()) return;
   const isRefused = known.can_enable === false && known.enable_reason;
-  const why = isRefused ? String(known.enable_reason) : 'An owner can turn it on in Settings, Business capabilities.';
+  const why = isRefused ? String(known.enable_reason) : ASK_OWNER;
   reason.textContent = `${known.name}: ${why}`;
 }
 

@@ -43,8 +43,8 @@ test('a right that the owner takes from the cashier leaves the till of who is si
   const till = await shop.open({ signedIn: false });
   await till.context().request.post('/api/auth/login', { data: { email, password } });
   await till.reload();
-  const invoices = till.getByRole('link', { name: 'Invoices' });
-  await invoices.waitFor();
+  const counter = till.getByRole('link', { name: 'POS' });
+  await counter.waitFor();
 
   const office = await openScreen(shop, '<div id="features"></div>');
   await office.evaluate(() => {
@@ -52,15 +52,15 @@ test('a right that the owner takes from the cashier leaves the till of who is si
     return host && kit.mountBusinessCapabilities(host);
   });
   await office.getByLabel('Configure').selectOption('cashier');
-  await office.getByLabel('Find a feature or action').fill('sales invoices');
-  await office.getByRole('group', { name: 'Sales invoices' }).getByLabel('view').uncheck();
+  await office.getByLabel('Find a feature or action').fill('point of sale');
+  await office.getByRole('group', { name: 'Point of sale' }).getByLabel('create').uncheck();
   await office.getByLabel('Find a feature or action').fill('');
   await office.getByRole('button', { name: 'Save selections' }).click();
   await office.getByText('Selections saved.').waitFor();
 
   const comeBack = async () => {
     await till.evaluate(() => window.dispatchEvent(new Event('focus')));
-    return invoices.count();
+    return counter.count();
   };
   await expect.poll(comeBack, { timeout: 10_000 }).toBe(0);
 });

@@ -54,7 +54,7 @@ test('who owns a shop and works in another changes between both', async ({ shop 
   await page.getByRole('button', { name: 'More options' }).click();
   await page.locator('#workspaceBusiness').click();
   await page.getByRole('button', { name: 'Corner shop' }).click();
-  await page.getByRole('link', { name: 'Registers' }).waitFor();
+  await page.locator('#meChip').waitFor();
 });
 
 test('on the phone the way to the own shop leads over the sign-in', async ({ shop }) => {

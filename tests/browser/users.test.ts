@@ -13,11 +13,20 @@ async function signIn(page: Page): Promise<void> {
 }
 
 test('an owner takes on a cashier, who sells on another device until the owner shuts the account', async ({ shop }) => {
-  shop.expectError(/status of (401|403|409|422)/);
+  shop.expectError(/status of (401|403|409|422)|ERR_FAILED/);
   const office = await shop.open({ width: 360 });
   await office.locator('#dodevaVhell:not(.locked)').waitFor();
-  await office.click('#menuBtn');
-  await office.locator('#side').getByText('Users & Roles').click();
+  const go = async (name: string) => {
+    await office.click('#menuBtn');
+    await office.locator('#side .workspace-nav-list').getByText(name).click();
+  };
+  // A line that dropped once is no reason to fail at every later visit.
+  await office.route('**/api/users', (route) => route.abort());
+  await go('Users & Roles');
+  await office.getByText('Could not load staff accounts').waitFor();
+  await office.unroute('**/api/users');
+  await go('Stock & Items');
+  await go('Users & Roles');
   const add = office.getByRole('button', { name: 'Add Staff Account' });
   await add.click();
   const dialog = office.getByRole('dialog', { name: 'Create Staff Account' });
@@ -51,13 +60,13 @@ test('an owner takes on a cashier, who sells on another device until the owner s
   await row.getByText('Manager').waitFor();
   await till.reload();
   await till.locator('#meChip').waitFor();
+  await till.locator('.me-chip', { hasText: 'manager' }).waitFor({ state: 'attached' });
   await till.click('#menuBtn');
-  await till.getByRole('link', { name: 'Reports' }).waitFor();
   expect(await till.getByRole('link', { name: 'Users & Roles' }).count()).toBe(0);
 
   await change(() => office.getByLabel('Account Status (Active)').uncheck());
   await row.getByText('Disabled').waitFor();
-  await till.getByRole('link', { name: 'Customers' }).click();
+  await till.getByRole('link', { name: 'POS' }).click();
   await till.locator('#inErr').getByText('Your online session ended.').waitFor();
   await signIn(till);
   await till.locator('#inErr').getByText('You no longer belong to a business').waitFor();

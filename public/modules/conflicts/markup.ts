@@ -23,7 +23,7 @@ const listHead = () => head('Sync Conflicts', html`${inMarkup('Resolve conflicts
 
 export const failureMarkup = (message: string) =>
   html`${safeHtml(listHead())}
-    <div class="report-error" role="alert">
+    <div class="report-error" role="alert" data-reading-failed>
       <b>${inMarkup('Failed to load conflicts')}</b>
       <p>${message}</p>
       <button type="button" class="btn" data-reload>${inMarkup('Retry')}</button>

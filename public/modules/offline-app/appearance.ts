@@ -26,6 +26,9 @@ const LANGUAGE_SCOPE: Readonly<Record<string, string>> = {
   ar: 'Arabic covers every screen; right-to-left layout.',
 };
 
+/** The languages whose dictionary there is. Who chose another one before keeps it. */
+const SPOKEN = ['en', 'ur'];
+
 /** The choices that are the person's own, not the business's. */
 const PERSONAL = ['[name="thm"]', '#settingsLanguage', '#settingsInterface'];
 
@@ -63,8 +66,9 @@ export function installAppearance(shell: Shell): AppearanceFunctions {
     languages.disabled = !i18n;
     if (!i18n) return;
     const spoken = i18n.language();
+    const offered = i18n.languages.filter(({ code }) => SPOKEN.includes(code) || code === spoken);
     languages.replaceChildren(
-      ...i18n.languages.map(({ code, label }) => {
+      ...offered.map(({ code, label }) => {
         const option = new Option(label, code, false, code === spoken);
         option.dataset.noI18n = '';
         return option;

@@ -33,7 +33,7 @@ const STANDING = {
 };
 
 const OFFLINE_WITHOUT_PIN =
-  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Settings, Book lock, to keep it on this device.';
+  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Sync & Backup, Book lock, to keep it on this device.';
 
 export function installBookLocking(shell: Shell): BookLockFunctions {
   const { $, platform } = shell;
@@ -141,7 +141,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
       wasOffered = true;
       showOnDashboard(shell, {
         id: PIN_OFFER,
-        text: 'This browser keeps the books only while it is open. Set a PIN under Settings, Book lock, to use them offline.',
+        text: 'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.',
         action: { label: 'Set a PIN for this device', run: () => shell.showPinGate('set') },
       });
     },

@@ -36,7 +36,7 @@ declare module './context.ts' {
 const JUST_DONE_MS = 30_000;
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
 const HELD_BY_PAGE =
-  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.';
+  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.';
 const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
 
 export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {

@@ -42,6 +42,9 @@ const BUSINESS_NAMES = { retail: 'Retail', manufacturing: 'Manufacturing', servi
 const SENT_LATER = 'The type of business is kept on this device. The server gets it when you are connected again.';
 const NOT_CHANGED = 'The server did not change the type of business.';
 
+/** The screens to which the forms of these documents lead. Where one is missing, its work is begun at once. */
+const ENTERED_ON: Readonly<Record<string, string>> = { inv: 'salesnew', bill: 'billsserver' };
+
 /** What a page needs of the business, by its id. */
 const PAGE_NEEDS = { pos: 'pos', stock: 'stock', grn: 'recv', gdn: 'gdn', wip: 'wip' } as const;
 
@@ -102,12 +105,14 @@ export function installDelegation(shell: Shell): DelegationFunctions {
 
   function openForm(control: HTMLElement, kind: string): void {
     tap();
-    if (kind !== 'inv' || S.biz !== 'retail') {
+    const screen = ENTERED_ON[kind];
+    if (!screen) {
       callIfThere('openFormFrom', control, kind);
       return;
     }
     shell.closeSheets();
-    shell.go('pos');
+    if (kind === 'inv' && S.biz === 'retail' && shell.mayOpen('pos')) shell.go('pos');
+    else if (!callIfThere('openInstead', screen)) callIfThere('openForm', kind);
   }
 
   function turn(name: string): void {

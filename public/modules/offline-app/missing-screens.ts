@@ -46,7 +46,10 @@ const INSTEAD: Readonly<Record<string, { readonly go?: string; readonly form?: s
 };
 
 /** Where the day's work is while the dashboard is empty. */
-const WAYS = { pos: 'Point of Sale', stock: 'Stock & Items' } as const;
+const WAYS = [
+  { go: 'pos', module: 'pos', label: 'Point of Sale' },
+  { go: 'stock', module: 'inventory', label: 'Stock & Items' },
+] as const;
 
 export function installMissingScreens(shell: Shell): MissingScreenFunctions {
   // The dashboard is where everybody comes home to, whatever it shows.
@@ -56,7 +59,7 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasRoute: hasPage,
     openInstead(id) {
       const way = hasScreen(id) ? undefined : INSTEAD[id];
-      if (way?.go && shell.merchantHasModule(way.go)) shell.go(way.go);
+      if (way?.go && shell.merchantHasModule(way.go) && shell.mayOpen(way.go)) shell.go(way.go);
       else if (way?.form) shell.callIfThere('openForm', way.form);
       else return false;
       return true;
@@ -94,16 +97,16 @@ export function coverMissingScreens(shell: Shell): void {
   }
 }
 
-function waysToWork({ platform, mayOpen, $ }: Shell): HTMLElement {
+function waysToWork({ platform, mayOpen, merchantHasModule, $ }: Shell): HTMLElement {
   const card = noteOf('card', 'What would you like to do?');
-  const buttons = Object.entries(WAYS).map(([go, label], at) =>
+  const buttons = WAYS.map(({ go, label }, at) =>
     element(
       'button',
       { type: 'button', class: at === 0 ? 'btn btn--primary' : 'btn', 'data-go': go, 'data-i18n': label },
       say(label),
     ),
   );
-  // An accountant has neither, and writes entries.
+  // An accountant and a business without goods have neither, and write entries.
   const entry = element(
     'button',
     { type: 'button', class: 'btn btn--primary', 'data-i18n': 'Create new' },
@@ -111,10 +114,12 @@ function waysToWork({ platform, mayOpen, $ }: Shell): HTMLElement {
   );
   entry.addEventListener('click', () => $('#zarlenFab')?.click());
   card.append(element('div', { class: 'answers' }, ...buttons, entry));
-  listen(platform.page, 'zarlen:tenant-active', () => {
-    for (const button of buttons) button.hidden = !mayOpen(button.dataset.go ?? '');
-    entry.hidden = buttons.some(({ hidden }) => !hidden);
-  });
+  const offer = () => {
+    const isOffered = WAYS.map(({ go, module }) => mayOpen(go) && merchantHasModule(module));
+    for (const [at, button] of buttons.entries()) button.hidden = !isOffered[at];
+    entry.hidden = isOffered.includes(true);
+  };
+  for (const event of ['zarlen:tenant-active', 'zarlen:modules-changed'] as const) listen(platform.page, event, offer);
   return card;
 }
 

@@ -40,6 +40,7 @@ interface ModuleInfo {
 }
 
 const SCROLL_AFTER_MS = 700;
+const CHOSEN_IN_SETTINGS = 'The business type in Settings decides what there is.';
 
 const modulePages = new Map(MODULE_PAGES.map((page) => [page.id, page]));
 const moduleOf = (id: string) => modulePages.get(id)?.module ?? PAGE_MODULES[id];
@@ -155,7 +156,8 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   function moduleGateText(configured: ModulePage | null, id: string, moduleId: string): string {
     loadKeptModuleInfo();
     const { can_enable, enable_reason } = info[moduleId] ?? {};
-    const reason = (can_enable === false && enable_reason) || 'Turn it on in Business capabilities.';
+    const way = $('#p-capabilities') ? 'Turn it on in Business capabilities.' : CHOSEN_IN_SETTINGS;
+    const reason = (can_enable === false && enable_reason) || way;
     const [page, module, isOff, why] = [
       configured?.label ?? id,
       moduleName(moduleId),

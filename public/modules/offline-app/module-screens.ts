@@ -86,7 +86,7 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
       return lifecycle.mount(needs, id);
     },
 
-    mountedAt: (id) => drawnAt.get(id),
+    mountedAt: (id) => ($(`#mh-${id} [data-reading-failed]`) ? undefined : drawnAt.get(id)),
 
     forgetMountedModules(id) {
       if (id) drawnAt.delete(id);

@@ -19,7 +19,7 @@ declare module './context.ts' {
 
 const SIGN_IN_FIRST = 'Sign in to this business before opening its offline book.';
 const NOT_KEPT =
-  'This browser keeps the books only while it is open. Set a PIN under Settings, Book lock, to use them offline.';
+  'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.';
 
 export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   const { S, callIfThere, platform } = shell;

@@ -131,7 +131,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
       shell.toast(
         recoveryCodesRemaining === null
           ? say(['Signed in as {email}', { email }])
-          : 'Signed in with a recovery code. Make a new sheet of codes in Settings.',
+          : 'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.',
       );
       void tellArrived(arriving);
     } catch (error) {

@@ -20,7 +20,7 @@ const REFERENCE: readonly (readonly [role: string, text: string])[] = [
   ],
   [
     'Manager',
-    'Manages sales, purchases, stock reordering, expenses, and staff accounts. Cannot modify system backups or wipe business records.',
+    'Manages sales, purchases, stock reordering and expenses. Cannot change staff accounts, modify system backups or wipe business records.',
   ],
   [
     'Cashier (POS & Checkout)',
@@ -73,7 +73,7 @@ function rowsOf(shown: ShownAccounts): string {
   const { accounts } = shown;
   const across = (markup: string) => html`<tr><td colspan="${COLUMNS.length}">${safeHtml(markup)}</td></tr>`;
   if (accounts instanceof Error) {
-    return across(html`<div class="report-error" role="alert">
+    return across(html`<div class="report-error" role="alert" data-reading-failed>
       <b>Could not load staff accounts</b>
       <p>${accounts.message}</p>
       <p> Nothing is listed rather than an empty list. Reconnect and open this screen again.</p>

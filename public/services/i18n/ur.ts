@@ -126,8 +126,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کھاتہ ڈاؤن لوڈ نہیں ہو سکا۔ پرانی کاپی ابھی موجود ہے۔ دوبارہ کوشش کریں۔',
   'The books could not be saved, so they were left open. Try again.':
     'کھاتہ محفوظ نہیں ہو سکا، اس لیے کھلا چھوڑ دیا گیا۔ دوبارہ کوشش کریں۔',
-  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Settings, Book lock, to keep it on this device.':
-    'آف لائن ہیں اور کھاتے کا پن نہیں: اب کیا ہوا کام صرف تب تک رہے گا جب تک یہ صفحہ کھلا ہے۔ اسے اس موبائل میں رکھنے کے لیے سیٹنگز میں کھاتے کے لاک پر پن لگائیں۔',
+  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Sync & Backup, Book lock, to keep it on this device.':
+    'آف لائن ہیں اور کھاتے کا پن نہیں: اب کیا ہوا کام صرف تب تک رہے گا جب تک یہ صفحہ کھلا ہے۔ اسے اس موبائل میں رکھنے کے لیے سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'This copy of the books cannot be opened': 'کھاتے کی یہ کاپی نہیں کھل سکتی',
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
     'اس موبائل کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس موبائل میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
@@ -149,8 +149,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A PIN is needed to open the books on this device.': 'اس موبائل پر کھاتہ کھولنے کے لیے پن چاہیے۔',
   'Not saved on this browser: the books are kept only while it is open. Set a PIN to keep them here, sealed, for offline use.':
     'اس براؤزر میں محفوظ نہیں: کھاتہ صرف تب تک ہے جب تک یہ کھلا ہے۔ آف لائن کام کے لیے اسے یہاں مہر بند رکھنا ہو تو پن لگائیں۔',
-  'This browser keeps the books only while it is open. Set a PIN under Settings, Book lock, to use them offline.':
-    'یہ براؤزر کھاتہ صرف تب تک رکھتا ہے جب تک کھلا ہے۔ آف لائن استعمال کے لیے سیٹنگز میں کھاتے کے لاک پر پن لگائیں۔',
+  'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.':
+    'یہ براؤزر کھاتہ صرف تب تک رکھتا ہے جب تک کھلا ہے۔ آف لائن استعمال کے لیے سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'Sign out': 'سائن آؤٹ کریں',
   'Use a recovery code': 'recovery کوڈ استعمال کریں',
   'Enter one of the codes you saved when the business was created. Each code works once.':
@@ -264,8 +264,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آف لائن کھاتا کھولنے سے پہلے اس کاروبار میں سائن اِن کریں۔',
   '· tap to sign in': '· سائن اِن کے لیے دبائیں',
   'Signed in as {email}': '{email} سے سائن اِن ہو گیا',
-  'Signed in with a recovery code. Make a new sheet of codes in Settings.':
-    'recovery کوڈ سے سائن اِن ہو گیا۔ سیٹنگز میں نئے کوڈ بنا لیں۔',
+  'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.':
+    'recovery کوڈ سے سائن اِن ہو گیا۔ سنک اور بیک اپ میں نئے کوڈ بنا لیں۔',
   'Working offline — records queue on this device': 'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   '1 record downloaded from your business': 'آپ کے کاروبار سے 1 ریکارڈ آ گیا',
   '{count} records downloaded from your business': 'آپ کے کاروبار سے {count} ریکارڈ آ گئے',
@@ -639,7 +639,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Create: 'بنائیں',
   'This module is off for this business': 'یہ حصہ اس کاروبار کے لیے بند ہے',
   'Enable this module in Settings before using it.': 'استعمال سے پہلے اسے سیٹنگز میں چالو کریں۔',
-  'An owner can turn it on in Settings, Business capabilities.': 'مالک اسے سیٹنگز میں چالو کر سکتا ہے۔',
+  'The owner decides in Settings what this business uses.':
+    'مالک سیٹنگز میں طے کرتا ہے کہ اس کاروبار میں کیا استعمال ہو۔',
+  'The business type in Settings decides what there is.': 'سیٹنگز میں کاروبار کی قسم سے طے ہوتا ہے کہ کیا دستیاب ہو۔',
+  'This screen could not be loaded. Check the connection and open it again.':
+    'یہ اسکرین نہیں کھل سکی۔ انٹرنیٹ دیکھیں اور دوبارہ کھولیں۔',
   'Access Restricted': 'اجازت نہیں',
   'The {path} module is restricted for staff with the {role} role.': '{role} کو {path} کھولنے کی اجازت نہیں۔',
   Cashier: 'کیشیئر',
@@ -1226,8 +1230,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
     'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال سٹاک سے نکالیں۔',
   'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
-  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Settings, Book lock.':
-    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سیٹنگز میں کھاتے کے لاک پر پن لگائیں۔',
+  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.':
+    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'Receipt unavailable: {reason}': 'رسید نہیں بن سکی: {reason}',
   'Invoice:': 'انوائس:',
   'Date:': 'تاریخ:',
@@ -2887,8 +2891,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cashier (POS & Checkout)': 'کیشیئر (کاؤنٹر)',
   'Complete control over business profile, accounting ledger, profit reports, backups, user accounts, and financial settings.':
     'کاروبار کی معلومات، کھاتے، منافع کی رپورٹیں، بیک اپ، عملے کے اکاؤنٹ اور مالی سیٹنگز، سب پر پورا اختیار۔',
-  'Manages sales, purchases, stock reordering, expenses, and staff accounts. Cannot modify system backups or wipe business records.':
-    'فروخت، خریداری، مال منگوانا، خرچے اور عملہ سنبھالتا ہے۔ بیک اپ نہیں بدل سکتا اور کاروبار کا ریکارڈ نہیں مٹا سکتا۔',
+  'Manages sales, purchases, stock reordering and expenses. Cannot change staff accounts, modify system backups or wipe business records.':
+    'فروخت، خریداری، مال منگوانا اور خرچے سنبھالتا ہے۔ عملے کے اکاؤنٹ اور بیک اپ نہیں بدل سکتا اور کاروبار کا ریکارڈ نہیں مٹا سکتا۔',
   'Fast checkout access (POS, New Invoices, Inventory lookup, Customer lookup). Financial reports, journal entries, and system settings are hidden.':
     'کاؤنٹر پر فروخت، نئے بل، مال اور گاہک دیکھنا۔ مالی رپورٹیں، جرنل اندراج اور سیٹنگز نظر نہیں آتیں۔',
   Viewer: 'صرف دیکھنے والا',
