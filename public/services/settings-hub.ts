@@ -69,6 +69,7 @@ function build(host: HTMLElement): SettingsHub {
   /** A screen that was drawn anew has thrown its hub out, and gets another. */
   const isShown = () => host.isConnected && host.contains(bar);
   listen(window, 'zarlen:settings-save', (notice) => isShown() && edits.follow(notice), { signal });
+  listen(window, 'zarlen:route-change', edits.rest, { signal });
   field.addEventListener('input', () => findSettings(field.value, areas, results));
   listen(
     window,

@@ -157,7 +157,8 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
     advisePassphrase(characters) {
       endAdvice();
       const main = document.querySelector('#zarlenRoot main');
-      if (characters >= 15 || !main) return;
+      const isChangeable = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, '/settings');
+      if (characters >= 15 || !main || !isChangeable) return;
       const change = textButton('Change password', 'btn btn--primary');
       const later = textButton('Later', 'btn');
       change.addEventListener('click', openChangePassword);

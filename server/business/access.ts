@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { BY_ID, CORE } from '../../packages/accounting-core/modules.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import {
@@ -68,10 +69,7 @@ export function allowedKeys(tenant: Tenant, role: string): string[] {
 
 /** Keeps a new policy. What rests on a feature that is off is off too. */
 export function savePolicy(tenant: Tenant, wanted: CapabilityPolicy): CapabilityPolicy {
-  const { revision } = policyOf(tenant);
-  if (wanted.revision !== revision) {
-    refuse(409, 'POLICY_REVISION_CONFLICT', 'Somebody else changed these selections meanwhile.');
-  }
+  const current = policyOf(tenant);
   const off = new Set(wanted.disabled);
   for (const { id, label, mandatory, requires } of BUSINESS_FEATURES) {
     if (mandatory && off.has(id)) refuse(422, 'FEATURE_REQUIRED', `${label} can't be turned off.`);
@@ -79,7 +77,7 @@ export function savePolicy(tenant: Tenant, wanted: CapabilityPolicy): Capability
   }
   const policy: CapabilityPolicy = {
     version: 1,
-    revision: revision + 1,
+    revision: wanted.revision + 1,
     disabled: BUSINESS_FEATURES.map(({ id }) => id).filter((id) => off.has(id)),
     role_denied: Object.fromEntries(
       ROLES.filter((role) => role !== 'owner').flatMap((role) => {
@@ -88,6 +86,11 @@ export function savePolicy(tenant: Tenant, wanted: CapabilityPolicy): Capability
       }),
     ),
   };
+  // It was saved before, and its answer got lost.
+  if (isDeepStrictEqual(policy, current)) return current;
+  if (wanted.revision !== current.revision) {
+    refuse(409, 'POLICY_REVISION_CONFLICT', 'Somebody else changed these selections meanwhile.');
+  }
   tenant.book.run('INSERT INTO server_policy VALUES (1, ?) ON CONFLICT DO UPDATE SET policy = excluded.policy', [
     JSON.stringify(policy),
   ]);

@@ -17,6 +17,8 @@ export interface AccountDialog {
   changed(): void;
 }
 
+const NEEDS_EMAIL = 'Enter the email address with which the person will sign in.';
+
 /** Asks for what an account needs and saves it. Which role may be granted, and to whom, the server decides. */
 export function openAccountDialog({ page, identity, transport, account, changed }: AccountDialog): void {
   const { flow, open } = ownedDialogWorkflow(() => [...identity(), page.active()], transport);
@@ -45,16 +47,19 @@ export function openAccountDialog({ page, identity, transport, account, changed 
   const save = (body: object) =>
     account ? flow.put(`/users/${encodeURIComponent(account.id)}`, body) : flow.post('/users', body);
 
-  /** The toast goes by itself, often before a long refusal is read. */
+  /** A toast would lie over the button, and go before a long refusal is read. */
   const fail = (reason: string) => {
-    const text = globalThis.ZarlenI18n?.translate(reason) ?? reason;
-    ui.toast(say(['Error: {reason}', { reason: text }]), 'error');
-    problem.textContent = text;
     problem.hidden = false;
+    problem.textContent = say(reason);
   };
 
   const submit = async () => {
     if (isSending) return;
+    const username = form.querySelector<HTMLInputElement>('[name="username"]');
+    if (username && !username.value.includes('@')) {
+      fail(NEEDS_EMAIL);
+      return username.focus();
+    }
     isSending = true;
     problem.hidden = true;
     const release = busy(button);
@@ -97,7 +102,7 @@ function dialogMarkup(account: StaffAccount | undefined): string {
     ${safeHtml(account ? knownPerson(account) : newPerson)}
     <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select></label>
     ${safeHtml(account ? activeSwitch(account) : '')}
-    <p class="report-error" hidden></p>
+    <p class="report-error" role="alert" hidden></p>
     <div class="dialog__actions">
       <button type="button" class="btn btn--ghost" data-close>Cancel</button>
       <button type="submit" class="btn btn--primary">${safeHtml(account ? icons.check : icons.plus)}<span>${account ? 'Update User' : 'Create Account'}</span></button>

@@ -13,6 +13,8 @@ export interface SettingsEdits {
   /** True while leaving the screen would lose something. */
   unsaved(): boolean;
   forget(): void;
+  /** The person goes to another screen, and has read how the last save ended. */
+  rest(): void;
 }
 
 /** Follows what is typed and what becomes of it, and tells the person in one line. `saved`: nothing is left to lose. */
@@ -93,6 +95,9 @@ export function followEdits(
       changes.clear();
       saves.clear();
       tell(CHOOSE);
+    },
+    rest() {
+      if (!unsaved() && saves.size === 0) tell(CHOOSE);
     },
     follow({ phase, fields, id }) {
       if (phase === 'saving') begin(id, fields);

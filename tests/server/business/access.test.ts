@@ -145,7 +145,9 @@ test('the page reads its access and an administrator narrows a role', async ({ s
 
   const narrowed = { ...policy, role_denied: { cashier: ['sales.discounts.create'] } };
   expect(await owner.put('/capabilities', narrowed)).toEqual({ policy: { ...narrowed, revision: 1 } });
-  await expect(owner.put('/capabilities', narrowed)).rejects.toMatchObject({ code: 'POLICY_REVISION_CONFLICT' });
+  // Its answer got lost.
+  expect(await owner.put('/capabilities', narrowed)).toEqual({ policy: { ...narrowed, revision: 1 } });
+  await expect(owner.put('/capabilities', policy)).rejects.toMatchObject({ code: 'POLICY_REVISION_CONFLICT' });
   await expect(
     owner.put('/capabilities', { ...narrowed, revision: 1, disabled: ['data.backup'] }),
   ).rejects.toMatchObject({ status: 422, message: "Backups and recovery can't be turned off." });
