@@ -66,7 +66,9 @@ test('an owner takes on a cashier, who sells on another device until the owner s
 
   await change(() => office.getByLabel('Account Status (Active)').uncheck());
   await row.getByText('Disabled').waitFor();
-  await till.getByRole('link', { name: 'POS' }).click();
+  await till.evaluate(() => {
+    location.hash = '#/users';
+  });
   await till.locator('#inErr').getByText('Your online session ended.').waitFor();
   await signIn(till);
   await till.locator('#inErr').getByText('You no longer belong to a business').waitFor();

@@ -102,13 +102,12 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     drawMeter();
   }
 
-  function rowMarkup({ ac }: VoucherLine, at: number, accounts: readonly Choice[]): string {
-    const kind = jvControlKind(shell.acctOf(ac));
+  function rowMarkup(line: VoucherLine, at: number, accounts: readonly Choice[]): string {
     const controls = [
       picker(controlId('account', at), 'Account', 'Select account…', accounts),
       amountMarkup('debit', at, 'Debit'),
       amountMarkup('credit', at, 'Credit'),
-      kind ? partyMarkup(kind, at) : '',
+      html`<div class="jv-party">${safeHtml(partyMarkup(line, at))}</div>`,
       JV_DRAFT.length > 2
         ? html`<button type="button" class="link" data-remove="${at}">${inMarkup('Remove line')}</button>`
         : '',
@@ -117,7 +116,10 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     return html`<div class="jv-line" role="group" aria-label="${name}">${safeHtml(controls.join(''))}</div>`;
   }
 
-  function partyMarkup(kind: PartyKind, at: number): string {
+  /** Only the account of customers or suppliers asks whose balance moves. */
+  function partyMarkup({ ac }: VoucherLine, at: number): string {
+    const kind = jvControlKind(shell.acctOf(ac));
+    if (!kind) return '';
     const list = partiesOf(kind);
     const known = list.filter(isOnServer).map((party): Choice => [party.c, shell.partyLabel(list, party)]);
     if (known.length > 0) {
@@ -162,7 +164,10 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
       const line = JV_DRAFT[at];
       if (!line) return;
       line.pt = '';
-      drawRows();
+      // Whoever still types in the search above the account stays there.
+      const party = $(`#jvLines > :nth-child(${at + 1}) > .jv-party`);
+      if (party) party.innerHTML = partyMarkup(line, at);
+      drawMeter();
     });
     rows?.addEventListener('click', ({ target }) => {
       const remove = target instanceof Element ? target.closest<HTMLElement>('[data-remove]') : null;
