@@ -46,12 +46,14 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const routes = await list('server', /^routes\/[^/]+\.ts$/);
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'] };
+  const documents = [...pages.keys(), ...(await list('public', /\.md$/))];
   const plugins = [sheetsAsText(look), recordsAsText];
   const [modules, alone, classics, styles, server] = await Promise.all([
     bundle('public', scripts.modules, {
       ...readable,
       format: 'esm',
       splitting: true,
+      define: { WEBSITE_DOCUMENTS: JSON.stringify(documents) },
       plugins: [...plugins, startInOnePiece(scripts.modules)],
     }),
     // Whole, so that the pages' own modules don't fall into more chunks for their sake.

@@ -1,4 +1,4 @@
-import { html } from '../core/markup.ts';
+import { html, safeHtml } from '../core/markup.ts';
 import { tell } from '../core/phrases.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -11,16 +11,27 @@ import { deliverSupportReport } from './support-delivery.ts';
 import { buildSupportReport, type SupportReport } from './support-report.ts';
 import { ownedViewModal } from './view-workflow.ts';
 
+/** What can be read beside the application in this release. The build names it. */
+declare const WEBSITE_DOCUMENTS: readonly string[] | undefined;
+
+const documents = typeof WEBSITE_DOCUMENTS === 'undefined' ? [] : WEBSITE_DOCUMENTS;
+
+const DOCUMENTS = [
+  ['terms.html', 'Read the terms'],
+  ['privacy.html', 'Read the privacy policy'],
+  ['THIRD-PARTY-NOTICES.md', 'Open-source licences'],
+]
+  .filter(([path = '']) => documents.includes(path))
+  .map(([path, text]) => html`<a class="support-link" href="/${path}" target="_blank" rel="noopener">${text}</a>`);
+
+const HELP = html`<div><a class="support-link" href="/help.html">Open troubleshooting guide</a></div>`;
+
 const SECTION = html`
   <h3>Support details</h3>
   <p>Review app information and recent timing counts before downloading. No accounting records or account details are included.</p>
   <button type="button" class="btn" data-support-details>Review support details</button>
-  <div><a class="support-link" href="/help.html">Open troubleshooting guide</a></div>
-  <div class="support-links">
-    <a class="support-link" href="/terms.html" target="_blank" rel="noopener">Read the terms</a>
-    <a class="support-link" href="/privacy.html" target="_blank" rel="noopener">Read the privacy policy</a>
-    <a class="support-link" href="/THIRD-PARTY-NOTICES.md" target="_blank" rel="noopener">Open-source licences</a>
-  </div>`;
+  ${safeHtml(documents.includes('help.html') ? HELP : '')}
+  <div class="support-links">${safeHtml(DOCUMENTS.join(''))}</div>`;
 
 const OUTCOMES: Readonly<Record<DeliveryResult['status'], string>> = {
   canceled: 'Sharing canceled. Preview remains available.',

@@ -5,7 +5,8 @@ import { newArea } from './groups.ts';
 /** The choice to see what is only for connecting other software. Nothing where the page has no such tools. */
 export function developerToolsArea(signal: AbortSignal): HTMLDetailsElement | undefined {
   const tools = globalThis.ZarlenDeveloperTools;
-  if (!tools) return undefined;
+  const hasScreen = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, '/integrations');
+  if (!tools || !hasScreen) return undefined;
   const choice = element('input', { type: 'checkbox', role: 'switch' });
   const area = newArea('Advanced');
   area.append(
