@@ -3,7 +3,7 @@ import type { Question } from '../core/questions.ts';
 import { html, icons, safeHtml, setTheme, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
 import { get } from './api.ts';
-import { mountHeaderSearch } from './header-search.ts';
+import { canShowRecord, mountHeaderSearch, openSearchRecord, type SearchResultRow } from './header-search.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
@@ -249,15 +249,22 @@ function setupSearch(): void {
   const field = hosted<HTMLInputElement>('globalSearch');
   if (!field || field.dataset.commandSearchBound) return;
   field.dataset.commandSearchBound = 'true';
+  const session = () => globalThis.ZarlenTenantSession;
+  const isOnPage = (row: SearchResultRow) => hasScreen(searchDestination(row).path);
   mountHeaderSearch(field, {
     get,
     context: () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__,
     // These people work with the server's records alone.
     local: () => [],
+    canOpen: (row) => isOnPage(row) || canShowRecord(row.kind),
     open(row) {
-      const { hash } = searchDestination(row);
-      field.blur();
-      goTo(hash);
+      if (isOnPage(row)) return goTo(searchDestination(row).hash);
+      // A record without a page is shown by itself.
+      openSearchRecord(row, {
+        get,
+        context: () => session()?.context() ?? null,
+        generation: () => session()?.generation() ?? 0,
+      });
     },
     preserveInputId: true,
     container: document.body,

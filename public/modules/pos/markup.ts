@@ -1,6 +1,7 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { hasScreen } from '../../services/hosted-menu.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import type { TillProduct } from './products.ts';
 import type { PosCartLine } from './ticket.ts';
@@ -99,8 +100,10 @@ export function productTile({ id, name, sku, image, price, stock, unit, isInStoc
   </button>`;
 }
 
-export const noProducts = (search: string) =>
-  ui.empty({ title: 'No products', hint: search ? 'Try another search' : 'Add products in Inventory' });
+export function noProducts(search: string): string {
+  const addThem = hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
+  return ui.empty({ title: 'No products', hint: search ? 'Try another search' : addThem });
+}
 
 export const emptyCart = () => html`<p class="till__empty">Tap a product to add it</p>`;
 

@@ -2951,6 +2951,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Retry same sale': 'یہی فروخت دوبارہ بھیجیں',
   'No products': 'کوئی آئٹم نہیں',
   'Try another search': 'کچھ اور تلاش کریں',
+  'The owner adds goods under Stock & Items.': 'مالک مال اور آئٹم والے صفحے پر آئٹم شامل کرتا ہے۔',
   'Add products in Inventory': 'آئٹم مال کے حساب میں شامل کریں',
   'Item unavailable; search again': 'یہ آئٹم موجود نہیں؛ دوبارہ تلاش کریں',
   'Tap a product to add it': 'شامل کرنے کے لیے آئٹم دبائیں',
