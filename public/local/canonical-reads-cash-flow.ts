@@ -2,7 +2,7 @@ import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { AgeingContext } from '../../packages/database/reads/ageing-context.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
-import { sum } from '../../packages/shared/decimal.ts';
+import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from '../shared/cash-flow.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
@@ -129,22 +129,33 @@ function readRows(
 }
 
 /**
- * Takings that go to the bank less its fee, noted in one journal: money that only changes its place cancels, and what is
- * left belongs to the other lines, as long as these stand on one side.
+ * Takings that go to the bank less its fee, noted in one journal: money that only changes its place cancels. What came in
+ * beside it was for the lines that were credited, what went out for those that were debited.
  */
 function withoutTransfers(rows: readonly CashFlowRow[], codes: ReadonlySet<string>): CashFlowRow[] {
   const entries = new Map<string, CashFlowRow[]>();
   for (const row of rows) entries.set(row.entryId, [...(entries.get(row.entryId) ?? []), row]);
   return [...entries.values()].flatMap((entry) => {
-    const [first, ...others] = entry.filter(({ code }) => codes.has(code));
+    const cash = entry.filter(({ code }) => codes.has(code));
+    const [first] = cash;
+    const [cashIn, cashOut] = [debited(cash), credited(cash)].map((lines) => magnitude(sum(lines.map(netOf))));
+    if (!first || !cashIn || !cashOut) return entry;
     const purposes = entry.filter(({ code }) => !codes.has(code));
-    const isOneSided = new Set(purposes.map((row) => netOf(row) > 0n)).size === 1;
-    if (!first || others.length === 0 || !isOneSided) return entry;
-    const net = sum([first, ...others].map(netOf));
-    return [{ ...first, debitMinor: net > 0n ? net : 0n, creditMinor: net < 0n ? -net : 0n }, ...purposes];
+    const earned = magnitude(sum(credited(purposes).map(netOf)));
+    const isAllCash = earned <= cashIn;
+    const received = isAllCash ? earned : cashIn;
+    const paid = { entryId: `${first.entryId} paid` };
+    return [
+      { ...first, debitMinor: received, creditMinor: 0n },
+      ...credited(purposes),
+      { ...first, ...paid, debitMinor: 0n, creditMinor: received + cashOut - cashIn },
+      ...debited(purposes).map((row) => ({ ...row, ...paid })),
+    ];
   });
 }
 
+const debited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) > 0n);
+const credited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) < 0n);
 const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
 type Evidence = FlowSources & { cashAccountCodes?: readonly string[] };

@@ -26,9 +26,9 @@ export function createOfflineMode({ clock, network, page }: Platform): OfflineMo
   for (const event of CONNECTION_IS_BACK) listen(page, event, noteAnswer);
 
   function serverIsSilent(): boolean {
-    if (silence?.generation !== generation()) return false;
+    if (!silence || silence.generation !== generation()) return false;
     const { failureCount, lastCheckTime } = globalThis.networkManager ?? {};
-    return !(silence && failureCount === 0 && Number(lastCheckTime) > silence.since);
+    return !(failureCount === 0 && Number(lastCheckTime) > silence.since);
   }
 
   const isLocal = () => !isHostedAccess() && globalThis.__ZARLEN_LOCAL__ === true;

@@ -63,11 +63,12 @@ test('a device that pulls every kind of document has the same balances, stock an
   await owner.post('/cashbook/move', { from, to, amount: '50', transfer_fee: '1.50' });
   const { id: savings } = await owner.post('/bank-accounts', { code: '1011', name: 'Savings' });
   await owner.post('/cashbook/move', { from, to: savings, amount: '10' });
-  // The accountant's way to bring takings to the bank.
+  // The accountant's way to bring takings to the bank, with a coin too many in the drawer.
   const lines = [
     { account_id: idOf('1010'), debit: '29' },
     { account_id: idOf('6350'), debit: '1' },
-    { account_id: idOf('1000'), credit: '30' },
+    { account_id: idOf('1000'), credit: '28' },
+    { account_id: idOf('4900'), credit: '2' },
   ];
   await owner.post('/journal', { entry_date: day, lines });
   const shelf = { description: 'Shelf', quantity: '1', unit_price: '90', account_id: idOf('1500') };
@@ -111,13 +112,13 @@ test('a device that pulls every kind of document has the same balances, stock an
     n: 1,
   });
   expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
-  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake. Out: 20 and 5 of these again, two fees, ten paid ahead, and the shelf.
+  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake, the coin. Out: 20 and 5 of these again, two fees, ten paid ahead, and the shelf.
   expect(onServer.cash).toEqual({
-    Operating: { inflowMinor: 21_000, outflowMinor: 3750 },
+    Operating: { inflowMinor: 21_200, outflowMinor: 3750 },
     Investing: { inflowMinor: 0, outflowMinor: 6500 },
     Financing: { inflowMinor: 0, outflowMinor: 0 },
     openingMinor: 0,
-    closingMinor: 10_750,
+    closingMinor: 10_950,
   });
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
