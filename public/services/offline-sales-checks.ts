@@ -13,11 +13,13 @@ import { bookHolds } from './offline-stock-policy.ts';
 const RATED = ['STD', 'SVC'];
 const UNRATED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
 
+const NO_DAY = 'Choose a valid sale date. Your draft is kept.';
+
 /** Refuses a sale that the server would tax otherwise than its body says. */
 export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBook()): void {
-  const { sale_date: day } = sale;
-  checkDay(day);
+  if (!sale.sale_date) throw new Error(NO_DAY);
   const { rates, location } = offlineSalesContext(book);
+  const day = String(sale.sale_date);
   const seen = new Map<string, string | undefined>();
   for (const line of [...linesIn(sale.items), ...linesIn(sale.service_items)]) {
     const code = textOf(line.tax_code ?? sale.tax_code) ?? 'STD';
@@ -53,7 +55,7 @@ export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBo
 
 /** Refuses a day on which the server would take no document. */
 export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSalesBook()): void {
-  checkDay(day);
+  if (!isCalendarDay(day)) throw new Error(NO_DAY);
   const { periods, periodPolicy } = offlineSalesContext(book);
   if (!Array.isArray(periods) || !isPeriodPolicy(periodPolicy)) throw periodsUnavailable();
   const inBook = book.raw().all('SELECT * FROM fiscal_periods WHERE tenant_id = ?', [book.identity.tenantId]);
@@ -72,10 +74,6 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
       'PERIOD_NOT_CONFIGURED',
     );
   }
-}
-
-function checkDay(day: unknown): asserts day is string {
-  if (!isCalendarDay(day)) throw new Error('Choose a valid sale date. Your draft is kept.');
 }
 
 /** True when the book has nothing of the ticket, so that it may be changed and entered again. */
