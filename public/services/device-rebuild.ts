@@ -10,7 +10,12 @@ import type { Vault } from '../shared/vault.ts';
 import { discardDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
 import { saveKeptRecords } from './device-rebuild/kept-records-file.ts';
 import { pageTracker } from './device-rebuild/page-tracker.ts';
-import { createQuarantine, type KeptCounts, type KeptRecordEntry } from './device-rebuild/quarantine.ts';
+import {
+  createQuarantine,
+  type KeptCounts,
+  type KeptRecordEntry,
+  type QuarantineRecord,
+} from './device-rebuild/quarantine.ts';
 import { stop } from './device-rebuild/rebuild-error.ts';
 import {
   CANONICAL_TABLES,
@@ -52,6 +57,8 @@ export interface RebuildSummary {
   /** The vault key of what was kept, and how much of it had never been sent. */
   readonly quarantine: string;
   readonly kept: KeptCounts;
+  /** The numbers of sales, purchases and payments that the server had taken over and doesn't have any more. */
+  readonly missing: readonly string[];
 }
 
 const proofs = Object.freeze({
@@ -187,6 +194,9 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     await verifyWorkingCopy(attempt, epoch, manifest, staged);
 
     enter('promote');
+    const old = await attempt.vault.load(kept.quarantine);
+    const missing = old.found ? missingOnServer(old.payload as QuarantineRecord, staged) : [];
+    verify();
     await adopt(attempt, staged);
     if ((await uploader.serverEpoch()) !== epoch) {
       stop('The server books changed again during the rebuild; run it again', 'REBUILD_EPOCH_MOVED');
@@ -204,6 +214,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
       verified: { entities: Object.keys(manifest.entities).length, stock_products: manifest.stock.products },
       quarantine: kept.quarantine,
       kept: kept.counts,
+      missing,
     };
   }
 
@@ -328,6 +339,17 @@ async function verifyWorkingCopy(
   const ids = shellIds(staged.book);
   refuseMismatches(await compareWithManifest(manifest, ids, Object.keys(ids), copy), copy);
   verify();
+}
+
+/** Of the documents that had left this device. */
+function missingOnServer({ shell_book, canonical_outbox }: QuarantineRecord, { byType }: StagedBook): string[] {
+  const there = new Set(Object.values(byType).flat());
+  const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
+  const { invoices = [], bills = [], payments = [] } = shell_book.data;
+  return [invoices, bills, payments]
+    .flat()
+    .filter(({ uid, v6, sy }) => uid && (v6 || sy) && !waiting.has(uid) && !there.has(uid.toLowerCase()))
+    .map((document) => ('ref' in document && document.ref) || document.no);
 }
 
 async function adopt({ shell, vault, verify }: Attempt, { book, cursor }: StagedBook): Promise<void> {

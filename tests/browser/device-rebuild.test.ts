@@ -186,6 +186,10 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), sold);
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
   expect(await owner.get('/sales')).toMatchObject([{ id: sold.id }]);
+  // The till has it in its list.
+  await page.evaluate(() => {
+    if (ZarlenDB?.db && D) ZarlenHydrate?.hydrate(ZarlenDB.db, D);
+  });
 
   await server.restart(async () => {
     await rm(server.dataDir, { recursive: true });
@@ -194,5 +198,9 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   });
   await page.unroute('**/api/sync/pull*');
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
-  await recovery(page).waitFor();
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await recovery(page).waitFor({ state: 'hidden' });
+  expect(await page.locator('#keptStat').textContent()).toMatch(
+    / 0 record\(s\) that never uploaded .* 1 document\(s\) that had been uploaded are no longer in the server books: INV-/,
+  );
 });

@@ -102,10 +102,18 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   return { downloadKeptRecords, keptRecordsUI };
 }
 
-function told({ accounts, kept }: RebuildSummary): Phrase[] {
+const NUMBERS_SHOWN = 5;
+
+function told({ accounts, kept, missing }: RebuildSummary): Phrase[] {
+  const numbers = missing.slice(0, NUMBERS_SHOWN).join(', ') + (missing.length > NUMBERS_SHOWN ? ' …' : '');
+  const gone: Phrase = [
+    '{count} document(s) that had been uploaded are no longer in the server books: {numbers}. They are among the kept records.',
+    { count: missing.length, numbers },
+  ];
   return [
     ['Rebuilt and verified: {accounts} account balances agree with the server.', { accounts }],
     ['{count} record(s) that never uploaded are kept for download.', { count: kept.records }],
+    ...(missing.length > 0 ? [gone] : []),
     'Sync has resumed.',
   ];
 }

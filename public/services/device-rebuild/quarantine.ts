@@ -196,7 +196,9 @@ function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] 
 
 function unsentRecords({ canonical_outbox, shell_book }: QuarantineRecord): number {
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
-  return canonical_outbox.length + unsyncedRows(shell_book).filter(([, { uid = null }]) => !waiting.has(uid)).length;
+  // The device book sends its own documents: what doesn't wait there has gone up, though the list may not know it yet.
+  const isElsewhere = (row: SyncMarks) => ('v6' in row && row.v6 === true) || waiting.has(row.uid ?? null);
+  return canonical_outbox.length + unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row)).length;
 }
 
 /** What is unsent, as texts that are the same for the same content. */

@@ -2233,6 +2233,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The rebuild module did not load. Reload the page and try again.':
     'بحالی کا حصہ نہیں کھلا۔ صفحہ دوبارہ کھول کر کوشش کریں۔',
   'The rebuild stopped.': 'بحالی رک گئی۔',
+  '{count} document(s) that had been uploaded are no longer in the server books: {numbers}. They are among the kept records.':
+    'پہلے اپ لوڈ ہونے والے {count} کاغذات اب سرور کے کھاتوں میں نہیں ہیں: {numbers}۔ یہ محفوظ ریکارڈ میں موجود ہیں۔',
   '{count} record(s) that never uploaded are kept for download.':
     '{count} ریکارڈ جو کبھی اپ لوڈ نہیں ہوئے، ڈاؤن لوڈ کے لیے محفوظ ہیں۔',
   'The sale is saved in the local ledger. Reopen the book to refresh its lists.':
