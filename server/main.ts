@@ -22,9 +22,11 @@ async function serve() {
       port: Number(ZARLEN_PORT || 4180),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),
     });
+    const stop = () => void server.close().then(() => process.exit(0));
+    // Asked to stop, or left alone, while it was starting.
+    if (!process.connected) return stop();
     process.send?.(new URL(server.url).port);
     console.log(`Zarlen runs at ${server.url}/app.html`);
-    const stop = () => void server.close().then(() => process.exit(0));
     // The first when the process that watches over this one is asked to stop, or is gone.
     for (const end of ['disconnect', 'SIGINT', 'SIGTERM'] as const) process.once(end, stop);
   } catch (error) {

@@ -25,8 +25,9 @@ export function correction<C extends Call & { readonly params: object; readonly 
   WORKS.set(path, handle as unknown as Work);
   return (call) => {
     if (mayPost(call)) return handle(call);
-    rehearse(call.book, () => handle(call));
-    return hold(call, path);
+    const outcome = rehearse(call.book, () => handle(call));
+    // It is in the books already, perhaps because somebody approved it.
+    return outcome.replayed ? outcome : hold(call, path);
   };
 }
 
@@ -38,31 +39,37 @@ const WORKS = new Map<string, Work>();
 export const mayCorrect = (role: string): boolean => permissionsOf(role).includes('correction.approve');
 
 /** Posts it and takes it back: what can't be posted is refused now, not when a manager comes to approve it. */
-function rehearse(book: SqliteLike, work: () => object): void {
+function rehearse(book: SqliteLike, work: () => object): { readonly replayed?: boolean } {
   const done = new Error('Rehearsed');
+  let outcome = {};
   try {
     book.transaction(() => {
-      work();
+      outcome = work();
       throw done;
     });
   } catch (error) {
     if (error !== done) throw error;
   }
+  return outcome;
 }
 
 function hold({ book, session, now, ...call }: Call & { params: object; body: unknown }, work: string) {
   const params = call.params as Readonly<Record<string, string>>;
-  const id = uuidv7();
-  insert(book, 'server_approvals', {
-    id,
+  const request = {
     work,
     path: work.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name] ?? '')),
     params: JSON.stringify(params),
     body: JSON.stringify(call.body),
     requested_by: session.personId,
-    requested_role: session.role,
-    created_at: now.toISOString(),
-  });
+  };
+  // What is taken back, or the record's own id, tells a repeat from a second correction that is the same.
+  const isNamed = 'id' in params || (call.body as { id?: string } | undefined)?.id !== undefined;
+  const known = isNamed ? findPending(book, request) : undefined;
+  const id = known ?? uuidv7();
+  if (!known) {
+    const created_at = now.toISOString();
+    insert(book, 'server_approvals', { id, ...request, requested_role: session.role, created_at });
+  }
   return {
     pending_approval: true,
     approval_id: id,
@@ -70,6 +77,16 @@ function hold({ book, session, now, ...call }: Call & { params: object; body: un
       'Sent for approval. A manager, admin or owner must approve this before it is posted; nothing has changed in the books yet.',
   };
 }
+
+const findPending = (
+  book: SqliteLike,
+  { path, body, requested_by }: Readonly<Record<'path' | 'body' | 'requested_by', string>>,
+) =>
+  book.get("SELECT id FROM server_approvals WHERE status = 'pending' AND path = ? AND body = ? AND requested_by = ?", [
+    path,
+    body,
+    requested_by,
+  ])?.id;
 
 /** The corrections that wait, the oldest first. */
 export const listApprovals = ({ book, people, session }: Call) =>
@@ -95,7 +112,9 @@ export function approve(call: Call, id: string): unknown {
   if (!work) refuse(409, 'APPROVAL_OUTDATED', 'This request can no longer be posted. Reject it and enter it again.');
   try {
     return call.write(() => {
-      const answer = work({ ...call, params: JSON.parse(String(held.params)), body: JSON.parse(String(held.body)) });
+      // It is dated today, whatever day was to be expected when it was asked for.
+      const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
+      const answer = work({ ...call, params: JSON.parse(String(held.params)), body });
       decide(call, id, { status: 'approved', answer: JSON.stringify(answer) });
       return answer;
     });

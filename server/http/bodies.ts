@@ -13,8 +13,8 @@ declare module 'fastify' {
 
 /** What a person types, and small lists. */
 const SMALL_BODY = 256 * 1024;
-/** Books shrink to a tenth. What shrinks further than this was made to fill the server's memory. */
-const MOST_SHRUNK = 50;
+/** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
+const MOST_SHRUNK = 200;
 
 /** Takes JSON, plain or compressed, as text. It is read by `withBody`. */
 export function readBodies(api: FastifyInstance): void {

@@ -34,7 +34,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   };
   const { session } = request;
   const handle = route.handle as (call: object) => unknown;
-  if (route.who === 'anyone' || !session) {
+  if (route.who === 'anyone' || route.who === 'person' || !session) {
     return replyOf(await handle({ ...open, ...contentOf(route, request) }));
   }
 

@@ -29,9 +29,10 @@ export type Reader<T> = (value: unknown) => T;
 export interface RouteOptions {
   /**
    * Who may call. Without it: whoever has the rights that the shared table of `business-capabilities` asks for this
-   * method, path and body. `session`: everybody who is signed in. `anyone`: no session needed.
+   * method, path and body. `session`: everybody who is signed in. `person`: they too, but the business's book isn't
+   * opened, so it may be damaged. `anyone`: no session needed.
    */
-  who?: 'anyone' | 'session';
+  who?: 'anyone' | 'person' | 'session';
   /** The call names its business itself, so the browser may have another one open than the page shows. */
   anyBusiness?: true;
   /** Reads the body; without it the handler sees none. */
@@ -63,9 +64,12 @@ export interface OpenCall {
   readonly session: Session | undefined;
 }
 
-/** What the handler of a signed-in call is given. */
-export interface Call extends OpenCall {
+interface PersonCall extends OpenCall {
   readonly session: Session;
+}
+
+/** What the handler of a signed-in call is given. */
+export interface Call extends PersonCall {
   readonly tenant: Tenant;
   readonly role: Session['role'];
   /** The business's file. */
@@ -136,7 +140,7 @@ interface Verb {
 }
 
 type Handler<Path extends string, Options> = (
-  call: (Options extends { who: 'anyone' } ? OpenCall : Call) & {
+  call: (Options extends { who: 'anyone' } ? OpenCall : Options extends { who: 'person' } ? PersonCall : Call) & {
     readonly params: Params<Path>;
     readonly body: Options extends { body: Reader<infer Body> } ? Body : undefined;
     readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;

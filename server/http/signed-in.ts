@@ -2,12 +2,14 @@ import { recordAccess } from '../business/audit.ts';
 import type { Person } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { sessionCookie } from './cookie.ts';
+import { refusalOf } from './errors.ts';
 import { refuse } from './refusal.ts';
 import { type OpenCall, Reply } from './route.ts';
 
 /**
  * Signs a person in to the business that was open last, and answers with the session. Somebody who is signed in here
- * already and proves it again keeps session and business: other requests of the page are under way with them.
+ * already and proves it again keeps session and business: other requests of the page are under way with them. A business
+ * whose book is lost keeps nobody from the others.
  */
 export function signIn(
   call: OpenCall,
@@ -18,12 +20,13 @@ export function signIn(
   // Asked again: it may have ended while the password was being checked.
   const present = call.session && people.sessions.find(call.session.token, now);
   const sameCarrier = present?.carrier === (headers.platform === undefined ? 'cookie' : 'bearer');
-  if (present?.personId === person.id && sameCarrier) {
+  if (present?.personId === person.id && sameCarrier && !isLost(call, present)) {
     people.sessions.proved(present, now, step);
     return sessionAnswer(call, present, more);
   }
 
-  const [last] = people.memberships(person.id);
+  const all = people.memberships(person.id);
+  const last = all.find((one) => !isLost(call, one)) ?? all[0];
   // Not a 403: the page takes that for a wrong password.
   if (!last) refuse(409, 'NO_BUSINESS', 'You no longer belong to a business on this server.');
   const session = people.transaction(() => {
@@ -35,6 +38,16 @@ export function signIn(
   });
   recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
   return sessionAnswer(call, session, more);
+}
+
+/** Its book can't be opened, so nobody can work there until it is put back from a copy. */
+function isLost({ businesses }: OpenCall, { tenantId }: { readonly tenantId: string }): boolean {
+  try {
+    businesses.openBusiness(tenantId);
+    return false;
+  } catch (error) {
+    return refusalOf(error).status === 503;
+  }
 }
 
 /** Who is signed in where. A browser gets its token as a cookie; only the phone application reads it. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
+import { answerOnce } from '../http/answer-once.ts';
 import { endedCookie } from '../http/cookie.ts';
 import { refusalOf } from '../http/errors.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
@@ -63,27 +64,9 @@ export default defineRoutes(
     return signIn(call, person, { step: proof.step, recovery_codes_remaining: proof.recoveryCodesLeft });
   }),
 
-  post('/auth/signup', { who: 'anyone', body: newBusiness, ownWrites: true }, async (call) => {
-    const { people, businesses, body, headers, now } = call;
-    checkPassphrase(body.password, body.email, body.shop_name);
-    people.tries.begin('signup', '', headers.address, now);
-    const hash = await people.passwords.hash(body.password);
-    if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
-    const tenantId = randomUUID();
-    businesses.createBusiness(tenantId, {
-      name: body.shop_name.trim(),
-      currency: body.currency ?? 'PKR',
-      timezone: body.timezone ?? ((body.country_code ?? 'PK') === 'PK' ? 'Asia/Karachi' : 'UTC'),
-      countryCode: body.country_code ?? null,
-      subdivision: body.subdivision ?? null,
-      registrationStatus: body.registration_status ?? null,
-    });
-    return people.transaction(() => {
-      const person = people.add(body.email, hash);
-      people.join(person.id, tenantId, 'owner');
-      return signIn(call, person, { recovery_codes: people.secondStep.newRecoveryCodes(person.id) });
-    });
-  }),
+  post('/auth/signup', { who: 'anyone', body: newBusiness, ownWrites: true }, (call) =>
+    answerOnce(call.people, call.body, () => signUp(call)),
+  ),
 
   post(
     '/auth/recover',
@@ -123,7 +106,7 @@ export default defineRoutes(
     modules: enabledModules(tenant.book),
   })),
 
-  get('/auth/shops', { who: 'session' }, ({ session, people, businesses }) => ({
+  get('/auth/shops', { who: 'person' }, ({ session, people, businesses }) => ({
     shops: people.memberships(session.personId).map(({ tenantId }) => ({
       tenant_id: tenantId,
       shop_name: shopName(businesses, tenantId),
@@ -131,21 +114,41 @@ export default defineRoutes(
     })),
   })),
 
-  post(
-    '/auth/switch-shop',
-    { who: 'session', anyBusiness: true, body: record({ tenant_id: text(36) }), ownWrites: true },
-    (call) => {
-      const { people, session, body, now } = call;
-      const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
-      if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
-      people.transaction(() => {
-        people.sessions.moveTo(session, member.tenantId);
-        people.entered(session.personId, member.tenantId, now);
-      });
-      return sessionAnswer(call, { ...session, ...member });
-    },
-  ),
+  post('/auth/switch-shop', { who: 'person', anyBusiness: true, body: record({ tenant_id: text(36) }) }, (call) => {
+    const { people, businesses, session, body, now } = call;
+    const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
+    if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
+    // A damaged one is refused before anybody is in it.
+    businesses.openBusiness(member.tenantId);
+    people.transaction(() => {
+      people.sessions.moveTo(session, member.tenantId);
+      people.entered(session.personId, member.tenantId, now);
+    });
+    return sessionAnswer(call, { ...session, ...member });
+  }),
 );
+
+async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBusiness> }): Promise<Reply> {
+  const { people, businesses, body, headers, now } = call;
+  checkPassphrase(body.password, body.email, body.shop_name);
+  people.tries.begin('signup', '', headers.address, now);
+  const hash = await people.passwords.hash(body.password);
+  if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
+  const tenantId = randomUUID();
+  businesses.createBusiness(tenantId, {
+    name: body.shop_name.trim(),
+    currency: body.currency ?? 'PKR',
+    timezone: body.timezone ?? ((body.country_code ?? 'PK') === 'PK' ? 'Asia/Karachi' : 'UTC'),
+    countryCode: body.country_code ?? null,
+    subdivision: body.subdivision ?? null,
+    registrationStatus: body.registration_status ?? null,
+  });
+  return people.transaction(() => {
+    const person = people.add(body.email, hash);
+    people.join(person.id, tenantId, 'owner');
+    return signIn(call, person, { recovery_codes: people.secondStep.newRecoveryCodes(person.id) });
+  });
+}
 
 /** One damaged book keeps nobody from the other shops; its place in the list says what is wrong. */
 function shopName(businesses: Businesses, tenantId: string): string {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -71,13 +71,16 @@ export function createBusinesses(
     return join(folder, `${tenantId}.sqlite`);
   };
 
+  /** Stands beside a damaged book, so that it doesn't end the server once more after each start. */
+  const markOf = (tenantId: string) => `${fileOf(tenantId)}.damaged`;
+
   const openBook = (tenantId: string) => {
     const known = damaged.get(tenantId);
     if (known !== undefined) refuseDamaged(known);
     closeUnused();
     const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
-      if (tenantId === lastBook.before) checkBook(tenantId, book);
+      if (tenantId === lastBook.before || existsSync(markOf(tenantId))) checkBook(tenantId, book);
       // Without it a REPLACE deletes posted rows behind the back of their guards.
       book.exec('PRAGMA recursive_triggers = ON');
       bringUpToDate(book, tenantId);
@@ -91,9 +94,17 @@ export function createBusinesses(
 
   /** After a sudden end of the server, which this book may have brought about. */
   const checkBook = (tenantId: string, book: SqliteLike) => {
-    if (isReadable(book)) return mendIndexes(book);
+    if (isReadable(book)) {
+      rmSync(markOf(tenantId), { force: true });
+      return mendIndexes(book);
+    }
     const name = nameOf(book);
     damaged.set(tenantId, name);
+    try {
+      writeFileSync(markOf(tenantId), '');
+    } catch {
+      // On a full disk it is found out anew after the next start.
+    }
     console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
     refuseDamaged(name);
   };

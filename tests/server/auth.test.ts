@@ -24,6 +24,17 @@ test('a new owner is signed in, and stays so over a restart', async ({ server })
   await expect(owner.get('/auth/me')).rejects.toMatchObject({ status: 401 });
 });
 
+test('a sign-up that the browser sends again by itself makes one account, and tells its recovery codes', async ({
+  server,
+}) => {
+  const account = { email: 'zoya@shop.example', password: 'a long password for the test', shop_name: 'Zoya' };
+  const send = (change = {}) => server.visitor().post('/auth/signup', { ...account, ...change });
+  const [first, repeat] = await Promise.all([send(), send()]);
+  expect(first.recovery_codes).toHaveLength(10);
+  expect([repeat, await send()]).toEqual([first, first]);
+  await expect(send({ password: 'another long password' })).rejects.toMatchObject({ code: 'ACCOUNT_EXISTS' });
+});
+
 test('sign-up takes real places only, and no passphrase that is easily guessed', async ({ server }) => {
   const cases: [Record<string, unknown>, string][] = [
     [{ currency: 'ABC' }, 'INVALID_FIELD'],

@@ -24,16 +24,24 @@ test('a book that is lost or damaged is named as that, and the other shops go on
   const folder = join(server.dataDir, 'businesses');
   const owner = await server.signUp();
   const [file = ''] = (await readdir(folder)).filter((name) => name.endsWith('.sqlite'));
-  const neighbour = await server.signUp();
+  const neighbour = await server.signUp({ shop_name: 'Own shop' });
   await owner.post('/test/staff', { email: neighbour.email, role: 'cashier' });
+  const own = await neighbour.get('/auth/me');
+  const lost = await owner.get('/auth/me');
+  await neighbour.post('/auth/switch-shop', lost);
 
   await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
   await server.restart(() => rm(join(folder, file)));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_MISSING' });
-  await login(neighbour);
+  server.pass({ minutes: 1 });
+  expect(await login(neighbour)).toMatchObject({ user: { shop_name: 'Own shop' } });
+  // Whoever is in it finds the way out, and not back in.
   const { shops } = await neighbour.get('/auth/shops');
-  expect(shops.map(({ shop_name }: Answer) => shop_name)).toEqual(['Corner shop', expect.stringContaining('missing')]);
+  expect(shops.map(({ shop_name }: Answer) => shop_name)).toEqual(['Own shop', expect.stringContaining('missing')]);
+  await neighbour.post('/auth/switch-shop', own);
+  await expect(neighbour.post('/auth/switch-shop', lost)).rejects.toMatchObject({ code: 'BOOK_MISSING' });
+  expect(await neighbour.get('/auth/me')).toMatchObject({ shop_name: 'Own shop' });
 });
 
 test('whoever is signed in can still read when nothing can be written', () => {

@@ -130,17 +130,21 @@ test('at the counter the limits of the business hold', async ({ server }) => {
 
   // A cashier asks for a reversal; a manager posts it. What isn't there keeps no manager busy.
   await expect(cashier.post(`/sales/${rice}/reverse`, { reason: 'None' })).rejects.toMatchObject({ status: 404 });
-  const held = await cashier.post(`/sales/${id}/reverse`, { reason: 'Customer left' });
+  const reversal = { reason: 'Customer left', expected_reversal_date: '2026-03-10' };
+  const held = await cashier.post(`/sales/${id}/reverse`, reversal);
+  expect(await cashier.post(`/sales/${id}/reverse`, reversal)).toEqual(held);
   expect(held).toMatchObject({ pending_approval: true, approval_id: expect.any(String) });
   expect(await owner.get(`/sales/${id}`)).toMatchObject({ status: 'posted' });
   const manager = await server.hire(owner, 'manager');
   await expect(cashier.get('/correction-approvals')).rejects.toMatchObject({ status: 403 });
   expect(await manager.get('/correction-approvals')).toMatchObject({
-    items: [{ id: held.approval_id, path: `/sales/${id}/reverse`, body: { reason: 'Customer left' }, own: false }],
+    items: [{ id: held.approval_id, path: `/sales/${id}/reverse`, body: reversal, own: false }],
   });
+  server.pass({ days: 1 });
   const approve = () => manager.post(`/correction-approvals/${held.approval_id}/approve`, {});
   expect(await approve()).toMatchObject({ id, status: 'void' });
   expect(await approve()).toMatchObject({ id, status: 'void' });
+  expect(await cashier.post(`/sales/${id}/reverse`, { reason: 'Again' })).toMatchObject({ already_reversed: true });
   expect((await manager.get('/correction-approvals')).items).toEqual([]);
   expect(till).toBeDefined();
 });
