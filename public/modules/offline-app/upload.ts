@@ -36,7 +36,7 @@ export interface UploadFunctions {
   /** Joins a run that is under way for the same business. */
   uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult>;
   autoUpload(): void;
-  /** Sends what waits while the server doesn't know these records, which a document is about to name. Never fails. */
+  /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
   /** Belongs after every change of the book: shows it, saves it and sends it soon. */
   queue(): void;
@@ -231,11 +231,11 @@ export function installUpload(shell: Shell): UploadFunctions {
     autoUpload,
 
     async sendFirst(...records) {
-      if (records.every(isOnServer) || !mayUpload() || !platform.network.online()) return;
+      if (records.every(isReady) || !mayUpload() || !platform.network.online()) return;
       async function send(): Promise<void> {
-        await uploadNow();
-        // That run may have begun before the records were there.
-        if (!records.every(isOnServer)) await uploadNow();
+        // The first run may have begun before the records were there.
+        for (let run = 0; run < 2 && !records.every(isOnServer); run += 1) await uploadNow();
+        for (let run = 0; run < 2 && !records.every(isReady); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
       }
       const sending = send().catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
       await Promise.race([sending, platform.timers.wait(PATIENCE_MS)]);
@@ -247,6 +247,13 @@ export function installUpload(shell: Shell): UploadFunctions {
       if (mayUpload()) autoUpload();
     },
   };
+}
+
+/** Documents are posted into the device book, which has new parties and goods from the server. */
+function isReady(record: SyncMarks): boolean {
+  const db = globalThis.ZarlenDB?.db;
+  const sql = 'SELECT 1 FROM parties WHERE id = ?1 UNION ALL SELECT 1 FROM products WHERE id = ?1';
+  return isOnServer(record) && (!db || db.get(sql, [record.uid ?? null]) !== undefined);
 }
 
 /** Stored amounts have their last zeros or not. "Cola 1.0" is another name than "Cola 1". */
