@@ -18,7 +18,7 @@ export interface EmptyState {
 export function empty({ icon = 'box', title = 'Nothing here yet', hint = '' }: EmptyState = {}): string {
   return html`<div class="empty" role="status" data-view-state="empty">
     ${safeHtml(icons[icon] ?? icons.box)}
-    <h3>${title}</h3>
+    <h2>${title}</h2>
     ${safeHtml(hint && html`<p>${hint}</p>`)}
   </div>`;
 }

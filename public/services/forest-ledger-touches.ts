@@ -28,7 +28,8 @@ export function equipConnectionChip(root: Element): void {
   const attributes = {
     role: 'button',
     'aria-label': 'Connection and synchronization status',
-    'aria-describedby': 'connLbl',
+    // Its word, then its name: who speaks to the device says what stands there.
+    'aria-labelledby': 'connLbl connChip',
     'aria-haspopup': 'dialog',
     'aria-controls': 'connSheet',
   };

@@ -2,6 +2,7 @@ import { say } from '../core/phrases.ts';
 import type { Question } from '../core/questions.ts';
 import { html, icons, safeHtml, setTheme, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
+import { listen } from '../shared/events.ts';
 import { get } from './api.ts';
 import { canShowRecord, mountHeaderSearch, openSearchRecord, type SearchResultRow } from './header-search.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
@@ -162,8 +163,23 @@ export function setupChrome(platform: Platform): void {
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   setupFab(platform);
+  setupLanguage(platform);
   setupSearch();
   setupBusinesses(platform, (confirmText) => mayLeave(platform, confirmText));
+}
+
+/** Staff have no settings page: they choose the language of the device in their menu. */
+function setupLanguage({ page }: Platform): void {
+  const choice = hosted<HTMLSelectElement>('hostedLanguage');
+  const i18n = globalThis.ZarlenI18n;
+  if (!choice || !i18n) return;
+  const draw = () => {
+    const spoken = i18n.language();
+    choice.replaceChildren(...i18n.languages.map(({ code, label }) => new Option(label, code, false, code === spoken)));
+  };
+  choice.addEventListener('change', () => i18n.setLanguage(choice.value));
+  listen(page, 'zarlen:language-change', draw);
+  draw();
 }
 
 function addCreateButton(): void {

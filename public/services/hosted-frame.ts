@@ -24,6 +24,7 @@ const BEFORE_VIEW = () => html`
     </div>
     <button type="button" id="businessBtn" class="btn" aria-haspopup="dialog" hidden data-i18n="Choose business">Choose business</button>
     <nav id="sideNav" aria-label="Main menu"></nav>
+    <label class="hosted-language"><span>Language</span><select id="hostedLanguage"></select></label>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>
   </aside>
   <div id="sidebarBackdrop"></div>

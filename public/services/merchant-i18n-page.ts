@@ -58,8 +58,11 @@ const MARKS: readonly { name: string; say: Say; attribute?: string }[] = [
 const MARKED = MARKS.map(({ name }) => `[${name}]`).join();
 const VALUES = 'data-i18n-values';
 
-/** Figures in parts. Among Arabic letters the parts change places: 0300-1234567 would read 1234567-0300. */
-const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()]+$/;
+/**
+ * What begins with a figure and has several parts. Among Arabic letters they change places: 0300-1234567 would read
+ * 1234567-0300, and 27 Dec 2026 would read Dec 2026 27.
+ */
+const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()][^\p{Script=Arabic}]*$/u;
 const keepOrder = (value: unknown) =>
   typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value;
 

@@ -33,7 +33,7 @@ export function renderReportFailure(target: Element, error: unknown, retry?: (()
   const panel = element(
     'div',
     { class: 'empty', role: 'alert', 'data-report-state': kind },
-    element('h3', {}, title),
+    element('h2', {}, title),
     element('p', {}, text),
   );
   if (isRecord(error) && error.message) panel.append(element('p', { class: 'muted' }, String(error.message)));

@@ -156,7 +156,7 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 
     advisePassphrase(characters) {
       endAdvice();
-      const main = document.querySelector('#zarlenRoot main');
+      const main = document.querySelector('#zarlenRoot #main');
       const isChangeable = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, '/settings');
       if (characters >= 15 || !main || !isChangeable) return;
       const change = textButton('Change password', 'btn btn--primary');

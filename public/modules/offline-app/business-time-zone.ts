@@ -62,7 +62,7 @@ const marked = (tag: string, text: string) => `<${tag} data-i18n="${text}">${tex
 
 const MARKUP = `<section class="set" id="settingsTimeZone">
   <div class="set-h">
-    ${marked('h3', 'Business time zone')}
+    ${marked('h2', 'Business time zone')}
     <p class="sub">${marked('span', 'Decides which day today is for every sale, payment and report in this business.')}</p>
   </div>
   <div class="set-b">

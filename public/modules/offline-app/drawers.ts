@@ -37,7 +37,10 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     button?.setAttribute('aria-controls', 'side');
     if (accountDrawer) {
       accountDrawer.inert = !account;
-      if (!account) endDialog(accountDrawer);
+      if (!account) {
+        accountDrawer.removeAttribute('role');
+        accountDrawer.removeAttribute('aria-modal');
+      }
     }
     if (!menu) return;
     const hadFocus = menu.contains(document.activeElement);
@@ -47,14 +50,10 @@ export function installDrawers(shell: Shell): DrawerFunctions {
       menu.setAttribute('aria-modal', 'true');
       if (!hadFocus) menu.focus({ preventScroll: true });
     } else {
-      endDialog(menu);
+      menu.setAttribute('role', 'navigation');
+      menu.removeAttribute('aria-modal');
       if (covers && hadFocus) button?.focus({ preventScroll: true });
     }
-  }
-
-  function endDialog(drawer: HTMLElement): void {
-    drawer.removeAttribute('role');
-    drawer.removeAttribute('aria-modal');
   }
 
   onTap('#menuBtn', () => {

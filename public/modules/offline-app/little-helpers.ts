@@ -1,5 +1,7 @@
 import { html } from '../../core/markup.ts';
+import { say } from '../../core/phrases.ts';
 import { csvCell, toCSV } from '../../services/csv-cell.ts';
+import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 
@@ -51,7 +53,7 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     const month = MONTHS[day.getUTCMonth()] ?? '';
     return {
       date: `${day.getUTCDate()} ${month.slice(0, 3)}`,
-      weekday: WEEKDAYS[day.getUTCDay()],
+      weekday: WEEKDAYS[day.getUTCDay()] ?? '',
       month,
       year: day.getUTCFullYear(),
     };
@@ -64,6 +66,21 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     const { weekday, date, year } = calendar();
     return `${weekday}, ${date} ${year}`;
   }
+
+  /** As the language of the screen writes it. */
+  function spokenToday(): string {
+    const day = shell.isoToday();
+    const spoken = globalThis.ZarlenI18n?.formatDate(day) ?? day;
+    return spoken === day ? longToday() : `${say(calendar().weekday)}، ${spoken}`;
+  }
+
+  function renderDateLines(): void {
+    const date = $('#dashDate');
+    if (date) date.textContent = [spokenToday(), S.cur].filter(Boolean).join(' · ');
+    const period = $('#repPeriod');
+    if (period) period.textContent = `Period ${periodToDate()} · tap any report to open it`;
+  }
+  onLanguageChange(shell.platform.page, renderDateLines);
 
   return {
     partyOptions: (list = []) =>
@@ -86,12 +103,7 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
       return `${month} ${year}`;
     },
 
-    renderDateLines() {
-      const date = $('#dashDate');
-      if (date) date.textContent = [longToday(), S.cur].filter(Boolean).join(' · ');
-      const period = $('#repPeriod');
-      if (period) period.textContent = `Period ${periodToDate()} · tap any report to open it`;
-    },
+    renderDateLines,
 
     fmtBytes(bytes) {
       if (!bytes) return '0 B';

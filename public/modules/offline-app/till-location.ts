@@ -59,7 +59,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
   const card = element(
     'section',
     { class: 'set', id: 'tillLocationCard' },
-    element('div', { class: 'set-h' }, element('h3', {}, label), note),
+    element('div', { class: 'set-h' }, element('h2', {}, label), note),
     element('div', { class: 'set-b' }, element('div', { class: 'fld' }, select)),
   );
   select.addEventListener('change', () => {

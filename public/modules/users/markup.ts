@@ -90,7 +90,7 @@ function accountRow(account: StaffAccount, { userId, mayManage, now }: ShownAcco
   const cells = [
     badge(role.badge, role.label, icons[role.icon]),
     statusMarkup(account, now),
-    html`<span data-no-i18n>${fmt.date(createdAt)}</span>`,
+    html`<bdi data-no-i18n>${fmt.date(createdAt)}</bdi>`,
     mayManage && !isOwn ? actionsMarkup(account, isLocked(account, now)) : '—',
   ];
   const you = html` <span class="badge badge--info">${inMarkup('You')}</span>`;

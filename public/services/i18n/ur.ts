@@ -18,7 +18,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Email address': 'ای میل',
   Password: 'پاس ورڈ',
   'Code from your authenticator app': 'آپ کی authenticator ایپ کا کوڈ',
-  'Lost the phone? Enter one of your recovery codes instead.': 'فون کھو گیا؟ اس کی جگہ اپنا کوئی recovery کوڈ لکھیں۔',
+  'Lost the phone? Enter one of your recovery codes instead.': 'فون کھو گیا؟ اس کی جگہ اپنا کوئی ریکوری کوڈ لکھیں۔',
   'Forgot password?': 'پاس ورڈ بھول گئے؟',
   'Signing in…': 'سائن اِن ہو رہا ہے…',
   'Verify code': 'کوڈ کی تصدیق کریں',
@@ -81,7 +81,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ کا کاروبار Dodevav سرور پر بنتا ہے: وہیں آپ کا لاگ اِن، اکاؤنٹس کی فہرست اور کھاتہ رہتا ہے، اور آپ کا اپ لوڈ کیا ہوا ہر ریکارڈ صرف اسی کاروبار میں درج ہوتا ہے۔ کھاتے صفر سے شروع ہوتے ہیں۔ کھاتے کی کرنسی بعد میں نہیں بدل سکتی — ہر اندراج اسی میں پڑھا جاتا ہے۔',
 
   // The account and the lock of the book
-  'Save your recovery codes': 'اپنے recovery کوڈ محفوظ کریں',
+  'Save your recovery codes': 'اپنے ریکوری کوڈ محفوظ کریں',
   "These are the only way back into your books if you forget your password. They are shown once — write them down or save the file, and keep them with your shop's papers.":
     'پاس ورڈ بھول جائیں تو کھاتوں میں واپس آنے کا یہی ایک راستہ ہے۔ یہ صرف ایک بار دکھائے جاتے ہیں — لکھ لیں یا فائل محفوظ کریں، اور دکان کے کاغذات کے ساتھ رکھیں۔',
   'There is no way to see them again. If you lose them and forget your password, nobody can open your account.':
@@ -96,7 +96,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Open in an authenticator app on this phone': 'اسی فون کی authenticator ایپ میں کھولیں',
   'The 6-digit code the app now shows': 'ایپ میں اس وقت نظر آنے والا 6 ہندسوں کا کوڈ',
   'With it off, your password alone opens your books again. Enter the code your authenticator app shows now, or one of your recovery codes.':
-    'یہ بند ہو تو صرف پاس ورڈ سے کھاتے کھل جائیں گے۔ authenticator ایپ کا موجودہ کوڈ یا اپنا کوئی recovery کوڈ لکھیں۔',
+    'یہ بند ہو تو صرف پاس ورڈ سے کھاتے کھل جائیں گے۔ authenticator ایپ کا موجودہ کوڈ یا اپنا کوئی ریکوری کوڈ لکھیں۔',
   'Turn on': 'چالو کریں',
   'Turn off': 'بند کریں',
   PIN: 'پن',
@@ -152,10 +152,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.':
     'یہ براؤزر کھاتہ صرف تب تک رکھتا ہے جب تک کھلا ہے۔ آف لائن استعمال کے لیے سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'Sign out': 'سائن آؤٹ کریں',
-  'Use a recovery code': 'recovery کوڈ استعمال کریں',
+  'Use a recovery code': 'ریکوری کوڈ استعمال کریں',
   'Enter one of the codes you saved when the business was created. Each code works once.':
     'کاروبار بناتے وقت جو کوڈ محفوظ کیے تھے ان میں سے کوئی ایک لکھیں۔ ہر کوڈ ایک بار چلتا ہے۔',
-  'Recovery code': 'recovery کوڈ',
+  'Recovery code': 'ریکوری کوڈ',
   'New password': 'نیا پاس ورڈ',
   'Set new password': 'نیا پاس ورڈ لگائیں',
   'Confirm your business before uploading': 'اپ لوڈ سے پہلے کاروبار کی تصدیق کریں',
@@ -265,7 +265,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '· tap to sign in': '· سائن اِن کے لیے دبائیں',
   'Signed in as {email}': '{email} سے سائن اِن ہو گیا',
   'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.':
-    'recovery کوڈ سے سائن اِن ہو گیا۔ سنک اور بیک اپ میں نئے کوڈ بنا لیں۔',
+    'ریکوری کوڈ سے سائن اِن ہو گیا۔ سنک اور بیک اپ میں نئے کوڈ بنا لیں۔',
   'Working offline — records queue on this device': 'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   '1 record downloaded from your business': 'آپ کے کاروبار سے 1 ریکارڈ آ گیا',
   '{count} records downloaded from your business': 'آپ کے کاروبار سے {count} ریکارڈ آ گئے',
@@ -314,8 +314,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 unused code': '1 کوڈ باقی ہے',
   '{count} unused codes': '{count} کوڈ باقی ہیں',
   '— issue a new set soon': '— جلد نئے کوڈ بنا لیں',
-  'Issue new recovery codes soon.': 'جلد نئے recovery کوڈ بنا لیں۔',
-  '{count} recovery codes left.': '{count} recovery کوڈ باقی ہیں۔',
+  'Issue new recovery codes soon.': 'جلد نئے ریکوری کوڈ بنا لیں۔',
+  '{count} recovery codes left.': '{count} ریکوری کوڈ باقی ہیں۔',
   'On since {date} —': '{date} سے چالو —',
   'On —': 'چالو —',
   'Turn off two-step sign-in': 'دو مرحلوں والا سائن اِن بند کریں',
@@ -335,12 +335,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} other devices or browsers': '{count} اور موبائل یا براؤزر',
   'No other device was signed in': 'کسی اور موبائل پر سائن اِن نہیں تھا',
   'Signed out everywhere else': 'باقی سب جگہ سے سائن آؤٹ ہو گیا',
-  'Enter one of your recovery codes.': 'اپنا کوئی recovery کوڈ لکھیں۔',
-  'That email and recovery code were not accepted.': 'یہ ای میل یا recovery کوڈ درست نہیں۔',
+  'Enter one of your recovery codes.': 'اپنا کوئی ریکوری کوڈ لکھیں۔',
+  'That email and recovery code were not accepted.': 'یہ ای میل یا ریکوری کوڈ درست نہیں۔',
   'Too many attempts. Wait a minute and try again.': 'بہت زیادہ کوششیں ہو گئیں۔ ایک منٹ بعد پھر کوشش کریں۔',
-  'Password changed · 1 recovery code left': 'پاس ورڈ بدل گیا · 1 recovery کوڈ باقی ہے',
-  'Password changed · {count} recovery codes left': 'پاس ورڈ بدل گیا · {count} recovery کوڈ باقی ہیں',
+  'Password changed · 1 recovery code left': 'پاس ورڈ بدل گیا · 1 ریکوری کوڈ باقی ہے',
+  'Password changed · {count} recovery codes left': 'پاس ورڈ بدل گیا · {count} ریکوری کوڈ باقی ہیں',
   'That did not work. Try again.': 'کام نہیں ہوا۔ دوبارہ کوشش کریں۔',
+
+  // The day on the dashboard
+  Sunday: 'اتوار',
+  Monday: 'پیر',
+  Tuesday: 'منگل',
+  Wednesday: 'بدھ',
+  Thursday: 'جمعرات',
+  Friday: 'جمعہ',
+  Saturday: 'ہفتہ',
 
   // Phones: wide tables, camera and microphone
   'Scroll horizontally for all columns.': 'سب خانے دیکھنے کے لیے دائیں بائیں کھسکائیں۔',
@@ -381,8 +390,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Take a copy out, bring a copy in, or roll back.': 'کاپی نکالیں، کاپی لائیں، یا پچھلی حالت پر جائیں۔',
   'Offline storage': 'آف لائن اسٹوریج',
   'Allow durable offline storage': 'پکی آف لائن اسٹوریج کی اجازت دیں',
-  'Recovery codes': 'recovery کوڈ',
-  'Issue new recovery codes': 'نئے recovery کوڈ بنائیں',
+  'Recovery codes': 'ریکوری کوڈ',
+  'Issue new recovery codes': 'نئے ریکوری کوڈ بنائیں',
   'Signed in on other devices': 'دوسرے موبائلوں پر سائن اِن',
   'Sign out everywhere else': 'باقی سب جگہ سے سائن آؤٹ کریں',
   'Export data': 'ڈیٹا نکالیں',
@@ -2176,7 +2185,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The file could not be saved. Copy the codes instead.': 'فائل محفوظ نہیں ہوئی۔ کوڈ کاپی کر لیں۔',
   'The new codes did not arrive. Issue new codes again.': 'نئے کوڈ نہیں پہنچے۔ دوبارہ نئے کوڈ بنائیں۔',
   'Your newest recovery codes were not saved, and older ones may no longer work. Without them nobody can help you if you forget your password.':
-    'آپ کے نئے recovery کوڈ محفوظ نہیں کیے گئے، اور پرانے شاید اب نہ چلیں۔ ان کے بغیر پاس ورڈ بھول جانے پر کوئی آپ کی مدد نہیں کر سکے گا۔',
+    'آپ کے نئے ریکوری کوڈ محفوظ نہیں کیے گئے، اور پرانے شاید اب نہ چلیں۔ ان کے بغیر پاس ورڈ بھول جانے پر کوئی آپ کی مدد نہیں کر سکے گا۔',
   'The server did not answer, and may have changed it all the same. Keep the entry in your authenticator app, and look here again when the connection is back.':
     'سرور نے جواب نہیں دیا، ہو سکتا ہے تبدیلی پھر بھی ہو گئی ہو۔ authenticator ایپ سے اندراج نہ مٹائیں، اور انٹرنیٹ آنے پر یہاں دوبارہ دیکھیں۔',
   'The server did not answer. Your new password may hold all the same: try to sign in with it before you use another code.':
@@ -2335,7 +2344,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Storage module did not load': 'اسٹوریج کا حصہ نہیں کھلا',
   'Could not start two-step sign-in': 'دو مرحلوں والا سائن اِن شروع نہیں ہوا',
   'Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.':
-    'دو مرحلوں والا سائن اِن چالو ہے، مگر recovery کوڈ نہیں پہنچے۔ ابھی نئے کوڈ بنائیں۔',
+    'دو مرحلوں والا سائن اِن چالو ہے، مگر ریکوری کوڈ نہیں پہنچے۔ ابھی نئے کوڈ بنائیں۔',
   'You need a connection to change two-step sign-in': 'دو مرحلوں والا سائن اِن بدلنے کے لیے انٹرنیٹ چاہیے',
   'No {name} on this device': 'اس موبائل پر {name} نہیں',
   '{name} cleared on this device': 'اس موبائل سے {name} صاف ہو گئے',

@@ -42,7 +42,7 @@ export function mountAdministrationLinks(host: HTMLElement, bar: HTMLElement, si
       ...sections
         .filter(({ buttons }) => buttons.length > 0)
         .map(({ title, buttons }) =>
-          element('section', {}, element('h3', { 'data-i18n': title }, say(title)), ...buttons),
+          element('section', {}, element('h2', { 'data-i18n': title }, say(title)), ...buttons),
         ),
     );
   }

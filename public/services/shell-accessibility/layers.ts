@@ -11,7 +11,7 @@ const LAYERS = [
   '#rside.on, #side.on[aria-modal="true"]',
 ];
 
-const CONTROLS = 'button, input, select, textarea, a[href], [tabindex]';
+const CONTROLS = 'button, input, select, textarea, summary, a[href], [tabindex]';
 
 /** The layer that the person is working in. */
 export function topLayer(): HTMLElement | undefined {

@@ -37,7 +37,7 @@ const twoStep = sheet(
     <p>With it off, your password alone opens your books again. Enter the code your authenticator app shows now, or one of your recovery codes.</p>
     ${codeField('mfaOffCode')}
   </div>
-  <div class="err" id="mfaWarn"></div>
+  <div class="err" id="mfaWarn" role="alert"></div>
   ${answers(button('Cancel', 'data-close'), mainButton('Turn on', 'id="mfaGo" data-mode="on"'))}`,
 );
 
@@ -51,7 +51,7 @@ const pin = sheet(
     lead: sub('The books on this device are locked.', 'pinSub'),
     mustAnswer: true,
   },
-  `<div class="err" id="pinErr" aria-live="polite"></div>
+  `<div class="err" id="pinErr" role="alert"></div>
   ${field('pinIn', 'PIN', hiddenDigits)}
   <div class="hide" id="pinAgainF">${field('pinIn2', 'Enter the PIN again', hiddenDigits)}</div>
   ${mainButton('Unlock', 'id="pinGo"')}
@@ -68,7 +68,7 @@ const forgottenPassword = sheet(
   `${emailField('fgEmail', 'autocomplete="username"')}
   ${field('fgCode', 'Recovery code', 'type="text" autocapitalize="characters" autocomplete="off" placeholder="XXXXX-XXXXX"')}
   ${passwordField('fgPass', 'New password', 'autocomplete="new-password" placeholder="At least 15 characters"')}
-  <div class="err" id="fgWarn"></div>
+  <div class="err" id="fgWarn" role="alert"></div>
   ${answers(button('Cancel', 'data-close'), mainButton('Set new password', 'id="fgGo"'))}`,
 );
 
@@ -92,7 +92,7 @@ const reconnect = sheet(
     'Upload into business',
     '<output class="fixed" id="rcDest">Confirmed when you sign in — the server files these records under the business your account belongs to.</output>',
   )}
-  <div class="err" id="rcWarn"></div>
-  <div class="err" id="rcHeld"></div>
+  <div class="err" id="rcWarn" role="alert"></div>
+  <div class="err" id="rcHeld" role="alert"></div>
   ${answers(button('Stay offline', 'data-close'), mainButton('Confirm & upload', 'id="rcGo"'))}`,
 );

@@ -85,7 +85,7 @@ const barButton = (id: string, name: string, content: string) =>
   `<button type="button" class="tb-btn" id="${id}" aria-label="${name}">${content}</button>`;
 
 export const menu = (release: string) => `
-  <nav class="side" id="side" aria-label="Main navigation" tabindex="-1">
+  <div class="side" id="side" role="navigation" aria-label="Main navigation" tabindex="-1">
     <div class="brand">
       <span class="logo brand-mark">ZL</span>
       ${lines('Zarlen', `${release} · Synced`, { line: 'brandSub' })}
@@ -99,7 +99,7 @@ export const menu = (release: string) => `
         return title === 'Inventory' ? `<div id="grpInv">${group}</div>` : group;
       })
       .join('')}
-  </nav>`;
+  </div>`;
 
 function menuEntry({ page, label, need, count, icon }: Entry) {
   const on = page === 'dashboard' ? ' on' : '';
@@ -110,7 +110,7 @@ function menuEntry({ page, label, need, count, icon }: Entry) {
 
 /** The account, what needs attention, and short ways. */
 export const accountDrawer = () => `
-  <aside class="rside" id="rside" aria-label="Account and notifications" tabindex="-1">
+  <div class="rside" id="rside" aria-label="Account and notifications" tabindex="-1">
     <div class="ruser" data-no-i18n>
       <span class="av">&nbsp;</span>${lines('', '', { title: 'ruName', line: 'ruSub' })}
     </div>
@@ -118,19 +118,19 @@ export const accountDrawer = () => `
       <i></i>${lines('Connected to server', 'All records synced', { title: 'rstatT', line: 'rstatS' })}
     </div>
     <button type="button" class="btn btn--primary" id="rPush">Upload offline records</button>
-    <div class="rsec">Quick create</div>
+    <h2 class="rsec">Quick create</h2>
     ${drawerItem('Sales Invoice', 'data-quick="inv"', icons.receipt)}
     ${drawerItem('Purchase Bill', 'data-quick="bill"', icons.file)}
     ${drawerItem('Add Customer', 'data-sheet="customer"', icons.users)}
     ${drawerItem('Add Supplier', 'data-sheet="supplier"', icons.truck)}
     ${drawerItem('New Account', 'data-sheet="account"', icons.book)}
     <div id="needsAttention" aria-live="polite"></div>
-    <div class="rsec" data-i18n-auto>Shortcuts</div>
+    <h2 class="rsec">Shortcuts</h2>
     ${drawerItem('Reports', 'data-go="reports"', icons.chart, 'rRepN')}
     ${drawerItem('Sync & Backup', 'data-go="sync"', icons.cloud, 'rPend')}
     ${drawerItem('Settings', 'data-go="settings"', icons.cog)}
     ${drawerItem('Log out', 'id="signOut"', icons.unlock)}
-  </aside>`;
+  </div>`;
 
 const drawerItem = (label: string, attributes: string, icon: string, count?: string) =>
   `<button type="button" class="ritem" ${attributes}>

@@ -133,7 +133,7 @@ export const note = (content: string) => `<div class="note">${content}</div>`;
 /** A block of settings. */
 export const block = (title: string, lead: string, content: string, attributes = 'class="set"') =>
   `<section ${attributes}>
-    <div class="set-h"><h3>${title}</h3>${lead && sub(lead)}</div>
+    <div class="set-h"><h2>${title}</h2>${lead && sub(lead)}</div>
     <div class="set-b">${content}</div>
   </section>`;
 

@@ -12,14 +12,14 @@ export const signInScreen = (release: string) => `
         ${lines('Zarlen', 'Offline-first accounting')}
         <button type="button" class="netpill" id="netPill"><i></i><span id="netLbl">Online</span></button>
       </header>
-      <div class="auth-card" id="authCard">
+      <main class="auth-card" id="authCard">
         <div class="authtabs">
           <button type="button" class="authtab on" data-atab="in">Sign in</button>
           <button type="button" class="authtab" data-atab="up">Create account</button>
         </div>
         <div class="pane" id="paneIn">${signInPane}</div>
         <div class="hide" id="paneUp">${createAccountPane}</div>
-      </div>
+      </main>
       <footer class="auth-foot">
         <p><span>Zarlen</span> <span data-no-i18n>${release}</span> <span>· Offline-first</span></p>
         <p>This device's copy is encrypted once a book PIN is set · Every business is kept separate</p>
@@ -30,7 +30,7 @@ export const signInScreen = (release: string) => `
 const signInPane = `
   <h1>Welcome back</h1>
   <p class="sub" id="inHint">Sign in to sync with your business on the server.</p>
-  <div class="err" id="inErr"></div>
+  <div class="err" id="inErr" role="alert"></div>
   <button type="button" class="last-user hide" id="lastUser">
     <span class="av">${icons.users}</span>${lines('', '')}<span class="chev">›</span>
   </button>

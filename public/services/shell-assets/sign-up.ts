@@ -63,7 +63,7 @@ export const createAccountPane = `
   <div class="steps" aria-hidden="true">
     <i class="stp2 on" data-s="1"></i><i class="stp2" data-s="2"></i><i class="stp2" data-s="3"></i>
   </div>
-  <div class="err" id="upErr"></div>
+  <div class="err" id="upErr" role="alert"></div>
   ${step(
     1,
     'Your account',
