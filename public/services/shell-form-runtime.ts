@@ -14,9 +14,11 @@
  *  5. A form that no list of fields describes gives `body(record)` and `init(record)` itself: see `EntryForm`.
  *  6. `edits: true` for forms that also change a record: only they get one. `shell.openForm('asset')` opens it.
  */
+
 import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../shared/shell-records.ts';
+import { accountName } from './account-name.ts';
 import { LONG_LIST, narrowingField } from './narrow-choices.ts';
 
 /** False: refused, and the person knows why. True: saved. */
@@ -308,7 +310,7 @@ export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
   recordField({
     ...{ needs, value, label, first: 'Choose an account…' },
     records: () => heads,
-    choice: ({ c, n }) => [c, `${n} (${c})`],
+    choice: (head) => [head.c, `${accountName(head)} (${head.c})`],
   });
 
 interface RecordOptions<Entry> {

@@ -63,8 +63,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
     page.querySelector('.phead')?.insertAdjacentHTML(
       'afterend',
-      html`<section class="card sale-end" id="posSaleDone" role="status">
-        <div>
+      html`<section class="card sale-end" id="posSaleDone">
+        <div role="alert">
           <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
           <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
           ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}

@@ -1,5 +1,6 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { accountName } from '../../services/account-name.ts';
 import {
   type Choice,
   dateField,
@@ -89,7 +90,7 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     const rows = $('#jvLines');
     if (!rows) return;
     const focused = document.activeElement?.id;
-    const accounts = shell.uniqueAccounts().map(({ c, n }): Choice => [c, `${c} — ${n}`]);
+    const accounts = shell.uniqueAccounts().map((head): Choice => [head.c, `${head.c} — ${accountName(head)}`]);
     offered = new Map(shell.uniqueAccounts().map(({ c, n }) => [c, n]));
     rows.innerHTML = JV_DRAFT.map((line, at) => rowMarkup(line, at, accounts)).join('');
     JV_DRAFT.forEach((line, at) => {

@@ -1,6 +1,7 @@
 import { DEFAULT_CHART, SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { accountName } from '../../services/account-name.ts';
 import { cashSources } from '../../services/cash-sources.ts';
 import {
   accountField,
@@ -218,7 +219,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     const amount = minor ? shell.majorOf(minor) : '—';
     const { debit, credit } = sidesOf(movement);
     const nameOf = (head: AccountHead | null) =>
-      safeHtml(head ? html`<bdi>${head.n}</bdi>` : html`<i>${inMarkup('choose an account')}</i>`);
+      safeHtml(head ? html`<bdi>${accountName(head)}</bdi>` : html`<i>${inMarkup('choose an account')}</i>`);
     preview.innerHTML = html`<thead>
         <tr><th>${inMarkup('Posts as')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr>
       </thead>

@@ -1,5 +1,6 @@
 import { html } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
+import { accountName } from '../../services/account-name.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../services/shell-assets/parts.ts';
 import type { AccountClass, AccountHead } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
@@ -122,4 +123,4 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
 }
 
 const options = (heads: readonly AccountHead[]) =>
-  heads.map(({ c, n }) => html`<option value="${c}" data-no-i18n>${c} — ${n}</option>`).join('');
+  heads.map((head) => html`<option value="${head.c}" data-no-i18n>${head.c} — ${accountName(head)}</option>`).join('');

@@ -19,7 +19,7 @@ const controls = () => `
   <button type="button" class="tb-btn workspace-bar-btn" id="zarlenMoreBtn" aria-expanded="false"
     aria-controls="zarlenMoreMenu" ${named('More options')}>${glyph('more')}</button>`;
 
-const menu = `<div class="workspace-more" id="zarlenMoreMenu" role="group" tabindex="-1" ${named('More options')} hidden></div>`;
+const menu = `<div class="workspace-more" id="zarlenMoreMenu" role="region" tabindex="-1" ${named('More options')} hidden></div>`;
 
 /** On a phone the top bar is one row: the screen's title, the search behind its sign, and the rest behind three dots. */
 export function foldTopBar(platform: Platform, root: HTMLElement, bar: HTMLElement): void {
