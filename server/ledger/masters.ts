@@ -139,13 +139,22 @@ export function editMaster(
   return true;
 }
 
-/** Tells the devices again what holds, if it has changed since then: one of them still shows an edit of its own. */
-export function repeatMaster(call: LedgerCall, kind: string, id: string, since = ''): void {
+/**
+ * Tells the devices again what holds: one of them shows a record as it sent it, and passed over what came while it waited for
+ * its answer. Not when the record is as it was sent, and nobody has changed it since.
+ */
+export function repeatMaster(
+  call: LedgerCall,
+  kind: string,
+  id: string,
+  { since = '', sent = {} }: { since?: string; sent?: Readonly<Record<string, unknown>> | undefined } = {},
+): void {
   if (!isMaster(kind)) return;
   const row = findMaster(call, kind, id);
+  if (!row || row.sync_state === 'deleted') return;
+  const isOther = Object.entries(sent).some(([field, value]) => Object.hasOwn(row, field) && row[field] !== value);
   const sql = 'SELECT 1 FROM server_feed WHERE kind = ? AND entity_id = ? AND received_at > ?';
-  if (!row || row.sync_state === 'deleted' || !call.book.get(sql, [kind, id, since])) return;
-  publishChange(call, kind, 'UPDATE', id);
+  if (isOther || call.book.get(sql, [kind, id, since])) publishChange(call, kind, 'UPDATE', id);
 }
 
 const isMaster = (kind: string): kind is MasterKind => Object.hasOwn(MASTERS, kind);

@@ -42,8 +42,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   const known = book.get('SELECT entity_id, applied_at FROM server_operations WHERE op_id = ?', [op_id]);
   if (known) {
     const id = String(known.entity_id);
-    // While the device waited for its answer it kept its own edit, and passed over those that came after.
-    repeatMaster(call, operation.entity_type ?? '', id, String(known.applied_at));
+    repeatMaster(call, operation.entity_type ?? '', id, { since: String(known.applied_at), sent: operation.payload });
     return { op_id, entity_id: id, status: 'duplicate' };
   }
   if (isDropped(call, op_id)) {

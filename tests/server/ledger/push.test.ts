@@ -231,6 +231,16 @@ test('of two edits the later one of each field wins, whichever arrives first', a
   const { length } = await till.pull();
   await phone.push([ahead]);
   expect((await till.pull(length)).map(({ payload }) => payload.name)).toEqual(['Rice']);
+
+  // Nor had it one when the office had set another price before, which it passed over as well.
+  await owner.put(`/products/${rice}`, { name: 'Rice', selling_price: '180' });
+  server.pass({ minutes: 1 });
+  const renamed = phone.operation('product', { ...name('Rice 5 kg', phone.stamp()), selling_price_minor: 15_000 });
+  await phone.push([renamed]);
+  server.pass({ minutes: 1 });
+  const { length: heard } = await till.pull();
+  await phone.push([renamed]);
+  expect((await till.pull(heard)).map(({ payload }) => payload.selling_price_minor)).toEqual(['18000']);
 });
 
 test('two devices that make the same product sell one and the same', async ({ server }) => {
