@@ -159,12 +159,12 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     const way = $('#p-capabilities') ? 'Turn it on in Business capabilities.' : CHOSEN_IN_SETTINGS;
     const reason = (can_enable === false && enable_reason) || way;
     const [page, module, isOff, why] = [
-      configured?.label ?? id,
+      configured?.label ?? ($(`#p-${id} h1`)?.textContent.trim() || id),
       moduleName(moduleId),
       'this module is off for this business.',
       reason,
     ].map(syncWord);
-    return `${page} · ${module}: ${isOff} ${why}`;
+    return `${page === module ? module : `${page} · ${module}`}: ${isOff} ${why}`;
   }
 
   function showModuleGate(id: string, { text, module }: { text: string; module: string }): void {
