@@ -169,8 +169,8 @@ function misplacedFile({ chartShapedFile, partyShapedFile }: ImportNeeds, kind: 
   const reason = chart || partyShapedFile(kind, table);
   if (!reason) return null;
   const advice = chart
-    ? 'Not imported as {kind}: {reason}. Load it under Chart of accounts → Import instead.'
-    : 'Not imported as {kind}: {reason}. Load it under Customers or Suppliers → Import instead.';
+    ? 'Not imported as {kind}: {reason}. Choose the file again with the button for accounts.'
+    : 'Not imported as {kind}: {reason}. Choose the file again with the button for customers or suppliers.';
   const problem: Phrase = [advice, { kind, reason: say(reason) }];
   return { problem, refused: chart ? ('chart-shaped' as const) : ('party-shaped' as const) };
 }

@@ -75,7 +75,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     if (!book) throw new Error('The book is not open yet');
     const isSold = bookHolds(book, 'sales', saleId);
     const text = isSold
-      ? 'The last sale was saved before this page closed. It is the latest under Sales Invoices.'
+      ? 'The last sale was saved before this page closed. The search at the top finds it.'
       : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
     shell.toast(say(text), ENDED_MS);
     const run = () => {

@@ -629,8 +629,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recall held': 'روکا ہوا بل لائیں',
   'Nothing to hold': 'روکنے کو کوئی بل نہیں',
   'Bill held · {count} on hold': 'بل روک لیا · {count} رکے ہوئے',
-  'The last sale was saved before this page closed. It is the latest under Sales Invoices.':
-    'پچھلی فروخت صفحہ بند ہونے سے پہلے محفوظ ہو گئی تھی۔ وہ سیلز انوائسز میں سب سے اوپر ہے۔',
+  'The last sale was saved before this page closed. The search at the top finds it.':
+    'پچھلی فروخت صفحہ بند ہونے سے پہلے محفوظ ہو گئی تھی۔ وہ اوپر کی تلاش سے مل جائے گی۔',
   'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.':
     'پچھلی فروخت محفوظ ہونے سے پہلے صفحہ بند ہو گیا: کچھ فروخت نہیں ہوا۔ بل روکا ہوا ہے، "روکا ہوا بل لائیں" دبائیں۔',
   'No held bills': 'کوئی بل رکا ہوا نہیں',
@@ -2818,10 +2818,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Imports
   'There is no import of this kind': 'اس قسم کی امپورٹ نہیں ہے',
-  'Not imported as {kind}: {reason}. Load it under Chart of accounts → Import instead.':
-    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ اسے کھاتوں کی فہرست → امپورٹ میں ڈالیں۔',
-  'Not imported as {kind}: {reason}. Load it under Customers or Suppliers → Import instead.':
-    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ اسے گاہک یا سپلائر → امپورٹ میں ڈالیں۔',
+  'Not imported as {kind}: {reason}. Choose the file again with the button for accounts.':
+    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ یہ فائل اکاؤنٹس والے بٹن سے دوبارہ چنیں۔',
+  'Not imported as {kind}: {reason}. Choose the file again with the button for customers or suppliers.':
+    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ یہ فائل گاہکوں یا سپلائرز والے بٹن سے دوبارہ چنیں۔',
   'it has a "credit_limit" column, which only a customer list has':
     'اس میں "credit_limit" کا خانہ ہے جو صرف گاہکوں کی فہرست میں ہوتا ہے',
   'most of these names are already customers or suppliers': 'ان میں سے زیادہ تر نام پہلے ہی گاہک یا سپلائر ہیں',
