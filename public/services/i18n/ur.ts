@@ -2819,7 +2819,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Imports
   'There is no import of this kind': 'اس قسم کی امپورٹ نہیں ہے',
   'Not imported as {kind}: {reason}. Choose the file again with the button for accounts.':
-    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ یہ فائل اکاؤنٹس والے بٹن سے دوبارہ چنیں۔',
+    '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ یہ فائل «کھاتے» والے بٹن سے دوبارہ چنیں۔',
   'Not imported as {kind}: {reason}. Choose the file again with the button for customers or suppliers.':
     '{kind} کے طور پر امپورٹ نہیں ہوا: {reason}۔ یہ فائل گاہکوں یا سپلائرز والے بٹن سے دوبارہ چنیں۔',
   'it has a "credit_limit" column, which only a customer list has':
