@@ -40,7 +40,7 @@ test('what the business has switched off leaves the menu, and whoever asks for i
 
   shell.go('lowstock');
   shell.go('stock');
-  expect(said()).toBe('stock · Stock keeping: this module is off for this business. Ask support.');
+  expect(said()).toBe('Stock & Items · Stock keeping: this module is off for this business. Ask support.');
   expect(shell.$$('[data-module-gate]')).toHaveLength(1);
   shell.$('[data-module-gate] button')?.click();
   expect(shell.$$('[data-module-gate]')).toHaveLength(0);
@@ -54,7 +54,7 @@ test('what the business has switched off leaves the menu, and whoever asks for i
 test('the reason is known after a reload, before the server has answered', () => {
   const { shell, platform } = openPages();
   expect(shell.moduleGateText(null, 'stock', 'advanced-accounting')).toBe(
-    'stock · Advanced Accounting: this module is off for this business. The business type in Settings decides what there is.',
+    'Stock & Items · Advanced Accounting: this module is off for this business. The business type in Settings decides what there is.',
   );
   const kept = { inventory: { name: 'Stock keeping', can_enable: false, enable_reason: 'Ask support.' } };
   platform.storage.local.write('zarlen-module-info|t2', JSON.stringify(kept));
