@@ -189,6 +189,11 @@ export function createBill(page: TillPage): Bill {
     amount.addEventListener('click', () => Number(amount.value) === 0 && amount.select());
   }
 
+  // On a phone the bill lies below the goods.
+  part(page, '[data-to-bill]').addEventListener('click', () => {
+    part(page, '[data-bill]').scrollIntoView({ block: 'start' });
+  });
+
   root.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-exact]') : null;
     if (!button || !isOpen()) return;

@@ -50,7 +50,7 @@ export const tillMarkup = ({
         <label class="f"><span>Customer</span><select name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></label>
         <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
       </fieldset>
-      <section class="panel">
+      <section class="panel" data-bill>
         <h2>Current Sale</h2>
         <fieldset class="till__sale" data-sale>
           <div data-cart></div>
@@ -77,8 +77,9 @@ export const tillMarkup = ({
         <p class="note" role="status" data-retry hidden></p>
         <p class="till__problem" id="till-problem" role="alert"></p>
         <div class="till__done">
-          <span class="till__sum" aria-hidden="true"><b class="num" data-figure="total"></b>
-            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></span>
+          <button type="button" class="till__sum" data-to-bill><span class="sr-only">Current Sale</span>
+            <b class="num" data-figure="total"></b>
+            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>
           <button type="button" class="btn btn--primary btn--wide" id="posPayBtn" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
         </div>
       </section>
