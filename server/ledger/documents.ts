@@ -1,5 +1,6 @@
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
+import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import { type OfflinePayment, writeOfflinePayment } from '../../packages/database/offline/payment.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
@@ -111,11 +112,7 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   }
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
-  if (accounts.includes(accountByCode(call, STOCK))) {
-    const way = 'Record a purchase, opening stock or a stock adjustment instead.';
-    refuse(422, 'STOCK_VALUE', `The value of the stock moves with the goods. ${way}`);
-  }
-  if (new Set(accounts).size < 2) refuse(422, 'ONE_ACCOUNT', 'An entry moves an amount between two accounts at least.');
+  checkManualAccounts(accounts, accountByCode(call, STOCK));
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

@@ -23,6 +23,21 @@ export interface JournalLine {
   memo?: string | null | undefined;
 }
 
+const STOCK = '1200';
+
+/** Refuses what nobody posts by hand, here or on the server. `stock` is how the list names that account. */
+export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
+  if (accounts.includes(stock)) {
+    throw new OutboxError(
+      'STOCK_VALUE',
+      'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.',
+    );
+  }
+  if (new Set(accounts).size < 2) {
+    throw new OutboxError('ONE_ACCOUNT', 'An entry moves an amount between two accounts at least.');
+  }
+}
+
 /** Posts a journal on this device. */
 export function offlineJournal(local: LocalBook, journal: OfflineJournal): OutboxOperation {
   return writeOfflineJournal(devicePosting(local), journal);
@@ -44,6 +59,7 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
     return repeatOf(existing, { ...stated, memo, currency, lines });
   }
   if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
+  checkManualAccounts(lines.map((line) => line.account_code));
 
   const reference = journal.reference || book.numberFor('JV', id);
   const { hlc } = book.sign();
