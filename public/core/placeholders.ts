@@ -37,5 +37,5 @@ export function stockBadge({ stock_qty, min_stock, unit }: StockRow): string {
     const pulse = safeHtml('<span class="chip__pulse" aria-hidden="true"></span>');
     return html`<span class="chip chip--low">${pulse}<span><span>Low</span> · ${left}</span></span>`;
   }
-  return html`<span class="chip chip--ok">${unit ? `${left} ${unit}` : left}</span>`;
+  return html`<bdi class="chip chip--ok">${unit ? `${left} ${unit}` : left}</bdi>`;
 }

@@ -91,7 +91,7 @@ export function productTile({ id, name, sku, image, price, stock, unit, isInStoc
     ? html`<img src="${image}" alt="" loading="lazy" />`
     : html`<span aria-hidden="true">${[...name][0]?.toUpperCase() ?? '?'}</span>`;
   const left = isInStock
-    ? html`<span class="chip" data-no-i18n>${fmt.qty(stock)} <bdi>${unit}</bdi></span>`
+    ? html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${unit}</bdi>`
     : html`<span class="chip chip--out">Out</span>`;
   return html`<button type="button" class="tile" data-product="${id}"${safeHtml(isInStock ? '' : ' disabled')}>
     <b data-no-i18n><bdi>${name}</bdi></b>
@@ -112,7 +112,7 @@ export function cartRow(line: PosCartLine, day: string, total: string): string {
   const { product_id, name, unit, unit_price, qty } = line;
   return html`<div class="cart-row" data-line="${product_id}">
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>
-      <small data-no-i18n><span class="num">${fmt.money(unit_price, undefined, day)}</span> / <bdi>${unit}</bdi></small></span>
+      <small data-no-i18n><bdi class="num">${fmt.money(unit_price, undefined, day)} / ${unit}</bdi></small></span>
     <b class="cart-row__total num">${total}</b>
     <span class="stepper">
       <button type="button" data-step="-1" aria-label="Decrease quantity">−</button>
