@@ -20,7 +20,6 @@ import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
 import { type PosSaleIntent, readTaxRules } from './pos/ticket.ts';
 
 const FOCUS_AFTER_MS = 50;
-const LONGEST_READ_MS = 1_000;
 
 /** The till of those who sell against the server. */
 export const posPage: PageFunction = async (container) => {
@@ -53,9 +52,8 @@ export const posPage: PageFunction = async (container) => {
     scans: globalThis.openCameraBarcodeScanner !== undefined,
   });
 
-  const { timers } = browserPlatform();
-  // Some browsers give no answer from their storage.
-  await Promise.race([keepBill(review, owner), timers.wait(LONGEST_READ_MS)]);
+  const platform = browserPlatform();
+  await keepBill(review, owner, platform);
   if (!owner.active()) return;
   const page: TillPage = { root: container, owner, review };
   const bill = createBill(page);
@@ -66,7 +64,7 @@ export const posPage: PageFunction = async (container) => {
   void readTax(page, bill);
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
-  timers.after(FOCUS_AFTER_MS, () => {
+  platform.timers.after(FOCUS_AFTER_MS, () => {
     if (owner.active()) goods.search.focus();
   });
 };

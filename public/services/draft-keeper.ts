@@ -11,6 +11,9 @@ export interface DraftKeeper {
   release(): void;
 }
 
+/** No JSON text. */
+const NOBODY_KNOWS = '';
+
 /** `read` gives the draft as it is now; undefined when there is none any more. */
 export function createDraftKeeper(id: CommandStateId, read: () => unknown): DraftKeeper {
   /** For whom it was read. */
@@ -33,6 +36,9 @@ export function createDraftKeeper(id: CommandStateId, read: () => unknown): Draf
         await (draft === undefined ? drafts?.discardCommandState(id) : drafts?.saveCommandState(id, draft));
       } catch (error) {
         console.warn(`[drafts] ${id} could not be kept:`, error);
+        // What lies there may be sold by now: the next change tries again.
+        stored = NOBODY_KNOWS;
+        if (JSON.stringify(read()) === text) break;
       }
     }
     // In the very turn of the last look: a change after it needs a save of its own.

@@ -161,8 +161,21 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   const isKept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
   await expect.poll(isKept).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
 
+  // Another tab is another till: it neither sells the same bill nor ends it.
+  const second = await till.context().newPage();
+  await second.goto('/app.html');
+  await second.locator('.till [data-product]').first().click();
+  await expect.poll(() => second.locator('.till .cart-row').count()).toBe(1);
+  await second.close({ runBeforeUnload: false });
+  expect(await isKept()).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
+
   const [tea] = await shop.owner.get('/products?q=Tea');
-  await shop.owner.put(`/products/${tea.id}`, { ...tea, selling_price: '130' });
+  await shop.owner.put(`/products/${tea.id}`, { ...tea, name: 'Green tea', selling_price: '130' });
+  // On a slow line, too.
+  await till.route('**/api/products/*', async (route) => {
+    await new Promise((go) => setTimeout(go, 1_500));
+    await route.continue();
+  });
   await till.reload();
   await expect.poll(() => total.innerText()).toBe('PKR 215.50');
   await till.getByRole('button', { name: 'EXACT' }).click();

@@ -171,9 +171,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     recallBill,
     keepOpenBill: keeper.keep,
     async keepBillOfSale(saleId) {
-      // There is no book on disk that the next visit could ask, so it must not find the bill.
-      if (callIfThere('bookSessionOnly')) return void keeper.keep();
-      selling = { ...openBill(), saleId };
+      // Where there is no book on disk that the next visit could ask, it must not find the bill.
+      if (!callIfThere('bookSessionOnly')) selling = { ...openBill(), saleId };
       await Promise.race([keep(), platform.timers.wait(LONGEST_KEEP_MS)]);
     },
     forgetBillOfSale() {

@@ -171,7 +171,11 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
       form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, edited };
       if (draft) void change(undefined);
     },
-    dropEntryDraft: () => Promise.race([change(undefined), platform.timers.wait(LONGEST_DROP_MS)]),
+    dropEntryDraft() {
+      // Who passed the offer by and entered it anew must not be asked to enter it once more.
+      if (left && left.kind === form?.kind && !left.edited === !form.edited) giveUp();
+      return Promise.race([change(undefined), platform.timers.wait(LONGEST_DROP_MS)]);
+    },
     keepEntryDraft,
     entryNow,
     resumeEntry,

@@ -84,7 +84,7 @@ export function createBill(page: TillPage): Bill {
   function recalc(): void {
     if (!owner.active()) return;
     lockReviewedTicket();
-    review.keep?.();
+    void review.keep?.();
     // The next sale begins with the last one's customer, and the list may be out of sight.
     part(page, '[data-buyer]').textContent = customer.selectedOptions[0]?.dataset.name ?? '';
     const kept = review.intent;

@@ -38,8 +38,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
       active: owner.active,
       offline: getV6OfflineCreate() ? undefined : OFFLINE,
       build,
-      send(ticket) {
+      async send(ticket) {
         sent = ticket;
+        // What may be sold by now must not wait for the next visit.
+        await review.keep?.();
         return sendThrough(owner, ticket);
       },
       accepts(answer, { body, preview }) {

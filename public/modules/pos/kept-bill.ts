@@ -1,7 +1,13 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { ui } from '../../core.ts';
+import type { Platform } from '../../platform/platform.ts';
 import { createDraftKeeper } from '../../services/draft-keeper.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { recordOwner } from '../../services/sealed-store.ts';
 import type { OwnedWorkflow } from '../../services/view-workflow.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { onRelease } from '../../shared/release-events.ts';
 import { CREDIT_DAYS, type TillReview } from './page.ts';
 import { readProducts } from './products.ts';
 import type { OpenTicket, PosCartLine } from './ticket.ts';
@@ -11,11 +17,17 @@ interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method'
   readonly lines: readonly Pick<PosCartLine, 'product_id' | 'name' | 'qty'>[];
 }
 
+type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
+
+/** Some browsers give no answer from their storage, and the till must open and sell all the same. */
+const LONGEST_WAIT_MS = 1_000;
+
 /**
  * Keeps the open bill for its cashier, whatever becomes of the page and the session, and gives the till the one that was
- * left. Belongs before the bill is made.
+ * left. Belongs before the bill is made. Fails as the till does when its goods can't be read: the bill waits for the next try.
  */
-export async function keepBill(review: TillReview, owner: OwnedWorkflow): Promise<void> {
+export async function keepBill(review: TillReview, owner: OwnedWorkflow, platform: Surroundings): Promise<void> {
+  const { timers } = platform;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
     // What was sent must never lie there again.
@@ -24,27 +36,61 @@ export async function keepBill(review: TillReview, owner: OwnedWorkflow): Promis
     const lines = cart.map(({ product_id, name, qty }) => ({ product_id, name, qty }));
     return { customerId, discount, method, tender, lines } satisfies KeptBill;
   });
-  review.keep = () => void keeper.keep();
+
+  async function read(): Promise<unknown> {
+    if (!(await isOnlyTill(platform))) throw new Error('This person has the till open in another tab');
+    return keeper.load();
+  }
+  const giveUp = () => Promise.reject(new Error('The storage gives no answer'));
+  let kept: unknown;
   try {
-    const kept = await keeper.load();
-    if (review.openTicket || !isKeptBill(kept)) return;
+    kept = await Promise.race([read(), timers.wait(LONGEST_WAIT_MS).then(giveUp)]);
+  } catch (error) {
+    console.warn('[till] the open bill of the last visit could not be read:', error);
+    return;
+  }
+
+  if (!review.openTicket && isKeptBill(kept)) {
     const cart = await Promise.all(kept.lines.map((line) => lineNow(line, owner)));
     const date = fiscalToday();
     const ticket = { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null };
     review.openTicket = () => ticket;
-  } catch (error) {
-    console.warn('[till] the open bill of the last visit could not be read:', error);
   }
+  review.keep = () => Promise.race([keeper.keep(), timers.wait(LONGEST_WAIT_MS)]);
 }
 
-/** None when the product can't be sold any more. */
+/** The lock that this tab holds. */
+let held: string | undefined;
+
+/** Two tabs would sell one bill twice: it belongs to the first, until that one is closed or its person has gone. */
+async function isOnlyTill({ locks, page }: Surroundings): Promise<boolean> {
+  const name = `zarlen-open-bill:${recordOwner()?.scope}`;
+  if (!locks || held === name) return true;
+  const release = await locks.take(name);
+  if (!release) return false;
+  held = name;
+  const stop = onRelease(page, 'document', (event) => {
+    if (event === 'zarlen:book-lock') return;
+    stop();
+    held = undefined;
+    release();
+  });
+  return true;
+}
+
+/** None when the product isn't sold any more. */
 async function lineNow({ product_id, name, qty }: KeptBill['lines'][number], owner: OwnedWorkflow) {
-  const found = readProducts(await owner.get(`/products?q=${encodeURIComponent(name)}`));
-  return found
-    .filter(({ id, isInStock }) => id === product_id && isInStock)
-    .map(({ unit, stock, price, isZeroRated }): PosCartLine => {
-      return { product_id, name, unit, stock, unit_price: price, zero_rated: isZeroRated, qty };
-    });
+  const found = await owner.get(`/products/${encodeURIComponent(product_id)}`).catch((error) => {
+    if (error instanceof ApiError && error.status === 404) return null;
+    throw error;
+  });
+  const [product] = readProducts(found ? [found] : []);
+  if (!product) {
+    ui.toast(say(['No active product matching "{code}"', { code: name }]), 'warn');
+    return [];
+  }
+  const { unit, stock, price, isZeroRated } = product;
+  return [{ product_id, name: product.name, unit, stock, unit_price: price, zero_rated: isZeroRated, qty }];
 }
 
 const isKeptBill = (value: unknown): value is KeptBill => isRecord(value) && Array.isArray(value.lines);

@@ -22,8 +22,8 @@ export interface TillPage {
 export interface TillReview extends ReviewRecord<PosSaleIntent> {
   /** The bill on the page that shows the record now, or did last. */
   openTicket?: () => OpenTicket;
-  /** Belongs after every change of the bill: it outlives the session, too. */
-  keep?: () => void;
+  /** Belongs after every change of the bill: it outlives the session, too. Ends when it is kept as it is, or can't be. */
+  keep?: () => Promise<void>;
 }
 
 /** A part of the till's own markup. */
