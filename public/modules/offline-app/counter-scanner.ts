@@ -28,7 +28,7 @@ const SHEET = sheet(
   },
   `<video id="posScanVideo" class="hide" playsinline muted></video>
   <p class="hint" id="posScanStatus" role="status" aria-live="polite"></p>
-  ${field('posScanCode', 'Barcode or SKU', 'type="text" inputmode="text" autocomplete="off" data-no-voice')}
+  ${field('posScanCode', 'Barcode or SKU', 'type="text" inputmode="text" autocomplete="off" data-no-voice data-no-draft')}
   ${answers(button('Close', 'id="posScanClose" data-close'), mainButton('Add item', 'id="posScanAdd"'))}`,
 );
 

@@ -1,10 +1,10 @@
 import { icons } from './icons.ts';
 import { field, labelled } from './parts.ts';
 
-/** The fields with which people say who they are, the same wherever they stand. */
+/** The fields with which people say who they are, the same wherever they stand. Nobody is asked to keep them as a draft. */
 
 export const emailField = (id: string, attributes = '') =>
-  field(id, 'Email address', `type="email" inputmode="email" placeholder="name@example.com" ${attributes}`);
+  field(id, 'Email address', `type="email" inputmode="email" placeholder="name@example.com" data-no-draft ${attributes}`);
 
 /** With a button that shows what was typed. */
 export const passwordField = (id: string, label: string, attributes: string) =>
@@ -23,7 +23,7 @@ export const codeField = (id: string) =>
     id,
     'Code from your authenticator app',
     `type="text" inputmode="text" autocapitalize="characters" autocorrect="off" spellcheck="false"
-    autocomplete="one-time-code" maxlength="40" placeholder="123456 · ABCDE-FGH23"`,
+    autocomplete="one-time-code" maxlength="40" placeholder="123456 · ABCDE-FGH23" data-no-draft`,
   );
 
 /** Comes into sight when the server asks for the second step. */

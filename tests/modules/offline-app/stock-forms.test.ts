@@ -9,6 +9,7 @@ import { installReturnForm } from '../../../public/modules/offline-app/return-fo
 import { installWayBack } from '../../../public/modules/offline-app/way-back.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import type { PurchaseDraft } from '../../../public/shared/document-posting.ts';
+import { send } from '../../../public/shared/events.ts';
 import type { AuthorityResult } from '../../../public/shared/write-through.ts';
 import { closeForms, openForms, uid } from './forms.ts';
 
@@ -341,4 +342,31 @@ test('an unfinished entry goes on with the records that were meant, whoever has 
   shell.D.items = [salt];
   shell.resumeEntry(bought);
   expect(field('item')?.value).toBe('');
+});
+
+test('an unfinished entry is no longer offered once it was entered anew', async () => {
+  let kept: unknown = { kind: 'supplier', fields: [['form-name', 'Ravi Traders', null]] };
+  vi.stubGlobal('ZarlenCommandDrafts', {
+    loadCommandState: async () => kept,
+    async saveCommandState(_: string, entry: unknown) {
+      kept = entry;
+    },
+    async discardCommandState() {
+      kept = undefined;
+    },
+  });
+  const { shell, write, save } = openForms([installEntryDraft, installPartyForms]);
+  shell.root.insertAdjacentHTML('beforeend', '<section id="p-dashboard"></section>');
+  send(shell.platform.page, 'zarlen:book-ready');
+  await vi.waitFor(() => expect(shell.$('#entryDraft')).not.toBeNull());
+  const enter = async (kind: string, name: string) => {
+    shell.openForm(kind);
+    write({ name });
+    await save();
+    await vi.waitFor(() => expect(shell.$('#formSheet.on')).toBeNull());
+  };
+  await enter('customer', 'Bilal');
+  expect(kept).toMatchObject({ kind: 'supplier' });
+  await enter('supplier', 'Ravi Traders');
+  expect([shell.$('#entryDraft'), kept]).toEqual([null, undefined]);
 });
