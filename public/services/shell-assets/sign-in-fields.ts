@@ -4,7 +4,11 @@ import { field, labelled } from './parts.ts';
 /** The fields with which people say who they are, the same wherever they stand. Nobody is asked to keep them as a draft. */
 
 export const emailField = (id: string, attributes = '') =>
-  field(id, 'Email address', `type="email" inputmode="email" placeholder="name@example.com" data-no-draft ${attributes}`);
+  field(
+    id,
+    'Email address',
+    `type="email" inputmode="email" placeholder="name@example.com" data-no-draft ${attributes}`,
+  );
 
 /** With a button that shows what was typed. */
 export const passwordField = (id: string, label: string, attributes: string) =>
