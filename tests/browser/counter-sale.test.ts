@@ -62,7 +62,7 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   await till.locator('#posTender').fill('2000');
   await till.keyboard.press('Control+Enter');
 
-  const done = till.getByRole('status').filter({ hasText: 'Sale complete' });
+  const done = till.locator('#posSaleDone');
   await done.getByText('INV-1043').waitFor();
   expect(await done.innerText()).toContain('230.00');
   expect(await till.locator('#posLines').textContent()).toBe('');

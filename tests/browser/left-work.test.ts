@@ -49,7 +49,7 @@ test('a sale that waits in one business outlives a sign-in to another', async ({
   await till.locator('#posGrid [data-add]').first().click();
   await till.locator('#posTender').fill('100');
   await till.keyboard.press('Control+Enter');
-  await till.getByRole('status').filter({ hasText: 'Sale complete' }).waitFor();
+  await till.locator('#posSaleDone').waitFor();
 
   await person.post('/auth/switch-shop', other);
   await person.post('/auth/sessions/end-others');
