@@ -75,18 +75,21 @@ export default defineRoutes(
       const { people, body, headers, now } = call;
       checkPassphrase(body.new_password, body.email);
       const right = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
-      const hash = await people.passwords.hash(body.new_password);
-      return people.transaction(() => {
-        const person = people.find(body);
-        if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
-          refuse(401, 'RECOVERY_REFUSED', 'That email and recovery code were not accepted.');
-        }
-        right();
-        people.changePassword(person.id, hash);
-        // Whoever else knew the old password is out.
-        people.sessions.endAll(person.id);
-        return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
+      const answer = await answerOnce(people, body, async () => {
+        const hash = await people.passwords.hash(body.new_password);
+        return people.transaction(() => {
+          const person = people.find(body);
+          if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
+            refuse(401, 'RECOVERY_REFUSED', 'That email and recovery code were not accepted.');
+          }
+          people.changePassword(person.id, hash);
+          // Whoever else knew the old password is out.
+          people.sessions.endAll(person.id);
+          return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
+        });
       });
+      right();
+      return answer;
     },
   ),
 

@@ -152,11 +152,13 @@ test('a recovery code sets a new password once, and ends every other session', a
   const owner = await server.signUp();
   const { recovery_codes: old } = await owner.post('/auth/recovery-codes');
   const { recovery_codes: codes } = await owner.post('/auth/recovery-codes');
-  const recover = (code: string) =>
-    server.visitor().post('/auth/recover', { email: owner.email, code, new_password: NEW_PASSWORD });
+  const recover = (code: string, new_password = NEW_PASSWORD) =>
+    server.visitor().post('/auth/recover', { email: owner.email, code, new_password });
   await expect(recover(old[0])).rejects.toMatchObject({ status: 401 });
-  expect(await recover(codes[0])).toMatchObject({ user: { role: 'owner' }, recovery_codes_remaining: 9 });
-  await expect(recover(codes[0])).rejects.toMatchObject({ status: 401 });
+  const entered = await recover(codes[0]);
+  expect(entered).toMatchObject({ user: { role: 'owner' }, recovery_codes_remaining: 9 });
+  expect(await recover(codes[0]), 'sent again by the browser itself').toEqual(entered);
+  await expect(recover(codes[0], 'yet another long password')).rejects.toMatchObject({ status: 401 });
   await expect(owner.get('/auth/me')).rejects.toMatchObject({ status: 401 });
   await expect(server.visitor().post('/auth/login', owner)).rejects.toMatchObject({ status: 401 });
   await server.visitor().post('/auth/login', { email: owner.email, password: NEW_PASSWORD });
