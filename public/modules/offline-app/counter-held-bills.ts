@@ -45,7 +45,7 @@ const ENDED_MS = 10_000;
 const LONGEST_KEEP_MS = 2_000;
 
 export function installHeldBills(shell: Shell): HeldBillFunctions {
-  const { $, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  const { $, D, COUNTER_STATE: bill, callIfThere, platform } = shell;
   /** Reads the bills of the last visit, once for each business; undefined until then. */
   let reading: Promise<boolean> | undefined;
   let selling: KeptBill | undefined;
@@ -58,6 +58,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       const kept = await keeper.load();
       if (!owner.holds()) return false;
       if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
+      findMeant();
       return true;
     } catch (error) {
       console.warn('[counter] held bills could not be read:', error);
@@ -101,7 +102,24 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     const isOpen = bill.cart.length > 0 && !bill.saleReview;
     const open = selling ?? (isOpen && { ...openBill(), wasOpen: true });
     const bills = open ? [...bill.held, open] : bill.held;
-    return bills.length > 0 ? bills : undefined;
+    return bills.length > 0 ? bills.map(withIds) : undefined;
+  }
+
+  /** Another item or customer may have the code when the bill is read again. */
+  const withIds = ({ cart, cust, ...kept }: KeptBill): KeptBill => ({
+    ...kept,
+    cart: cart.map((line) => ({ ...line, c: shell.item(line.c)?.uid ?? line.c })),
+    cust: cust && (D.customers.find(({ c }) => c === cust)?.uid ?? cust),
+  });
+
+  /** Gives what bills name by an id its present code, as soon as it is there. */
+  function findMeant(): void {
+    for (const each of [bill, ...bill.held]) {
+      for (const line of each.cart) {
+        if (!shell.item(line.c)) line.c = D.items.find(({ uid }) => uid === line.c)?.c ?? line.c;
+      }
+      each.cust = D.customers.find(({ uid }) => uid && uid === each.cust)?.c ?? each.cust;
+    }
   }
 
   async function keep(): Promise<void> {
@@ -187,6 +205,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       const result = change();
       const moved = goods.filter(({ line, item }) => item.c !== line.c);
       for (const { line, item } of moved) line.c = item.c;
+      findMeant();
       if (moved.length === 0) return result;
       globalThis.ZarlenUndo?.clear('pos');
       void keeper.keep();

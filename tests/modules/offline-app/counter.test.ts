@@ -234,6 +234,34 @@ test('a bill that lay on the counter when the page or the session ended lies the
   expect(after.$('#posHoldN')?.textContent).toBe('1');
 });
 
+test('a kept bill has the same goods and customer when others have their codes by now', async () => {
+  let kept: unknown = [];
+  vi.stubGlobal('ZarlenCommandDrafts', {
+    loadCommandState: async () => kept,
+    saveCommandState: async (_: string, bills: unknown) => {
+      kept = structuredClone(bills);
+    },
+  });
+  const before = openCounter([{ uid: 'salt' }]);
+  before.D.customers = [{ c: 'CUST-001', n: 'Ali', uid: 'ali' }];
+  send(before.platform.page, 'zarlen:book-ready');
+  before.tap('[data-add="I0"]');
+  before.COUNTER_STATE.cust = 'CUST-001';
+  before.holdBill();
+  await vi.waitFor(() => expect(kept).toHaveLength(1));
+
+  // A browser that stores no book begins with an empty one.
+  const after = openCounter([{ uid: 'rice' }]);
+  after.D.customers = [{ c: 'CUST-001', n: 'Noor', uid: 'noor' }];
+  send(after.platform.page, 'zarlen:book-ready');
+  await vi.waitFor(() => expect(after.COUNTER_STATE.held).toHaveLength(1));
+  after.keepBillItems(() => {
+    after.D.items.push({ c: 'I7', n: 'Salt', uid: 'salt' });
+    after.D.customers.push({ c: 'ali', n: 'Ali', uid: 'ali' });
+  });
+  expect(after.COUNTER_STATE.held).toMatchObject([{ cart: [{ c: 'I7', q: '1' }], cust: 'ali' }]);
+});
+
 test('changes of the bill are undone until the sale is posted', () => {
   const till = openCounter([{}, {}]);
   till.addLine('I0');
