@@ -92,6 +92,14 @@ test('what the shell knows better stays: quantities, codes, ageing and unsent ed
   expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
 });
 
+test('an unsent item makes room for another one that got its code first', () => {
+  const device = openTrading();
+  device.db.run("UPDATE products SET sku = 'SKU-1001'");
+  const book = openShellBook({ items: [{ c: 'SKU-1001', n: 'Salt', s: '5', oq: '5' }] });
+  hydration.hydrate(device.db, book);
+  expect(book.items.map(({ c, n }) => `${c} ${n}`)).toEqual(['SKU-1002 Salt', 'SKU-1001 Rice 5 kg']);
+});
+
 test('what the server deleted or replaced leaves the lists', () => {
   const device = openTrading();
   const book = openShellBook({ journal: [] });

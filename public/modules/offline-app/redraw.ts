@@ -50,7 +50,9 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     if (globalThis.ZarlenUploader?.isEpochBlocked()) return null;
     const { tenantId, userId } = book.identity;
     if (tenantId !== person.tenantId || userId !== person.userId) return null;
-    return hydration.hydrate(device.db, D);
+    const { db } = device;
+    const hydrate = () => hydration.hydrate(db, D);
+    return shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
   }
 
   function refreshOfflineSalesBook(): void {

@@ -1,6 +1,9 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { isOnServer } from '../../shared/on-server.ts';
+import { isOtherItem } from '../../shared/own-codes.ts';
 import type { ShellBook, StockItem } from '../../shared/shell-records.ts';
 import type { HeldRows } from '../pull-book/held-rows.ts';
+import { makeRoom } from '../pull-book/master-data.ts';
 import { putRecord } from '../pull-book/merge.ts';
 import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
 import { fromMinor } from './amounts.ts';
@@ -40,6 +43,8 @@ export function itemMerger(db: Book, D: ShellBook) {
       k: fromMinor(cost, undefined, currency),
       sy,
     };
+    // The list may know the server's codes better than the device book does; only what is unsent moves.
+    makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));
     const count = putRecord(items, row, 'c', {
       isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
       seed: () => ({ ...stock(row.uid, track_stock !== 0), so: 'server' }),

@@ -166,7 +166,7 @@ const ACCOUNT = recordsIn(
 const CLASSES = Object.keys(CLS_TO_SERVER_TYPE) as AccountClass[];
 
 /** What this device gave the same code by itself moves on to the next one. The server does so too, once it has it. */
-function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
+export function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
   rows: HeldRows<Row>,
   code: string | undefined,
   { id, name }: Payload,
