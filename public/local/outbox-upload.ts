@@ -4,6 +4,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { takeBack } from '../../packages/database/take-back.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { MAX_PUSH_OPERATIONS, type SyncOperation, type SyncResult } from '../../packages/sync/wire.ts';
+import { businessOwner } from '../shared/owner-snapshot.ts';
 import { areUploadsHeld, confirmSaves } from './unconfirmed-saves.ts';
 
 /** Sends a batch once, or as often as the sender sees fit. What it throws leaves the queue as it was. */
@@ -47,7 +48,10 @@ export async function uploadBatch(
   send: SendOperations,
   { limit = MAX_PUSH_OPERATIONS, tried = new Set() }: BatchOptions = {},
 ): Promise<UploadedBatch> {
+  const owner = businessOwner();
   await confirmSaves(book);
+  // Another business may be open by now, and `send` would take these to it.
+  owner.verify();
   if (areUploadsHeld(book)) return { held: true, uploaded: 0, reasons: [] };
 
   const rows = book

@@ -23,11 +23,19 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     dropReads: () => reads.drop(),
     epochRefused: () => void epoch.refused(),
   });
-  const reads = createReads(platform, live, transport);
+  /** For everything but the ways to another session. */
+  const ofOpenBusiness: Transport = {
+    ...transport,
+    async request(path, options) {
+      live.requireOpenBusiness();
+      return transport.request(path, options);
+    },
+  };
+  const reads = createReads(platform, live, ofOpenBusiness);
   const ids = createDeviceIds(platform, live);
   const epoch = createDataEpoch(platform, live, transport, ids);
-  const sync = createSync(platform, live, transport, ids, epoch, reads);
-  const account = createAccount(platform, live, transport);
+  const sync = createSync(platform, live, ofOpenBusiness, ids, epoch, reads);
+  const account = createAccount(platform, live, ofOpenBusiness);
   const signOut = createSignOut(platform, live, transport);
   const publishIdentity = createPublishIdentity(platform, live, transport, loadFrontEnd);
   const signIn = createSignIn(platform, live, transport, publishIdentity, epoch, signOut);
@@ -38,7 +46,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
   return {
     async aiRequest(path, options) {
       if (!live.isAuthenticated()) throw new Error('Sign in before using AI Entry.');
-      return transport.request(apiPath(path), { ...options, method: 'POST', timeoutMs: TYPED_ENTRY_DEADLINE_MS });
+      return ofOpenBusiness.request(apiPath(path), { ...options, method: 'POST', timeoutMs: TYPED_ENTRY_DEADLINE_MS });
     },
     signIn: signIn.signIn,
     forgetKeptReads: reads.forgetKept,
@@ -76,8 +84,8 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     ping: account.ping,
     switchShop: signIn.switchShop,
     get: reads.get,
-    post: (path, body) => transport.request(apiPath(path), { method: 'POST', body: body ?? {} }),
-    put: (path, body) => transport.request(apiPath(path), { method: 'PUT', body: body ?? {} }),
+    post: (path, body) => ofOpenBusiness.request(apiPath(path), { method: 'POST', body: body ?? {} }),
+    put: (path, body) => ofOpenBusiness.request(apiPath(path), { method: 'PUT', body: body ?? {} }),
     deviceId: ids.deviceId,
     newOpId: ids.newOpId,
     nextHlc: ids.nextHlc,

@@ -1,4 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
@@ -46,6 +47,18 @@ export class LiveSession {
 
   isAuthenticated(): boolean {
     return this.#session !== null && (this.#session.token !== null || this.#platform.phone === null);
+  }
+
+  /**
+   * Fails while the page still holds the books of another business or person than the session is for: on every change, the
+   * session is the first to go over. What belongs to the one must not reach the other.
+   */
+  requireOpenBusiness(): void {
+    const open = globalThis.ZarlenTenantSession?.context();
+    if (!open || !this.#session) return;
+    const { tenantId, userId } = this.#session;
+    if (open.tenantId === tenantId && open.userId === userId) return;
+    throw new ApiError('Another business is being opened. Nothing was sent.', { code: 'SESSION_CHANGED' });
   }
 
   captureAuthentication(): () => void {

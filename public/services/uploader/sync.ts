@@ -31,6 +31,7 @@ export function createSync(
 ): Sync {
   function requireSignIn(): void {
     if (!live.isAuthenticated()) throw new Error('Sign in before syncing.');
+    live.requireOpenBusiness();
   }
 
   /** Tells whether the person and business that began an upload are still signed in. */

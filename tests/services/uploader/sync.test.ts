@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { QueuedOperation } from '../../../public/shared/uploader.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
-import { heldAnswer, openPage } from './page.ts';
+import { heldAnswer, me, openPage } from './page.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -70,6 +70,31 @@ test('changes queued by one person never go up for the next', async () => {
   await pushed;
   expect(asked()).toEqual(['GET /api/sync/status']);
   await expect(uploader.push([])).rejects.toThrow('Sign in before syncing.');
+});
+
+test('while another business is being opened, nothing of the last one reaches it', async () => {
+  const { uploader, network, platform, asked } = await signedIn();
+  const second = { ...me, tenant_id: 'b'.repeat(36), shop_name: 'Second shop' };
+  const confirmed = heldAnswer(second);
+  network.answer('POST /api/auth/switch-shop', { body: { user: second } });
+  network.answer('GET /api/auth/me', confirmed.answer);
+  const switched = uploader.switchShop(second.tenant_id);
+  await platform.settle();
+  const before = asked();
+  // The page still holds the first one's books: their position in the feed would look like a lost past.
+  for (const sent of [
+    uploader.pull(40),
+    uploader.pushRaw([sale(1)]),
+    uploader.push([sale(2)]),
+    uploader.handshake(),
+    uploader.post('/customers', { name: 'Asma' }),
+  ]) {
+    await expect(sent).rejects.toMatchObject({ code: 'SESSION_CHANGED' });
+  }
+  expect(asked()).toEqual(before);
+  confirmed.release();
+  await switched;
+  expect((await uploader.pushRaw([sale(3)])).results).toHaveLength(1);
 });
 
 test('a device id of somebody else is replaced, once for each refusal', async () => {
