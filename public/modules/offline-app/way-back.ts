@@ -41,7 +41,8 @@ export function installWayBack(shell: Shell): WayBackFunctions {
 
   return {
     openFormFrom(control, kind) {
-      const from = control.closest('#formBody') ? callIfThere('entryNow') : undefined;
+      // Goods that come in are nothing that another form would choose.
+      const from = kind !== 'grn' && control.closest('#formBody') ? callIfThere('entryNow') : undefined;
       const isWanted = from !== undefined || control.closest('#p-pos') !== null;
       const { record } = control.dataset;
       if (!from || !last()) ways = [];
