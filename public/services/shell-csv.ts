@@ -15,10 +15,10 @@ export interface CsvTable {
 }
 
 /** Our own files guard what a spreadsheet would run as a formula. Read back, the text is what it was. */
-const GUARD = /^'(?=[=+\-@\t\r])/;
+const GUARD = /(^|;)'(?=[=+\-@\t\r])/g;
 
 /** What a cell says. */
-export const cellText = (cell = ''): string => cell.replace(GUARD, '').trim();
+export const cellText = (cell = ''): string => cell.replace(GUARD, '$1').trim();
 
 /**
  * Reads the text of a CSV file into rows of cells, without the blank rows. A quotation mark means something only at the start
