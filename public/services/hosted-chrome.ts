@@ -203,9 +203,14 @@ export function closeMenus(): void {
 }
 
 function toggleMenu(open?: boolean): void {
-  const isOpen = hosted('sidebar')?.classList.toggle('open', open) ?? false;
+  const menu = hosted('sidebar');
+  const wasOpen = menu?.classList.contains('open');
+  const isOpen = menu?.classList.toggle('open', open) ?? false;
   document.body.classList.toggle('menu-open', isOpen);
   hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));
+  // It stands before its button: who can't see it would look for it in vain.
+  if (isOpen) menu?.querySelector<HTMLElement>('a, button:not([hidden])')?.focus();
+  else if (wasOpen && menu?.contains(document.activeElement)) hosted('menuBtn')?.focus();
 }
 
 const goTo = (hash: string) => {
