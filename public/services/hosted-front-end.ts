@@ -2,7 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { applyTheme, hashParts, state, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
-import { isHostedAccess } from '../shared/offline-access.ts';
+import { fullBookAllowed, isHostedAccess } from '../shared/offline-access.ts';
 import { get } from './api.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
@@ -43,21 +43,27 @@ export function setUpFrame(platform: Platform): void {
     location.hash = '#/login';
   });
   listen(platform.page, 'zarlen:capabilities-changed', () => {
-    if (mayTakeNewRole(platform)) return location.reload();
+    if (takesNewRole(platform)) return;
     paintMe(platform);
     markActive(hashParts().path);
     void updateLowStockBadge();
   });
 }
 
-/**
- * Somebody has given the person another role meanwhile, which changes every page. Only a browser finds its session again
- * after a reload, and nobody loses what is half entered.
- */
-function mayTakeNewRole({ page, phone }: Platform): boolean {
+/** Somebody has given the person another role meanwhile, which changes every page. Nobody loses what is half entered. */
+function takesNewRole({ page, phone }: Platform): boolean {
   const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
-  const isChanged = role !== undefined && role !== globalThis.ZarlenTenantSession?.context()?.role;
-  return isChanged && !phone && !holdsDraft(page) && !document.querySelector('.overlay, dialog[open]');
+  const me = globalThis.ZarlenTenantSession?.context();
+  if (!me || role === undefined || role === me.role) return false;
+  if (holdsDraft(page) || document.querySelector('.overlay, dialog[open]')) return false;
+  if (!phone) {
+    location.reload();
+    return true;
+  }
+  // A phone forgets its session with the page, and the books of an owner begin with a new one.
+  if (fullBookAllowed(role)) return false;
+  globalThis.ZarlenUploader?.switchShop(me.tenantId).catch((error) => console.warn('[role]', error));
+  return true;
 }
 
 /** Goes to a page and draws it, also when the address names it already. */

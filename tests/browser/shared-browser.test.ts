@@ -69,6 +69,27 @@ test('on the phone the way to the own shop leads over the sign-in', async ({ sho
   await shellOf(page, 'Own shop');
 });
 
+test('a cashier who becomes manager has the pages of a manager, on the phone without a new sign-in', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|403)/);
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  const page = await shop.open({ signedIn: false, phone: true });
+  await signIn(page, cashier);
+  await page.locator('.till [name="search"]').waitFor();
+  await shop.owner.post('/test/staff', { email: cashier.email, role: 'manager' });
+  const menu = page.locator('#app .me-chip');
+  // Whatever was asked a moment ago is answered from memory.
+  await expect
+    .poll(async () => {
+      await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+      return menu.textContent();
+    })
+    .toContain('manager');
+  expect(await page.evaluate(() => ZarlenUploader?.session()?.role)).toBe('manager');
+  await page.locator('#authCard').waitFor({ state: 'hidden' });
+});
+
 test('a till sells nothing in the name of who signed in in another tab', async ({ shop }) => {
   shop.expectError(/status of (401|403|409)/);
   const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };

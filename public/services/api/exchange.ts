@@ -72,6 +72,11 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     let answered: Answered;
     try {
       answered = await sendToServer(call, transport);
+      // Nothing was done. Somebody may have signed in in another tab meanwhile, and asked again the server says so.
+      if (answered.answer.status === 401 && heldAuthority && !phone) {
+        call.verify();
+        answered = await sendToServer(call, transport);
+      }
       call.verify();
       call.timed(answered.answer.status, answered.answer.headers);
     } catch (error) {

@@ -223,7 +223,9 @@ export function createSignIn(
       if (!present || !live.isAuthenticated() || !/^[0-9a-f-]{36}$/i.test(tenantId)) {
         throw new Error('Choose a valid business while signed in.');
       }
-      if (tenantId === present.tenantId) return;
+      // Chosen again after somebody has given the person another role there, it opens anew.
+      const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role ?? present.role;
+      if (tenantId === present.tenantId && role === present.role) return;
       const attempt = await begin('Session changed while switching business.');
       const answer = await askToSwitch(tenantId).catch((error) => {
         // The server may have switched, and would refuse whatever this page sends. A repeat finds out.

@@ -81,7 +81,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
     }
   }
 
-  async function requestOnce(path: string, options: RequestOptions = {}): Promise<unknown> {
+  async function requestOnce(path: string, options: RequestOptions = {}, isAgain = false): Promise<unknown> {
     const { method = 'GET', auth = true } = options;
     const started = clock.elapsed();
     const { session, sessionEpoch } = live;
@@ -116,7 +116,11 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
 
       const refusal = noteSessionTaken(page, refusalOf(text, answer.status));
       if (refusal.code === 'DATA_EPOCH_CHANGED') hooks.epochRefused();
-      if (refusal.status === 401 && auth && session && !replaced()) live.clear();
+      if (refusal.status === 401 && auth && session && !replaced()) {
+        // Somebody may have signed in in another tab meanwhile, and asked again the server says so.
+        if (!isAgain && !phone) return await requestOnce(path, options, true);
+        live.clear();
+      }
       throw refusal;
     } catch (error) {
       throw end.reason(error);
@@ -138,7 +142,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
     return headers;
   }
 
-  return { request, requestOnce };
+  return { request, requestOnce: (path, options) => requestOnce(path, options) };
 }
 
 /** The server's path of what a caller wrote with or without `/api`. */

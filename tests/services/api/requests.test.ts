@@ -112,13 +112,25 @@ describe('whose answer it is', () => {
     expect(page.address.hash).toBe('#/login');
 
     await expect(page.client.get('/customers')).rejects.toThrow('Sign in online again.');
-    expect(page.network.requests).toHaveLength(1);
+    // Asked twice, and not a third time.
+    expect(page.network.requests).toHaveLength(2);
     page.network.answer('POST /api/auth/login', { body: {} });
     await page.client.post('/auth/login', {});
     page.signIn('owner');
     page.network.answer('GET /api/customers', { body: [] });
     expect(await page.client.get('/customers')).toEqual([]);
   });
+});
+
+test('who signs in in another tab while a sale is under way ends no session here', async ({ page }) => {
+  const heard = page.hear('zarlen:session-cleared', 'zarlen:session-taken');
+  const answers = [
+    { status: 401, body: { error: 'Gone', code: 'AUTH_REQUIRED' } },
+    { status: 409, body: { error: 'Somebody else', code: 'PERSON_CHANGED' } },
+  ];
+  page.network.answer('GET /api/customers', () => answers.shift() ?? { body: [] });
+  await expect(page.client.get('/customers')).rejects.toMatchObject({ code: 'PERSON_CHANGED' });
+  expect(heard.map(({ name }) => name)).toEqual(['zarlen:session-taken']);
 });
 
 describe('what the server first wants to hear from the person', () => {

@@ -69,6 +69,15 @@ test('an expired session ends once, however many requests find out', async () =>
   expect(events).toHaveLength(1);
 });
 
+test('who signs in in another tab while a request is under way ends no session here', async () => {
+  const { uploader, network, signIn, events } = openPage();
+  await signIn();
+  const answers = [401, 409].map((status) => ({ status, body: { error: 'Somebody else', code: 'PERSON_CHANGED' } }));
+  network.answer('GET /api/x', () => answers.shift() ?? { body: {} });
+  await expect(uploader.get('/x')).rejects.toMatchObject({ status: 409 });
+  expect([uploader.isAuthenticated(), events]).toEqual([true, []]);
+});
+
 test('a write is announced once, after its answer, and not to the next session', async () => {
   const { uploader, network, signIn, platform } = openPage();
   await signIn();
