@@ -105,6 +105,11 @@ async function reopenSession(shell: Shell): Promise<void> {
     );
   };
   wait();
+  // The books open only now.
+  const stopHearing = listen(platform.page, 'zarlen:book-lock', () => {
+    stopWaiting();
+    wait();
+  });
   try {
     const session = await uploader.restoreFromServer();
     if (!session && !S.authed) {
@@ -118,6 +123,7 @@ async function reopenSession(shell: Shell): Promise<void> {
   } catch (error) {
     console.warn('[session restore]', error instanceof Error ? error.message : error);
   } finally {
+    stopHearing();
     stopWaiting();
     showForm();
   }
