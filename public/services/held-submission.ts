@@ -94,8 +94,11 @@ async function attempt<Request extends ReviewedRequest>(
     if (review.intent === settled) review.intent = null;
   };
 
-  if (offline && isOffline())
+  if (offline && isOffline()) {
+    // The server may be back, and then the next tap goes through.
+    globalThis.networkManager?.scheduleImmediateCheck();
     return review.intent ? hold(review.intent, offline) : { end: 'invalid', message: offline };
+  }
   const intent = review.intent ?? (await prepare(submission));
   if ('end' in intent) return intent;
   review.intent = intent;

@@ -66,6 +66,8 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
     for (const record of read(db, sql)) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
+      // What was entered here comes back in the server's words.
+      const isOwn = held?.fresh === true;
       const before = rows.changes;
       if (record.gone) {
         // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
@@ -77,7 +79,7 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
         const [row] = rows.find('uid', record.id);
         if (row && !row.fresh) merged.set(row, content);
       }
-      if (isNews(record)) changed += rows.changes - before;
+      if (!isOwn && isNews(record)) changed += rows.changes - before;
     }
     return count;
   }

@@ -228,4 +228,10 @@ export function installNetworkManager(platform: Platform): NetworkManager {
 export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =>
   network.online() && globalThis.networkManager?.isOnline !== false;
 
+/** Belongs to every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
+export function noteServerAnswer({ status }: Response): void {
+  // Those of 500 and above may come from something in between.
+  if (status < 500 && globalThis.networkManager?.isOnline === false) globalThis.networkManager.scheduleImmediateCheck();
+}
+
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

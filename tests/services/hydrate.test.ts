@@ -59,7 +59,8 @@ test('a sale waits under its own number until the device book has heard of it fr
 
   const [operation] = device.pending().filter(({ entity_type }) => entity_type === 'sale');
   device.acknowledge(String(operation?.op_id));
-  hydration.hydrate(device.db, book);
+  // What comes back of the person's own sale is no news.
+  expect(hydration.hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-1043', fresh: false, sy: expect.any(String) }]);
 
   device.receive(change('sale:CREATE', sale()));

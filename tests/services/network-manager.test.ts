@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { NetworkManager, type NetworkStatus } from '../../public/services/network-manager.ts';
+import { NetworkManager, type NetworkStatus, noteServerAnswer } from '../../public/services/network-manager.ts';
 import { connectionLost } from '../fakes/network.ts';
 import { type FakePlatform, fakePlatform } from '../fakes/platform.ts';
 
@@ -41,6 +41,20 @@ test('a server that stops answering is noticed once and asked less and less ofte
   await monitor.checkConnectivity();
   expect(monitor).toMatchObject({ isOnline: true, failureCount: 0, currentCheckInterval: 30_000 });
   expect(heard).toEqual(['offline', 'online', 'auto_sync_triggered']);
+});
+
+test('an answer to anybody ends the wait for the next check, unless it comes from something in between', async () => {
+  vi.stubGlobal('networkManager', monitor);
+  platform.network.answer(HEALTH, down);
+  await monitor.checkConnectivity();
+  platform.network.answer(HEALTH, up);
+  noteServerAnswer(new Response(null, { status: 502 }));
+  await platform.settle();
+  expect(monitor.isOnline).toBe(false);
+  noteServerAnswer(new Response(null, { status: 403 }));
+  await platform.settle();
+  expect(monitor.isOnline).toBe(true);
+  vi.unstubAllGlobals();
 });
 
 test('a silent server is given five seconds for each of three attempts', async () => {

@@ -36,7 +36,7 @@ declare global {
 
 export function installSession(shell: Shell): SessionFunctions {
   const { $, S, callIfThere, platform } = shell;
-  const { network, page } = platform;
+  const { network, page, timers } = platform;
   const { choose, onTap } = formControls(shell);
   /** A connection that comes back doesn't undo what the person chose. */
   let staysOffline = false;
@@ -87,6 +87,8 @@ export function installSession(shell: Shell): SessionFunctions {
 
   /** The outage that kept somebody out may have ended before anybody noticed it. */
   async function seekServer(): Promise<void> {
+    // A check that is under way may find the server without a word: nobody had missed it yet.
+    while (globalThis.networkManager?.checkInProgress) await timers.wait(1_000);
     await globalThis.networkManager?.checkConnectivity();
     if (S.offlineSession && !staysOffline && !resuming && reachesServer(platform)) await callIfThere('resumeOnline');
   }

@@ -9,6 +9,7 @@ import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { captureApiRequestOwner } from '../api-request-owner.ts';
+import { noteServerAnswer } from '../network-manager.ts';
 import { apiPath } from '../uploader/transport.ts';
 import { type Answered, createAttempts, isOfflineAnswer, isRead } from './attempts.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
@@ -117,6 +118,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     if (method === 'GET' && isOfflineAnswer(answer, data)) {
       throw new ApiError(String(data.error || 'The server is unreachable'), { status: 0, code: 'API_UNREACHABLE' });
     }
+    noteServerAnswer(answer);
     if (isSalesRead) mode.noteAnswer();
     if (isSale) globalThis.__PERF_LOGS__?.recordInvoiceStage('api-response');
     return answered;

@@ -4,6 +4,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import { sendServerWrite } from '../../shared/events.ts';
 import { expectedOwner, noteSessionTaken } from '../../shared/expected-owner.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
+import { noteServerAnswer } from '../network-manager.ts';
 import { repeatAfterStepUp } from '../step-up.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 
@@ -109,6 +110,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       // Across origins the phone's bearer signs in; cookies go to the page's own server alone.
       const settings: RequestInit = { method, headers, credentials: 'same-origin', signal: end.signal };
       answer = await network.fetch(addressOf(path), body === undefined ? settings : { ...settings, body });
+      noteServerAnswer(answer);
       refuseLate(answer.status, 'response');
       const text = await answer.text();
       refuseLate(answer.status, 'body');
