@@ -16,7 +16,7 @@ declare global {
 
 /** What the person is told when uploads were asked for meanwhile. */
 export const UPLOADS_HELD =
-  'Nothing was uploaded: the last document is not stored on this device yet. Make room on the device and try again.';
+  'Not everything was uploaded: the last document is not stored on this device yet. Make room on the device and try again.';
 
 /** Documents by their id. They go with their book. */
 const unconfirmed = new WeakMap<LocalBook, Map<string, Unconfirmed>>();

@@ -222,7 +222,10 @@ test('a sale that the device could not store keeps the till waiting, and ends as
   await till.locator('#pushNow').dispatchEvent('click');
   await till.locator('#rcPass').fill(shop.owner.password);
   await till.locator('#rcGo').click();
-  await till.getByText('Nothing was uploaded: the last document is not stored on this device yet.').first().waitFor();
+  await till
+    .getByText('Not everything was uploaded: the last document is not stored on this device yet.')
+    .first()
+    .waitFor();
   await till.keyboard.press('Escape');
 
   await setStorage(till, true);

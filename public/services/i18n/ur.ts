@@ -594,8 +594,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} records uploaded to {business}': '{count} ریکارڈ {business} میں اپ لوڈ ہو گئے',
   'Nothing to upload. Updates could not be downloaded yet.':
     'اپ لوڈ کے لیے کچھ نہیں۔ نئی تبدیلیاں ابھی ڈاؤن لوڈ نہیں ہو سکیں۔',
-  'Nothing was uploaded: the last document is not stored on this device yet. Make room on the device and try again.':
-    'کچھ اپ لوڈ نہیں ہوا: آخری ریکارڈ ابھی اس ڈیوائس پر محفوظ نہیں ہوا۔ ڈیوائس پر جگہ بنائیں اور دوبارہ کوشش کریں۔',
+  'Not everything was uploaded: the last document is not stored on this device yet. Make room on the device and try again.':
+    'سب کچھ اپ لوڈ نہیں ہوا: آخری ریکارڈ ابھی اس ڈیوائس پر محفوظ نہیں ہوا۔ ڈیوائس پر جگہ بنائیں اور دوبارہ کوشش کریں۔',
   '{account} is back, the server did not delete it: {reason}':
     '{account} واپس آ گیا، سرور نے اسے ختم نہیں کیا: {reason}',
   'The type of business is kept on this device. The server gets it when you are connected again.':

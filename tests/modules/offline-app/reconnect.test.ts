@@ -123,7 +123,7 @@ test.each<[Partial<UploadRunResult>, string | null, { warning: string; toast: st
     null,
     {
       warning:
-        'Nothing was uploaded: the last document is not stored on this device yet. Make room on the device and try again.',
+        'Not everything was uploaded: the last document is not stored on this device yet. Make room on the device and try again.',
       toast: '',
       isOpen: true,
     },
