@@ -260,7 +260,11 @@ export function createDismissal(platform: Platform): Dismissal {
   // What is typed on a page is asked about by its owner.
   platform.page.window.addEventListener('beforeunload', (event) => {
     const isTyped = ([layer, draft]: [Element, Draft]) =>
-      !isPage(layer) && draft.isDirty && layer.isConnected && fieldsOf(layer) !== draft.fields;
+      !isPage(layer) &&
+      !layer.hasAttribute('data-draft-kept') &&
+      draft.isDirty &&
+      layer.isConnected &&
+      fieldsOf(layer) !== draft.fields;
     if ([...drafts].some(isTyped)) event.preventDefault();
   });
   const gestures = watchGestures({ top, dismiss, guardRoute, isAsking: () => question !== undefined });

@@ -7,6 +7,8 @@ export interface DraftKeeper {
   load(): Promise<unknown>;
   /** Belongs after every change. Ends when the draft is stored as it stands now, or can't be. */
   keep(): Promise<void>;
+  /** Nothing would go with the page: the draft is stored as it stands now. */
+  isKept(): boolean;
   /** Leaves what is stored as it is, until it is read again. */
   release(): void;
 }
@@ -57,6 +59,7 @@ export function createDraftKeeper(id: CommandStateId, read: () => unknown): Draf
       saving ??= save();
       return saving;
     },
+    isKept: () => !saving && owner?.holds() === true && JSON.stringify(read()) === stored,
     release() {
       owner = undefined;
     },

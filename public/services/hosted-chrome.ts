@@ -9,7 +9,7 @@ import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
-import { holdsDraft } from './live-sale-review.ts';
+import { holdsDraft, losesDraft } from './live-sale-review.ts';
 import { searchDestination } from './search-destination.ts';
 
 /** The menus and bars around the pages of the hosted front end. */
@@ -96,7 +96,8 @@ async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Que
   await new Promise<void>((go) => {
     if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
   });
-  const question = holdsUnsentWork() ? UNSENT : holdsDraft(page) ? OPEN_BILL : otherwise;
+  const bill = holdsDraft(page) ? (losesDraft(page) ? LOST_BILL : KEPT_BILL) : otherwise;
+  const question = holdsUnsentWork() ? UNSENT : bill;
   return !question || ui.confirm({ ...question, confirmText });
 }
 
@@ -109,10 +110,17 @@ const UNSENT = {
   danger: true,
 };
 
-const OPEN_BILL = {
+const KEPT_BILL = {
   title: 'Leave this draft?',
   message: 'The open bill is kept on this device until you sign in again.',
   danger: false,
+};
+
+/** Of a second tab, or of a browser that stores nothing. */
+const LOST_BILL = {
+  title: 'Leave this draft?',
+  message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
+  danger: true,
 };
 
 /** How many products run low. Who may not read the stock has no bell. */
@@ -159,7 +167,7 @@ export function setupChrome(platform: Platform): void {
   const menu = hosted('sidebar');
   if (menu) globalThis.ZarlenDismissal?.register(menu, { close: () => toggleMenu(false) });
   platform.page.window.addEventListener('beforeunload', (event) => {
-    if (holdsDraft(platform.page)) event.preventDefault();
+    if (losesDraft(platform.page)) event.preventDefault();
   });
   platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
   setupFab(platform);

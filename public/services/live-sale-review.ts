@@ -13,6 +13,8 @@ export interface ReviewRecord<Intent = unknown> {
   refresh: (() => void) | null;
   /** The form, shown or left for another screen, has something in it that nobody has sent. */
   hasDraft?: () => boolean;
+  /** The next visit would find the draft as it is. */
+  isKept?: () => boolean;
 }
 
 const records = new WeakMap<EventTarget, Map<string, ReviewRecord>>();
@@ -36,8 +38,13 @@ export function liveSaleReview<Intent>(
 }
 
 /** Whether anything on this page would go with the session, or with the page. */
-export const holdsDraft = (page: PageTargets): boolean =>
-  [...(records.get(page.window)?.values() ?? [])].some((record) => record.hasDraft?.());
+export const holdsDraft = (page: PageTargets): boolean => drafts(page).length > 0;
+
+/** Whether anything would be lost with it. */
+export const losesDraft = (page: PageTargets): boolean => drafts(page).some((record) => !record.isKept?.());
+
+const drafts = (page: PageTargets) =>
+  [...(records.get(page.window)?.values() ?? [])].filter((record) => record.hasDraft?.());
 
 function recordsOf(page: PageTargets): Map<string, ReviewRecord> {
   const known = records.get(page.window);

@@ -161,12 +161,17 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   const isKept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
   await expect.poll(isKept).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
 
+  const mayClose = (page: Page) => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  expect(await mayClose(till)).toBe(true);
+
   // Another tab is another till: it neither sells the same bill nor ends it.
   const second = await till.context().newPage();
   await second.goto('/app.html');
   await second.locator('.till [data-product]').first().click();
   await expect.poll(() => second.locator('.till .cart-row').count()).toBe(1);
-  await second.close({ runBeforeUnload: false });
+  // Nothing keeps this one.
+  expect(await mayClose(second)).toBe(false);
+  await second.close();
   expect(await isKept()).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
 
   const [tea] = await shop.owner.get('/products?q=Tea');

@@ -77,6 +77,9 @@ test('the open bill and a half-typed form come back to their person, and to nobo
   await till.locator('#jvAdd').click();
   await till.locator('#jv-debit-2').fill('75');
   await till.locator('#form-memo').fill('Rent of August');
+  // Who closes the page now loses nothing, and is asked nothing.
+  const mayClose = () => till.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  await expect.poll(mayClose).toBe(true);
 
   await owner.post('/auth/sessions/end-others');
   await till.evaluate(() => ZarlenUploader?.liveSessions().catch(() => {}));

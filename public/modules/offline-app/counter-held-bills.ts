@@ -17,6 +17,8 @@ export interface HeldBillFunctions {
   recallBill(): void;
   /** Belongs after every change of the bill. Ends when it is on disk, or can't be. */
   keepOpenBill(): Promise<void>;
+  /** The next visit would find all bills as they are. */
+  areBillsKept(): boolean;
   /**
    * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
    * sold, says so, and holds the bill if it wasn't. Ends once that is on disk; a storage that fails or gives no answer
@@ -188,6 +190,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     holdBill,
     recallBill,
     keepOpenBill: keeper.keep,
+    areBillsKept: keeper.isKept,
     async keepBillOfSale(saleId) {
       // Where there is no book on disk that the next visit could ask, it must not find the bill.
       if (!callIfThere('bookSessionOnly')) selling = { ...openBill(), saleId };

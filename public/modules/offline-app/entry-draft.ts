@@ -60,9 +60,12 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   let isRead = false;
   const keeper = createDraftKeeper('entry-form', () => draft ?? left);
 
-  function change(next: EntryDraft | undefined): Promise<void> {
+  async function change(next: EntryDraft | undefined): Promise<void> {
     draft = next;
-    return keeper.keep();
+    const markKept = (isKept: boolean) => sheet?.toggleAttribute('data-draft-kept', isKept);
+    markKept(false);
+    await keeper.keep();
+    markKept(draft !== undefined && keeper.isKept());
   }
 
   function entryNow(): EntryDraft | undefined {

@@ -39,7 +39,8 @@ export function installLeaving(shell: Shell): LeavingFunctions {
     if (shell.$('#codesSheet.on')) event.preventDefault();
     // Who signs out, or locks the books, was asked already.
     if (!(S.authed || S.offlineSession) || callIfThere('bookLocked')) return;
-    if (bill.cart.length > 0 || bill.saleReview || wouldLoseWork()) event.preventDefault();
+    const losesBill = bill.cart.length > 0 && !callIfThere('areBillsKept');
+    if (losesBill || bill.saleReview || wouldLoseWork()) event.preventDefault();
   });
   listen(platform.page, 'zarlen:book-ready', () => {
     keepsAnother = keepsUnsentWork();

@@ -56,6 +56,7 @@ export async function keepBill(review: TillReview, owner: OwnedWorkflow, platfor
     const ticket = { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null };
     review.openTicket = () => ticket;
   }
+  review.isKept = keeper.isKept;
   review.keep = () => Promise.race([keeper.keep(), timers.wait(LONGEST_WAIT_MS)]);
 }
 
