@@ -24,6 +24,7 @@ import { freeCode } from './next-code.ts';
 import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from './openings.ts';
 import { createProduct, meantBySku } from './products.ts';
 import type { Outcome } from './push.ts';
+import { pushedPurchaseRules } from './pushed-purchase-rules.ts';
 import { minor, quantity } from './read-amounts.ts';
 import { postReturn } from './returns.ts';
 import { taxRateOn } from './tax-rates.ts';
@@ -310,10 +311,11 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     return postPayment(call, terms, hlc, isPlain ? undefined : method);
   }),
 
-  purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) =>
+  purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
-    postPurchase(call, purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload), hlc),
-  ),
+    const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
+    return postPurchase(call, purchase, pushedPurchaseRules(call, purchase), hlc);
+  }),
 
   return: document('/returns', (call, payload) => {
     needPermission(call.role, 'correction.approve', 'A manager must post this return.');

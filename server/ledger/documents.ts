@@ -17,9 +17,10 @@ import { checkCounterCredit, checkCounterLimits } from './counter-limits.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
 import { checkPeriod } from './periods.ts';
-import { postingOf, taxRuleOn } from './posting.ts';
+import { postingOf } from './posting.ts';
+import type { TaxRules } from './pushed-purchase-rules.ts';
 import { keepLineNets, keepLineTaxes } from './returnable.ts';
-import { daysBeforeTaxChanges, pushedSaleReferences, saleReferences } from './sale-references.ts';
+import { pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';
 
 /** A document in the book. */
@@ -69,26 +70,19 @@ export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: str
 }
 
 /** Posts a supplier's bill for goods, with the stock that it brought. */
-export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, hlc?: string): Posted {
-  const date = purchase.purchaseDate || call.today;
-  const rulesOn = (day: string) => (code: string) => taxRuleOn(call, code, day);
-  const isTaxedOn = (day: string) => {
-    try {
-      pricePurchase(purchase, rulesOn(day));
-      return true;
-    } catch {
-      return false;
-    }
-  };
-  // A device may have entered the bill before it heard that the tax changes.
-  const isByPresentRule = hlc === undefined || isTaxedOn(date);
-  const taxRule = rulesOn((isByPresentRule ? undefined : daysBeforeTaxChanges(call, date).find(isTaxedOn)) ?? date);
+export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRule: TaxRules, hlc?: string): Posted {
   const known = findDocument(call, 'purchase', purchase.id);
   if (known) {
     const { totalMinor } = pricePurchase(purchase, taxRule);
     return repeated(known, { supplier_id: purchase.supplierId || null, total_minor: totalMinor });
   }
-  const posted = post(call, 'purchase', date, (book) => writeOfflinePurchase(book, purchase, taxRule), hlc);
+  const posted = post(
+    call,
+    'purchase',
+    purchase.purchaseDate,
+    (book) => writeOfflinePurchase(book, purchase, taxRule),
+    hlc,
+  );
   keepLineTaxes(call, posted.id, pricePurchase(purchase, taxRule));
   return posted;
 }

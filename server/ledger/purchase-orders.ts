@@ -9,7 +9,7 @@ import type { LedgerCall } from './feed.ts';
 import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
-import { postPurchaseBill, readPurchase } from './purchases.ts';
+import { type Purchase, postPurchaseBill, readPurchase } from './purchases.ts';
 import { findService } from './services.ts';
 import { readGoods } from './stock-moves.ts';
 
@@ -159,7 +159,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   const [documentRate] = rates.size === 1 ? rates : [];
   const taxOf = ({ tax_ppm }: OrderLine) =>
     documentRate === undefined ? { taxRatePpm: tax_ppm, taxCode: order.content.tax_code } : {};
-  postPurchaseBill(call, {
+  const bill: Purchase = {
     id,
     supplierId: order.partyId,
     warehouseId: placeId,
@@ -188,6 +188,11 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
         : [],
     ),
     papers: { notes },
+  };
+  // Whether the supplier's prices hold their tax was settled by the order, however the business states its own.
+  postPurchaseBill(call, bill, (code) => {
+    const onTheDay = taxRuleOn(call, code, date);
+    return onTheDay && { ...onTheDay, mode: order.content.price_mode };
   });
   const content: Delivery = {
     purchase_id: id,

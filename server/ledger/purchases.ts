@@ -21,6 +21,7 @@ import { postJournalEntry } from './journal.ts';
 import { MAX_LISTED } from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
+import type { TaxRules } from './pushed-purchase-rules.ts';
 import { keepLineTaxes } from './returnable.ts';
 import { findService } from './services.ts';
 import { paidOf } from './settlements.ts';
@@ -63,22 +64,29 @@ interface Details extends PurchasePapers {
   }[];
 }
 
-/** Posts what was bought: goods into stock, services to their expenses, both with the tax that can't be claimed back. */
-export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
+/**
+ * Posts what was bought: goods into stock, services to their expenses, both with the tax that can't be claimed back. Unless
+ * something else was agreed, the tax rules are those of its day.
+ */
+export function postPurchaseBill(
+  call: LedgerCall,
+  purchase: Purchase,
+  taxRule: TaxRules = (code) => taxRuleOn(call, code, purchase.purchaseDate),
+): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
   if (services.length === 0 && discountMinor === 0) {
     // The entry reads from the papers when it is due.
     if (!findDocument(call, 'purchase', plain.id))
       keepDetails(call, plain.id, { ...papers, services: [] } satisfies Details);
-    return postPurchase(call, plain);
+    return postPurchase(call, plain, taxRule);
   }
-  return postMixedPurchase(call, purchase);
+  return postMixedPurchase(call, purchase, taxRule);
 }
 
-function postMixedPurchase(call: LedgerCall, purchase: Purchase): Posted {
+function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRules): Posted {
   const { book, tenant } = call;
   const { id, items, services, papers, purchaseDate: date, supplierId, warehouseId } = purchase;
-  const { priced, discountMinor } = priceMixed(call, purchase);
+  const { priced, discountMinor } = priceMixed(purchase, taxRule);
   const known = findDocument(call, 'purchase', id);
   if (known) {
     const isSame = known.total_minor === priced.totalMinor && known.supplier_id === (supplierId ?? null);
@@ -149,8 +157,8 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase): Posted {
 }
 
 /** Prices each line as one piece at what the discount leaves of it, so that the whole bill is taxed once. */
-function priceMixed(call: LedgerCall, purchase: Purchase) {
-  const { items, services, discountMinor, purchaseDate } = purchase;
+function priceMixed(purchase: Purchase, taxRule: TaxRules) {
+  const { items, services, discountMinor } = purchase;
   const lines = [...items, ...services.map((service) => ({ ...service, productId: service.serviceId }))];
   if (lines.some(({ qty }) => qtyToScaled(qty) <= 0n)) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   const quoted = lines.map(({ qty, unitCostMinor }) => BigInt(exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty))));
@@ -164,7 +172,7 @@ function priceMixed(call: LedgerCall, purchase: Purchase) {
         ...purchase,
         items: lines.map((line, at) => ({ ...line, qty: 1, unitCostMinor: Number(amounts[at]), taxMinor: undefined })),
       },
-      (code) => taxRuleOn(call, code, purchaseDate),
+      taxRule,
     );
   const priced = price(quoted.map((amount, at) => amount - (shares[at] ?? 0n)));
   const undiscounted = discountMinor === 0 ? priced : price(quoted);

@@ -19,6 +19,8 @@ import { dice } from '../fakes/dice.ts';
 import { type Method, type Piece, storekeeper, worth } from './storekeeper.ts';
 
 const TODAY = '2026-03-10';
+/** The shop has no tax codes. */
+const UNTAXED = () => undefined;
 const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
 async function openShop(method: Method) {
@@ -73,7 +75,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((se
       ];
       const items = [{ productId: rice, qty, unitCostMinor: cost }];
       act(
-        () => void postPurchase(call, { id, purchaseDate: date, warehouseId: place, taxRatePpm: 0, items }),
+        () => void postPurchase(call, { id, purchaseDate: date, warehouseId: place, taxRatePpm: 0, items }, UNTAXED),
         () => {
           keeper.bring(place, id, date, Array(qty).fill(cost));
           mayUndo(
@@ -218,7 +220,7 @@ test('goods that were sold before they came never cost less than nothing', async
   sell();
   // They had been charged with far more: one is left, and worth less than nothing.
   const items = [{ productId: rice, qty: 3, unitCostMinor: 100 }];
-  postPurchase(call, { ...common(), purchaseDate: TODAY, items });
+  postPurchase(call, { ...common(), purchaseDate: TODAY, items }, UNTAXED);
   sell();
   expect(call.book.all('SELECT cogs_minor AS cost FROM sales ORDER BY rowid')).toEqual([{ cost: 1000 }, { cost: 100 }]);
 });

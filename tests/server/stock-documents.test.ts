@@ -67,11 +67,16 @@ test('goods that come after a tax change are taxed as on that day, also those or
   const receive = (purchase_date: string) =>
     owner.post(`/purchase-orders/${order.id}/receive`, {
       purchase_date,
-      items: order.items.map(({ id }: Answer) => ({ order_line_id: id, qty_receiving: '4' })),
+      items: order.items.map(({ id }: Answer) => ({
+        order_line_id: id,
+        qty_receiving: purchase_date > day ? '2' : '4',
+      })),
     });
   expect(await receive('2026-03-09')).toMatchObject({ total: '944.00' });
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: day });
   expect(await receive(day)).toMatchObject({ total: '936.00' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', mode: 'inclusive', valid_from: '2026-03-11' });
+  expect(await receive('2026-03-11')).toMatchObject({ total: '468.00' });
 });
 
 test('a return gives back what was paid, part by part, to the last minor unit', async ({ server }) => {

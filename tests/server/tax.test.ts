@@ -125,8 +125,10 @@ test('a till that was away for a tax change keeps what its customers paid, and n
   const { rows } = await owner.get('/ledger/trial-balance');
   expect(rows.find(({ code }: Answer) => code === '2100')).toMatchObject({ c: '76.50' });
 
-  const never = [sold(12), sold(15), sold(20), bought(15), bought(20)];
+  const never = [sold(12), sold(15), sold(20), bought(12), bought(15), bought(20)];
   expect(await outcomes(never)).toEqual(never.map(() => 'rejected'));
+  // The first goods came before the business had set any rate.
+  expect(await outcomes([bought(0)])).toEqual(['applied']);
 });
 
 test('rates of one code never overlap, and none outlives its location', async ({ server }) => {

@@ -1,0 +1,46 @@
+import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
+import type { PurchaseTaxRule } from '../../packages/database/offline/purchase-tax-rules.ts';
+import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
+import { refuse } from '../http/refusal.ts';
+import type { LedgerCall } from './feed.ts';
+import { taxRuleOn } from './posting.ts';
+import { daysBeforeTaxChanges } from './sale-references.ts';
+import { isUntried, taxRates } from './tax-rates.ts';
+
+/** How each tax code works for one purchase; nothing for a code that the business doesn't have. */
+export type TaxRules = (code: string) => PurchaseTaxRule | undefined;
+
+/**
+ * The rules by which a device has entered a purchase: those of its day, or earlier ones that it still held. Devices
+ * hold none that nobody has reviewed.
+ */
+export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase): TaxRules {
+  const date = purchase.purchaseDate || call.today;
+  const waiting = taxRates(call).filter(isUntried);
+  const rulesOn =
+    (day: string): TaxRules =>
+    (code) => {
+      const waits = waiting.some(
+        ({ tax_code, valid_from, valid_to }) =>
+          tax_code === code && valid_from <= day && (valid_to === null || valid_to >= day),
+      );
+      if (waits) refuse(422, 'TAX_RULE_REVIEW_REQUIRED', `Record the review of the ${code} tax rule, then try again.`);
+      return taxRuleOn(call, code, day);
+    };
+  const taxBy = (rules: TaxRules) => {
+    try {
+      return pricePurchase(purchase, rules).taxMinor;
+    } catch {
+      return undefined;
+    }
+  };
+  const onTheDay = rulesOn(date);
+  if (taxBy(onTheDay) !== undefined) return onTheDay;
+  const earlier = daysBeforeTaxChanges(call, date).map(rulesOn);
+  const held = earlier.find((rules) => taxBy(rules) !== undefined);
+  if (held) return held;
+  // Until the business sets its first rate, devices buy without tax.
+  return taxBy(noRules) === 0 ? noRules : onTheDay;
+}
+
+const noRules = () => undefined;
