@@ -114,7 +114,7 @@ export const businessKeys = {
   quarantine: 'dodevav_quarantine_v1',
   /** JSON. */
   letterhead: 'dodevav.letterhead',
-  /** JSON: name to whether it is on, of the switches on the settings page, for a browser that keeps no book. */
+  /** JSON: the switches of the settings page, the type of business and its taxes, for a browser that keeps no book. */
   switches: 'dodevav.switches',
   /** JSON: what cashiers may do to a price. */
   counterPolicy: 'dodevav.counterPolicy',

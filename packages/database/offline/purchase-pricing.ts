@@ -163,7 +163,8 @@ function treatmentOf(terms: TaxTerms, taxRule: TaxRules): Treatment {
   if (rule && declared !== undefined && declared !== rule.rate_ppm) {
     throw new OutboxError('TAX_RATE_MISMATCH', 'Purchase rate differs from the cached dated tax rule');
   }
-  if (rule && terms.priceMode && terms.priceMode !== rule.mode) {
+  // A price holds a tax of 0 as much as it doesn't.
+  if (rule?.rate_ppm && terms.priceMode && terms.priceMode !== rule.mode) {
     throw new OutboxError('TAX_MODE_UNSUPPORTED', 'Purchase price mode differs from the cached tax rule');
   }
   if (!rule && !BUILT_IN_CODES.includes(code) && (declared ?? 0) > 0) {

@@ -1,4 +1,5 @@
 import type { PriceMode } from '../../../packages/accounting-core/calculators/purchase-line.ts';
+import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { cachedPurchaseTaxRule } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -60,6 +61,9 @@ const RATE = /^\d+(?:\.\d{1,4})?$/;
 const MAX_PPM = 1_000_000;
 const NO_ZERO_CODE =
   'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
+
+const TAX_IN_PRICE =
+  'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
 
 const NO_SUPPLIER = {
   note: 'Add a supplier first — stock has to be received from someone.',
@@ -123,6 +127,13 @@ export function installReceiveStock(shell: Shell): object {
     }
   }
 
+  /** Nothing is claimed back then: the supplier's tax is part of what the goods cost. */
+  function isTaxInPrice(item: StockItem | undefined, ratePpm: number): boolean {
+    const location = taxLocationOn(S.taxLocationPolicy, shell.isoToday());
+    const isUntaxed = location?.registration_status === 'not_registered' && shell.taxOf(item ?? { t: 1 }).ppm === 0;
+    return isUntaxed && ratePpm > 0;
+  }
+
   // The preview
 
   /** Until the taxes of the business were read, the shell's first rate is nobody's choice. */
@@ -170,6 +181,10 @@ export function installReceiveStock(shell: Shell): object {
       tell(remark, problemPhrase(problem));
       remark?.insertAdjacentHTML('beforeend', ` ${shell.counterTaxAction(problem)}`);
       $('[data-open-tax-reviews]', remark ?? undefined)?.addEventListener('click', settleTaxes);
+      return;
+    }
+    if (isTaxInPrice(item, ratePpm)) {
+      tell(remark, TAX_IN_PRICE);
       return;
     }
     try {
@@ -386,6 +401,7 @@ export function installReceiveStock(shell: Shell): object {
         shell.toast(say(problemPhrase(problem)));
         return false;
       }
+      if (isTaxInPrice(item, rate)) return refuseField(shell, 'rate', TAX_IN_PRICE);
       const isUntaxed = rate === 0 && (shell.serverStdRate() ?? 0) > 0;
       if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
         return refuseField(shell, 'rate', [NO_ZERO_CODE, { name: item.n }]);

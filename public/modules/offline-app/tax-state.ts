@@ -11,6 +11,7 @@ import type { TaxCountryEntry } from '../../services/tax-country-catalogue.ts';
 import { listen } from '../../shared/events.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
+import { keepSwitches } from './kept-switches.ts';
 
 /** How this business taxes what it sells, as the server said it last. */
 export interface TaxStateFunctions {
@@ -107,6 +108,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     return learn()?.then((hasZeroCode) => {
       const hasLearned = hasZeroCode !== undefined;
       if (hasLearned) {
+        keepSwitches(shell);
         shell.sendWaitingRate();
         callIfThere('goOnWithBill');
       }

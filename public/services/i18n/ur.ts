@@ -2642,6 +2642,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} — {quantity} on hand': '{name} — {quantity} موجود',
   'Enter a tax rate from 0 to 100% (up to four decimal places)':
     'ٹیکس کی شرح 0 سے 100% تک لکھیں (اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے)',
+  'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.':
+    'یہ کاروبار ٹیکس کے لیے رجسٹرڈ نہیں، اس لیے ٹیکس واپس نہیں لیتا۔ سپلائر کے ٹیکس سمیت قیمت لکھیں، اور ٹیکس کی شرح 0 رکھیں۔',
   'Enter a valid tax rate from 0 to 100%': 'ٹیکس کی درست شرح لکھیں، 0 سے 100% تک',
   'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
     'سپلائر کا ٹیکس ہمارے حساب ({currency} {tax}) سے مختلف ہے۔ شرح اور رقم دیکھ لیں۔',

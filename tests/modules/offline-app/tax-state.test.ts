@@ -1,5 +1,7 @@
 import { Window } from 'happy-dom';
 import { afterEach, beforeEach, expect, vi } from 'vitest';
+import { readSwitches } from '../../../public/modules/offline-app/kept-switches.ts';
+import { newBusinessSettings } from '../../../public/modules/offline-app/records.ts';
 import { installTaxRateChoice } from '../../../public/modules/offline-app/tax-rate-choice.ts';
 import { installTaxState } from '../../../public/modules/offline-app/tax-state.ts';
 import { installLearnServerTaxRate } from '../../../public/services/shell-learn-server-tax-rate.ts';
@@ -63,6 +65,12 @@ test('the shell taxes as the server does', async ({ server }) => {
   await setRate(owner, 'ZERO', '0', '2026-01-01');
   expect(await shell.learnServerTaxRate()).toBe(true);
   expect(shell.taxOf(milk)).toMatchObject({ code: 'ZERO', ppm: 0 });
+
+  // After a reload the till names the right price before the server has answered.
+  Object.assign(shell.S, { ...newBusinessSettings(), taxReviewedRates: null, taxLocationPolicy: null });
+  readSwitches(shell);
+  expect(shell.S.gst).toBe(17.5);
+  expect(shell.taxOf(item)).toEqual({ code: 'STD', ppm: 175_000, mode: 'inclusive' });
 });
 
 test('a page that kept nothing charges what the business has set, and no tax where it has set none', async ({
