@@ -73,7 +73,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     return answer ?? replyOf(value);
   }).catch((error) => {
     const refusal = refusalOf(error);
-    if (submission && !answer && isFinal(refusal)) noteRefusal(tenant.book, submission, refusal);
+    try {
+      if (submission && !answer && isFinal(refusal)) noteRefusal(tenant.book, submission, refusal);
+    } catch {
+      // On a full disk the person still hears why it was refused.
+    }
     throw error;
   });
 }
