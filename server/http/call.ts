@@ -143,6 +143,8 @@ function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
     commandReviewId: text('x-command-review-id'),
     confirmedDate: text('x-confirm-future-date'),
     platform: text('x-client-platform'),
+    // A proxy may stand between, so the page's own address tells.
+    isEncrypted: headers.origin?.startsWith('https:') ?? false,
     address: ip,
   };
 }

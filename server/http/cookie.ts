@@ -6,7 +6,9 @@ const KEPT_SECONDS = 400 * 86_400;
 /** No script reads it, no other site sends it, and it goes to the API alone. */
 const KIND = 'Path=/api; HttpOnly; SameSite=Strict';
 
-export const sessionCookie = (token: string): string => `${NAME}=${token}; Max-Age=${KEPT_SECONDS}; ${KIND}`;
+/** One that came over an encrypted line goes back over no other. */
+export const sessionCookie = (token: string, isEncrypted: boolean): string =>
+  `${NAME}=${token}; Max-Age=${KEPT_SECONDS}; ${KIND}${isEncrypted ? '; Secure' : ''}`;
 
 export const endedCookie = `${NAME}=; Max-Age=0; ${KIND}`;
 

@@ -88,6 +88,8 @@ export interface CallHeaders {
   readonly confirmedDate: string | undefined;
   /** The phone application's platform; absent in a browser. */
   readonly platform: string | undefined;
+  /** The page came over an encrypted line. */
+  readonly isEncrypted: boolean;
   /** Where the call came from, for limits on tries. */
   readonly address: string;
 }

@@ -51,10 +51,14 @@ function isLost({ businesses }: OpenCall, { tenantId }: { readonly tenantId: str
 }
 
 /** Who is signed in where. A browser gets its token as a cookie; only the phone application reads it. */
-export function sessionAnswer({ businesses }: OpenCall, session: Session, more: Record<string, unknown> = {}): Reply {
+export function sessionAnswer(
+  { businesses, headers }: OpenCall,
+  session: Session,
+  more: Record<string, unknown> = {},
+): Reply {
   const { personId, tenantId, role, token, carrier } = session;
   const user = { id: personId, tenant_id: tenantId, shop_name: businesses.openBusiness(tenantId).name, role };
   return carrier === 'bearer'
     ? new Reply({ user, token, ...more })
-    : new Reply({ user, ...more }, { headers: { 'set-cookie': sessionCookie(token) } });
+    : new Reply({ user, ...more }, { headers: { 'set-cookie': sessionCookie(token, headers.isEncrypted) } });
 }

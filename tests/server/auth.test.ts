@@ -85,6 +85,10 @@ test('a browser gets a cookie that no script reads, the phone a token, and neith
   await phone.post('/auth/logout');
   await expect(phone.get('/auth/me')).rejects.toMatchObject({ status: 401 });
   await phone.post('/auth/logout');
+
+  const origin = server.url.replace('http', 'https');
+  const encrypted = await server.visitor().send('POST', '/auth/login', owner, { origin });
+  expect(encrypted.headers.get('set-cookie')).toMatch(/; Secure$/);
 });
 
 test('guessing ends after a few tries, also over a restart, and nobody learns who has an account', async ({
