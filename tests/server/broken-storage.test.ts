@@ -1,4 +1,4 @@
-import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { access, copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
@@ -42,6 +42,26 @@ test('a book that is lost or damaged is named as that, and the other shops go on
   await neighbour.post('/auth/switch-shop', own);
   await expect(neighbour.post('/auth/switch-shop', lost)).rejects.toMatchObject({ code: 'BOOK_MISSING' });
   expect(await neighbour.get('/auth/me')).toMatchObject({ shop_name: 'Own shop' });
+});
+
+test('a damaged book ends no server after the next start either, until a sound one is in its place', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { tenant_id: id } = await owner.get('/auth/me');
+  const path = join(server.dataDir, 'businesses', `${id}.sqlite`);
+  await server.restart(async () => {
+    await copyFile(path, `${path}.copy`);
+    const book = openSqlite(path);
+    book.run("UPDATE server_business SET name = CAST(x'416cff' AS TEXT)");
+    book.close();
+    // As the server leaves it when it finds the damage.
+    await writeFile(`${path}.damaged`, '');
+  });
+  await expect(owner.get('/auth/me')).rejects.toMatchObject({ code: 'BOOK_DAMAGED' });
+  await server.restart(() => rename(`${path}.copy`, path));
+  expect(await owner.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
+  await expect(access(`${path}.damaged`)).rejects.toThrow();
 });
 
 test('whoever is signed in can still read when nothing can be written', () => {
