@@ -44,8 +44,11 @@ interface Meant {
 const LISTS = ['accounts', 'customers', 'suppliers', 'items'] as const;
 type Named = AccountHead | Party | StockItem;
 
-/** The first belongs to a sale that was chosen before, the other keeps its words itself. */
-const NOT_KEPT = ['return', 'aientry'];
+/**
+ * The first belongs to a sale that was chosen before, the second keeps its words itself, and what somebody earns is left on no
+ * device that others use.
+ */
+const NOT_KEPT = ['return', 'aientry', 'employee'];
 const NOTE = 'entryDraft';
 /** A storage that gives no answer keeps nobody from saving. */
 const LONGEST_DROP_MS = 2_000;
