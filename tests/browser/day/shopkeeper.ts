@@ -239,7 +239,7 @@ async function scan(search: Locator, goods: Sale['goods']): Promise<void> {
 export async function completeSale(page: Page, sale: Sale): Promise<void> {
   await press(page, 'Complete Sale', { exact: false });
   const done = page
-    .getByRole('status')
+    .getByRole('alert')
     .filter({ hasText: /INV-\d+/ })
     .first();
   const [receipt = ''] = /INV-\d+/.exec(await done.innerText()) ?? [];
