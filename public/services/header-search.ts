@@ -105,12 +105,19 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   }
 
   function listenToField(): void {
+    // What is typed first takes the place of the last search, also where the field has got the focus back from a dialog.
+    let isLast = false;
     field.addEventListener('input', () => {
+      isLast = false;
       showText(true);
       queue();
     });
+    field.addEventListener('mouseup', (event) => {
+      if (isLast) event.preventDefault();
+      isLast = false;
+    });
     field.addEventListener('focus', () => {
-      // What is typed now takes the place of the last search.
+      isLast = true;
       field.select();
       showText(false);
       if (normalizeSearch(field.value).length >= MIN_QUERY) void run();
@@ -129,9 +136,12 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   }
 
   function listenToPage(): void {
-    document.addEventListener('pointerdown', ({ target }) => {
-      if (target instanceof Node && !panel.contains(target) && !bar.contains(target)) hide();
-    });
+    // A record may lead on to a form, which the results must not cover.
+    for (const event of ['pointerdown', 'focusin']) {
+      document.addEventListener(event, ({ target }) => {
+        if (target instanceof Node && !panel.contains(target) && !bar.contains(target)) hide();
+      });
+    }
     onRelease(window, 'identity', reset);
     for (const event of ['zarlen:route-change', 'hashchange', 'pagehide', 'zarlen:voice-open'] as const) {
       listen(window, event, () => {

@@ -9,6 +9,7 @@ import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
+import { languageChoices } from './language-choices.ts';
 import { holdsDraft, losesDraft } from './live-sale-review.ts';
 import { searchDestination } from './search-destination.ts';
 
@@ -181,10 +182,7 @@ function setupLanguage({ page }: Platform): void {
   const choice = hosted<HTMLSelectElement>('hostedLanguage');
   const i18n = globalThis.ZarlenI18n;
   if (!choice || !i18n) return;
-  const draw = () => {
-    const spoken = i18n.language();
-    choice.replaceChildren(...i18n.languages.map(({ code, label }) => new Option(label, code, false, code === spoken)));
-  };
+  const draw = () => choice.replaceChildren(...languageChoices(i18n));
   choice.addEventListener('change', () => i18n.setLanguage(choice.value));
   listen(page, 'zarlen:language-change', draw);
   draw();

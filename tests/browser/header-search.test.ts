@@ -61,6 +61,20 @@ test('records are found while typing and chosen by keys', async ({ shop }) => {
   expect(await page.locator('[aria-selected=true] b').textContent()).toBe(names[1]);
   await field.press('Enter');
   expect(await page.title()).toBe(`accounts ${names[1]}`);
+
+  // The results don't lie over what somebody goes on to, and the next search replaces the last.
+  await field.blur();
+  await field.focus();
+  expect(await painted(page)).toBe('Online results');
+  await field.click();
+  await page.keyboard.type('cash');
+  expect(await field.inputValue()).toBe('cash');
+  expect(await painted(page)).toBe('Online results');
+  await page.evaluate(() => {
+    const form = document.body.appendChild(document.createElement('input'));
+    form.focus();
+  });
+  expect(await page.locator('section').isVisible()).toBe(false);
 });
 
 test('the device answers for a server that fails, and says so', async ({ shop }) => {

@@ -1,3 +1,4 @@
+import { languageChoices } from '../../services/language-choices.ts';
 import { listen } from '../../shared/events.ts';
 import type { BusinessSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
@@ -25,9 +26,6 @@ const LANGUAGE_SCOPE: Readonly<Record<string, string>> = {
   ps: 'Pashto: partial. Untranslated text stays in English.',
   ar: 'Arabic covers every screen; right-to-left layout.',
 };
-
-/** The languages whose dictionary there is. Who chose another one before keeps it. */
-const SPOKEN = ['en', 'ur'];
 
 /** The choices that are the person's own, not the business's. */
 const PERSONAL = ['[name="thm"]', '#settingsLanguage', '#settingsInterface'];
@@ -65,17 +63,9 @@ export function installAppearance(shell: Shell): AppearanceFunctions {
     const i18n = globalThis.ZarlenI18n;
     languages.disabled = !i18n;
     if (!i18n) return;
-    const spoken = i18n.language();
-    const offered = i18n.languages.filter(({ code }) => SPOKEN.includes(code) || code === spoken);
-    languages.replaceChildren(
-      ...offered.map(({ code, label }) => {
-        const option = new Option(label, code, false, code === spoken);
-        option.dataset.noI18n = '';
-        return option;
-      }),
-    );
+    languages.replaceChildren(...languageChoices(i18n));
     const scope = $('#settingsLanguageScope');
-    if (scope) scope.textContent = LANGUAGE_SCOPE[spoken] ?? '';
+    if (scope) scope.textContent = LANGUAGE_SCOPE[i18n.language()] ?? '';
   }
 
   languages?.addEventListener('change', () => {

@@ -36,12 +36,19 @@ const DRAWN_BY: Partial<Record<keyof PromisedFunctions, readonly string[]>> = {
   renderWIP: ['wip'],
 };
 
+interface Way {
+  readonly go?: string;
+  readonly form?: string;
+  /** For a business that keeps no stock. */
+  readonly formWithoutGoods?: string;
+}
+
 /** What does the work of a screen that is missing. */
-const INSTEAD: Readonly<Record<string, { readonly go?: string; readonly form?: string }>> = {
+const INSTEAD: Readonly<Record<string, Way>> = {
   // Who has no till writes down what was earned.
   salesnew: { go: 'pos', form: 'payin' },
-  billsserver: { form: 'grn' },
-  quickpurchase: { form: 'grn' },
+  billsserver: { form: 'grn', formWithoutGoods: 'payout' },
+  quickpurchase: { form: 'grn', formWithoutGoods: 'payout' },
   quickexpense: { form: 'payout' },
 };
 
@@ -59,8 +66,9 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasRoute: hasPage,
     openInstead(id) {
       const way = hasScreen(id) ? undefined : INSTEAD[id];
+      const form = (!shell.merchantHasModule('inventory') && way?.formWithoutGoods) || way?.form;
       if (way?.go && shell.merchantHasModule(way.go) && shell.mayOpen(way.go)) shell.go(way.go);
-      else if (way?.form) shell.callIfThere('openForm', way.form);
+      else if (form) shell.callIfThere('openForm', form);
       else return false;
       return true;
     },

@@ -119,14 +119,21 @@ const MOVEMENTS: Readonly<Record<MoneyFormKind, Movement>> = {
 
 /** What the system itself posts to is seldom paid or earned by hand; but for these. */
 const PAID_BY_HAND: readonly string[] = [
+  SystemAccount.SalesRevenue,
   SystemAccount.SalariesExpense,
   SystemAccount.BankCharges,
   SystemAccount.BankInterestIncome,
   SystemAccount.TaxPayable,
 ];
-const SELDOM_PAID = new Set(
-  DEFAULT_CHART.filter(({ role }) => role && !PAID_BY_HAND.includes(role)).map(({ code }) => code),
-);
+const SELDOM_PAID = codesOf((role) => !PAID_BY_HAND.includes(role));
+
+/** What customers and suppliers have paid ahead or may still take. An entry without a name would belong to nobody. */
+const KEPT_FOR_PARTIES: readonly string[] = [
+  SystemAccount.CustomerAdvances,
+  SystemAccount.CustomerCredits,
+  SystemAccount.SupplierAdvances,
+];
+const MOVED_BY_PAYMENTS = codesOf((role) => KEPT_FOR_PARTIES.includes(role));
 
 const KINDS = Object.keys(MOVEMENTS) as MoneyFormKind[];
 /** As the reader of sentences calls them. */
@@ -359,7 +366,11 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
 
 /** They are moved by bills, payments and stock documents, never by hand. */
 const isMovedByDocuments = (head: AccountHead) =>
-  ['Bank & Cash', 'Inventory'].includes(head.s) || jvControlKind(head) !== null;
+  ['Bank & Cash', 'Inventory'].includes(head.s) || jvControlKind(head) !== null || MOVED_BY_PAYMENTS.has(head.c);
+
+function codesOf(isMeant: (role: string) => boolean): ReadonlySet<string> {
+  return new Set(DEFAULT_CHART.filter(({ role }) => role && isMeant(role)).map(({ code }) => code));
+}
 
 /** What the books say where the person said nothing. They are kept in English, whatever the screen speaks. */
 function narrationOf(kind: MoneyFormKind, debit: string, credit: string, party: string): string {

@@ -41,6 +41,7 @@ function openForms() {
     head('1000', 'Cash in Hand', 'asset', 'Bank & Cash'),
     head('1010', 'Bank Account', 'asset', 'Bank & Cash'),
     head('1100', 'Accounts Receivable', 'asset', 'Accounts Receivable'),
+    head('1160', 'Supplier Advances', 'asset'),
     head('1200', 'Inventory', 'asset', 'Inventory'),
     head('1500', 'Fixed Assets', 'asset', 'Fixed Asset'),
     head('4200', 'Repairs', 'revenue', 'Service Income'),

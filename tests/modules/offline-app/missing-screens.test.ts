@@ -6,13 +6,15 @@ import { closePages, openPages } from './pages.ts';
 afterEach(closePages);
 
 test.each([
-  [['pos', 'inventory'], 'pos', []],
-  // A service business has no till, and earns money all the same.
-  [['services'], 'dashboard', [['payin']]],
-])('a new sale with the modules %j never ends at an empty page', (modules, page, forms) => {
+  ['salesnew', ['pos', 'inventory'], 'pos', []],
+  ['billsserver', ['pos', 'inventory'], 'dashboard', [['grn']]],
+  // A service business has neither till nor goods, and earns and pays money all the same.
+  ['salesnew', ['services'], 'dashboard', [['payin']]],
+  ['billsserver', ['services'], 'dashboard', [['payout']]],
+])('%s with the modules %j never ends at an empty page', (screen, modules, page, forms) => {
   const openForm = vi.fn();
   const { shell, shown } = openPages({ more: [installMissingScreens, () => ({ openForm })] });
   shell.applyModuleVisibility(modules);
-  shell.go('salesnew');
+  shell.go(screen);
   expect([shown(), openForm.mock.calls]).toEqual([page, forms]);
 });
