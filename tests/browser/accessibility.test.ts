@@ -1,0 +1,78 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test, type View } from './harness.ts';
+
+/** What a checker for screen readers, contrast and sizes finds on the page: the rule, and where it is broken. */
+async function faults(page: Page, place: string): Promise<string[]> {
+  await page.evaluate(await checker);
+  const found = await page.evaluate(async () => {
+    const { axe } = globalThis as unknown as { axe: Checker };
+    const { violations } = await axe.run(document, { rules: { 'target-size': { enabled: true } } });
+    // What lies half behind the bar with Complete Sale comes out when the page is scrolled.
+    const isFault = ({ failureSummary }: { failureSummary: string }) => !failureSummary.includes('partially obscured');
+    return violations.flatMap(({ id, nodes }) => nodes.filter(isFault).map(({ target }) => `${id} ${target}`));
+  });
+  return found.map((fault) => `${place}: ${fault}`);
+}
+
+/** What is used of it. */
+interface Checker {
+  run(
+    page: Document,
+    options: object,
+  ): Promise<{ violations: { id: string; nodes: { target: string[]; failureSummary: string }[] }[] }>;
+}
+
+const checker = readFile('node_modules/axe-core/axe.min.js', 'utf8').then((source) => `${source};0`);
+
+const speak = (page: Page, language: string) =>
+  page.evaluate(async (code) => {
+    ZarlenI18n?.setLanguage(code);
+    await ZarlenI18n?.loadPack(code);
+  }, language);
+
+const LOOKS: readonly (readonly [language: string, view: View])[] = [
+  ['en', { width: 360, theme: 'light' }],
+  ['ur', { width: 1280, theme: 'dark' }],
+];
+
+test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', async ([language, view], { shop }) => {
+  shop.expectError(/status of (401|403)/);
+  await shop.owner.post('/products', {
+    name: 'Tea',
+    sku: 'TEA',
+    selling_price: '120',
+    purchase_price: '90',
+    opening_qty: '9',
+  });
+  const found: string[] = [];
+  const check = async (page: Page, place: string) => void found.push(...(await faults(page, place)));
+
+  const visitor = await shop.open({ ...view, signedIn: false });
+  await visitor.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await speak(visitor, language);
+  await check(visitor, 'sign-in');
+  const cashier = await shop.server.hire(shop.owner, 'cashier');
+  await visitor.fill('#inEmail', cashier.email);
+  await visitor.fill('#inPass', cashier.password);
+  await visitor.press('#inPass', 'Enter');
+  await visitor.locator('.till [data-product]').click();
+  await check(visitor, 'till of a cashier');
+
+  const page = await shop.open(view);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await speak(page, language);
+  for (const screen of ['dashboard', 'stock', 'sync', 'settings', 'conflicts', 'pos']) {
+    await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
+    await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
+    if (screen === 'pos') await page.locator('[data-add="TEA"]').click();
+    await check(page, screen);
+  }
+  await page.click('#zarlenFab');
+  await check(page, 'create');
+  await page.locator('#createSheet [data-sheet="customer"]').first().click();
+  await page.locator('#formSheet.on').waitFor();
+  await check(page, 'form');
+  expect(found).toEqual([]);
+});
