@@ -91,6 +91,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
         // The sign-in lets the device book sync, which may have sent them first.
         const sent = (unsent ?? 0) - (countUnsent() ?? unsent ?? 0);
         tellResult(result, Math.max(sent, result.applied + result.duplicate), shopName);
+        shell.noteCounted();
       }
     } catch (error) {
       tellFailure(error);

@@ -36,6 +36,8 @@ export interface UploadFunctions {
   /** Joins a run that is under way for the same business. */
   uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult>;
   autoUpload(): void;
+  /** The person has been told of everything that was sent until now. */
+  noteCounted(): void;
   /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
   /** Belongs after every change of the book: shows it, saves it and sends it soon. */
@@ -110,8 +112,15 @@ export function installUpload(shell: Shell): UploadFunctions {
   });
 
   listen(platform.page, 'zarlen:tenant-reset', () => stopTimer());
-  // The device book's own sync is often the first to send.
-  listen(platform.page, 'zarlen:sync:complete', ({ operationsPushed }) => tellUploaded(operationsPushed));
+  // The device book's own sync is often the first to send. Whoever uploads by hand hears one count of all.
+  let syncBegan = 0;
+  let countedAt = -1;
+  listen(platform.page, 'zarlen:sync:started', () => {
+    syncBegan = platform.clock.elapsed();
+  });
+  listen(platform.page, 'zarlen:sync:complete', ({ operationsPushed }) => {
+    if (syncBegan > countedAt && !shell.$('#reconnectSheet.on')) tellUploaded(operationsPushed);
+  });
   listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
     const waits = pending === 0 && callIfThere('savedHere');
     if (waits) shell.withdraw(waits);
@@ -229,6 +238,9 @@ export function installUpload(shell: Shell): UploadFunctions {
     extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, ONE_THING),
     uploadNow,
     autoUpload,
+    noteCounted() {
+      countedAt = platform.clock.elapsed();
+    },
 
     async sendFirst(...records) {
       if (records.every(isReady) || !mayUpload() || !platform.network.online()) return;

@@ -44,6 +44,7 @@ function openSheet({ pending = 10 as number | null, held = 0, blocked = [] as Bl
     pendingCount: () => pending,
     syncBuckets: () => ({ ready: [], blocked, unsupported: 0 }),
     uploadNow: vi.fn(async () => sent),
+    noteCounted: vi.fn(),
     pullNow: vi.fn(async () => 0),
     startAutoPull: vi.fn(),
     enterShell: vi.fn(),
