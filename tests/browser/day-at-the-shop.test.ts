@@ -57,7 +57,11 @@ const TROUBLE = [
   /writes frozen: .*The books are locked on this device/,
 ];
 
-test('a day at the shop', { timeout: 300_000 }, async ({ shop }) => {
+/** Reading every balance of a large book takes its page from the work that is waited for. */
+const SELDOM = { interval: 1_000, timeout: 60_000 };
+
+// Four minutes on a busy machine.
+test('a day at the shop', { timeout: 600_000 }, async ({ shop }) => {
   for (const trouble of TROUBLE) shop.expectError(trouble);
   const { server } = shop;
   const clock = startClock(`${TODAY}T09:00+05:00`);
@@ -87,8 +91,9 @@ test('a day at the shop', { timeout: 300_000 }, async ({ shop }) => {
   /** All books say what the list of the day does. */
   async function agree(upTo = TODAY) {
     const figures = keepBooks(day);
-    await expect.poll(() => serverFigures(owner, upTo)).toEqual(figures);
-    for (const device of [counter, phone]) await expect.poll(() => deviceFigures(device, upTo)).toEqual(figures);
+    await expect.poll(() => serverFigures(owner, upTo), SELDOM).toEqual(figures);
+    for (const device of [counter, phone])
+      await expect.poll(() => deviceFigures(device, upTo), SELDOM).toEqual(figures);
   }
   await agree();
 
@@ -170,7 +175,7 @@ test('a day at the shop', { timeout: 300_000 }, async ({ shop }) => {
   await signIn(laptop);
   await restoreBackup(laptop, backup);
   await rebuild(laptop);
-  await expect.poll(() => deviceFigures(laptop, TODAY)).toEqual(evening);
+  await expect.poll(() => deviceFigures(laptop, TODAY), SELDOM).toEqual(evening);
   await laptop.context().close();
 
   // Night

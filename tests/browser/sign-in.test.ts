@@ -152,7 +152,9 @@ test('a reload needs no password, and a server that never answers gives the form
   await page.reload();
   await opened(page);
 
+  // On a busy machine seconds would go by unasked.
   await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   await page.route('**/api/auth/me', () => {});
   await page.reload();
   await page.getByRole('status').getByText('Opening your books…').waitFor();
