@@ -79,6 +79,20 @@ test('what the server doesn’t take stays, with its reason', async ({ server })
   expect(shell.pendingCount()).toBe(rejected);
 });
 
+test('a new account that the server refuses leaves the device once a person drops it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { shell, network } = await openSender();
+  network.answer('POST /api/sync/push', connect(owner).forward);
+  const { length } = shell.D.accounts;
+  shell.D.accounts.push({ c: '6050', n: 'T'.repeat(220), k: 'expense', s: 'Operating Expense', b: 0 });
+  expect(await shell.uploadNow()).toMatchObject({ rejected: 1 });
+  expect(shell.pendingCount()).toBe(1);
+  const { conflicts } = await owner.get('/sync/conflicts');
+  await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
+  await shell.uploadNow();
+  expect([shell.pendingCount(), shell.D.accounts.length]).toEqual([0, length]);
+});
+
 test('a renamed account keeps its place, and a deletion that the server refuses is taken back', async ({ server }) => {
   const owner = await server.signUp();
   const sender = await openSender();
