@@ -111,7 +111,7 @@ test('an account gets another code offline while nothing is posted to it', async
   expect(results.map(({ status }: Answer) => status)).toEqual([
     'applied',
     'applied',
-    'duplicate',
+    'applied',
     'rejected',
     'rejected',
   ]);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { businessKey, businessKeys } from '../../../public/shared/storage-keys.ts';
-import { heldAnswer, identity } from '../../services/uploader/page.ts';
+import { heldAnswer, identity, me } from '../../services/uploader/page.ts';
 import { FakeLine, feedOf, newCustomer, openPuller, type Puller } from './puller.ts';
 
 const CURSOR = businessKey(businessKeys.pullCursor, identity.tenantId);
@@ -168,16 +168,19 @@ test('whoever asks during a pull shares it, and one more follows', async () => {
 });
 
 test.each(['page', 'save'])('a business that goes during a %s leaves nothing to the next', async (when) => {
-  const { shell, network, book, platform } = puller;
+  const { shell, network, book, platform, uploader } = puller;
   const held = heldAnswer({ changes: customers(7), cursor: 7, head: 7, has_more: false });
-  const next = { ...identity, tenantId: 'next', businessId: 'next' };
+  const nextId = 'b'.repeat(36);
+  const next = { ...me, tenant_id: nextId };
+  network.answer('POST /api/auth/switch-shop', { body: { user: next } });
+  network.answer('GET /api/auth/me', { body: next });
   const leave = async () => {
-    await globalThis.ZarlenTenantSession?.activate(next);
+    await uploader.switchShop(nextId);
     shell.D.customers = [];
     shell.PULL_STATE.bookCursor = null;
-    shell.STORE_STATE.STORE_KEY = 'dodevav_book_v1:next';
+    shell.STORE_STATE.STORE_KEY = `dodevav_book_v1:${nextId}`;
   };
-  const nextFeed = feedOf([newCustomer(1, { tenant_id: 'next' })]);
+  const nextFeed = feedOf([newCustomer(1, { tenant_id: nextId })]);
   network.answer('GET /api/sync/pull', held.answer, nextFeed);
   if (when === 'save') {
     book.persistNow.mockImplementationOnce(async () => {
@@ -193,7 +196,7 @@ test.each(['page', 'save'])('a business that goes during a %s leaves nothing to 
   await old;
   if (when === 'save') await shell.pullNow();
   await own;
-  expect(platform.storage.local.read(businessKey(businessKeys.pullCursor, 'next'))).toBe('1');
+  expect(platform.storage.local.read(businessKey(businessKeys.pullCursor, nextId))).toBe('1');
   expect(shell.D.customers.map(({ c }) => c)).toEqual(['customer-1']);
   expect(platform.storage.local.read(CURSOR)).toBeNull();
 });
