@@ -23,6 +23,8 @@ export function finishSave(shell: Shell, { renders = [], message, page, added }:
     // A form that is still open would hold its page back.
     shell.closeSheets();
     if (!shell.offers('hasScreen') || shell.hasScreen(page)) shell.go(page);
+    // The form may have been opened from the account's drawer, which would go on covering the page.
+    else shell.callIfThere('drawers', false, false);
   }
   if (message) shell.toast(say(message));
   return true;
