@@ -28,6 +28,8 @@ export function findSettings(typed: string, areas: Areas, results: HTMLElement):
 function isFound(setting: HTMLElement, query: string): boolean {
   const text = textOf(setting);
   if (!text || text.length > LONGEST_TEXT || setting.closest('[hidden], .hide')) return false;
+  // A way to a screen that this version lacks. What lies in a closed section has a display all the same.
+  if (getComputedStyle(setting).display === 'none') return false;
   const choices = [...setting.querySelectorAll('option')].map((choice) => choice.textContent);
   return [text, ...choices].join(' ').toLowerCase().includes(query);
 }
@@ -52,7 +54,7 @@ function textOf(setting: HTMLElement): string {
   const texts: string[] = [];
   while (walker.nextNode()) {
     const { parentElement, textContent } = walker.currentNode;
-    if (!parentElement?.closest('select')) texts.push(textContent?.trim() ?? '');
+    if (!parentElement?.closest('select, .chev')) texts.push(textContent?.trim() ?? '');
   }
   return texts.filter(Boolean).join(' ');
 }
