@@ -1,8 +1,4 @@
-import {
-  type OfflineSalesContext,
-  offlineSalesKeys,
-  readFiscalPeriod,
-} from '../../packages/accounting-core/offline-sales-context.ts';
+import { type OfflineSalesContext, offlineSalesKeys } from '../../packages/accounting-core/offline-sales-context.ts';
 import { businessToday } from '../../packages/database/offline/frame.ts';
 import type { LocalBook, OutboxOperation } from '../../packages/database/open-book.ts';
 import { isRecord } from '../../packages/shared/record.ts';
@@ -12,6 +8,7 @@ import { isDocumentId, type OfflineCreate, offlineIdentityBlockedError } from '.
 import { presentCreate } from './offline-authority-answer.ts';
 import { frozenBodyToOfflineInput, type OfflineInputs, type OfflineKind, PAID_SALE } from './offline-body-map.ts';
 import { type Body, majorToMinor, offlineMoney } from './offline-body-map-values.ts';
+import { periodsOn, readSetting } from './offline-sales-book.ts';
 import { assertOfflineStockEligibility, bookHolds, type DocumentTable } from './offline-stock-policy.ts';
 
 /** The engine's writers. A repeat of a document that the book has gives its first operation again. */
@@ -125,14 +122,9 @@ function refuseClosedPeriod(kind: OfflineKind, input: OfflineInputs[OfflineKind]
   const { table, day: member } = DOCUMENTS[kind];
   if (bookHolds(book, table, input.id)) return;
   const day: string = Reflect.get(input, member) || businessToday(book);
-  const row = book
-    .raw()
-    .get('SELECT value FROM settings WHERE key = ?', [offlineSalesKeys.context(book.identity.tenantId)]);
-  const context: Partial<OfflineSalesContext> = row ? JSON.parse(String(row.value)) : {};
-  const isClosed = (context.periods ?? [])
-    .map(readFiscalPeriod)
-    .some((period) => period && period.status !== 'open' && period.start <= day && day <= period.end);
-  if (!isClosed) return;
+  const told = readSetting(book, offlineSalesKeys.context(book.identity.tenantId));
+  const { periods = [] }: Partial<OfflineSalesContext> = told ? JSON.parse(told) : {};
+  if (periodsOn(day, book, periods).every((period) => period?.status === 'open')) return;
   throw new ApiError('The fiscal period is closed or locked. Choose an open date; your draft is kept.', {
     status: 409,
     code: 'PERIOD_CLOSED',

@@ -1,3 +1,4 @@
+import { readFiscalPeriod } from '../../packages/accounting-core/offline-sales-context.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
@@ -41,4 +42,11 @@ export function keepSetting(book: LocalBook, key: string, value: unknown): void 
   const text = JSON.stringify(value);
   if (readSetting(book, key) === text) return;
   book.raw().run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [key, text]);
+}
+
+/** The periods that cover a day: of those that the server has told for selling, and of those that came with the book. */
+export function periodsOn(day: string, book: LocalBook, told: readonly unknown[]) {
+  const inBook = book.raw().all('SELECT * FROM fiscal_periods WHERE tenant_id = ?', [book.identity.tenantId]);
+  const periods = [...told, ...inBook].map(readFiscalPeriod);
+  return periods.filter((period) => period !== null && period.start <= day && day <= period.end);
 }

@@ -1,11 +1,10 @@
-import { readFiscalPeriod } from '../../packages/accounting-core/offline-sales-context.ts';
 import { taxReviewRefusal, taxRulesOn } from '../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { isDocumentId } from './document-identity.ts';
 import { type Body, linesIn, pick, textOf } from './offline-body-map-values.ts';
-import { offlineSalesBook, readSetting } from './offline-sales-book.ts';
+import { offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
 import { isPeriodPolicy, offlineSalesContext, periodsUnavailable } from './offline-sales-caches.ts';
 import { bookHolds } from './offline-stock-policy.ts';
 
@@ -58,10 +57,7 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
   if (!isCalendarDay(day)) throw new Error(NO_DAY);
   const { periods, periodPolicy } = offlineSalesContext(book);
   if (!Array.isArray(periods) || !isPeriodPolicy(periodPolicy)) throw periodsUnavailable();
-  const inBook = book.raw().all('SELECT * FROM fiscal_periods WHERE tenant_id = ?', [book.identity.tenantId]);
-  const covering = [...periods, ...inBook]
-    .map(readFiscalPeriod)
-    .filter((period) => period && period.start <= day && day <= period.end);
+  const covering = periodsOn(day, book, periods);
   if (covering.some((period) => period?.status !== 'open')) {
     throw refusal(
       'The fiscal period is closed or locked. Choose an open sale date; your draft is kept.',

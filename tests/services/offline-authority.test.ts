@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineSalesKeys } from '../../packages/accounting-core/offline-sales-context.ts';
 import { offlineEngine } from '../../packages/database/engine.ts';
+import { insert } from '../../packages/database/insert.ts';
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
 import { classifyOfflineCreate, createV6OfflineCreate } from '../../public/services/offline-authority.ts';
 import { ensureV6OfflineAuthority } from '../../public/services/offline-authority-registration.ts';
@@ -147,7 +148,15 @@ test('nothing is posted into a closed period, but what was posted before it clos
   ] as const) {
     expect(refusalOf(book, path, { ...body, id: idOf('late') }), path).toBe('PERIOD_CLOSED');
   }
-  expect(refusalOf(book, '/expenses', { ...expense, id: idOf('april'), expense_date: '2026-04-01' })).toBe('posted');
+  const inApril = (id: string) =>
+    refusalOf(book, '/expenses', { ...expense, id: idOf(id), expense_date: '2026-04-01' });
+  expect(inApril('april')).toBe('posted');
+  // Closed elsewhere since: that came with the download.
+  insert(book.raw(), 'fiscal_periods', {
+    ...{ id: idOf('period'), tenant_id: SHOP, name: 'April', status: 'closed' },
+    ...{ start_date: '2026-04-01', end_date: '2026-04-30' },
+  });
+  expect(inApril('late april')).toBe('PERIOD_CLOSED');
 });
 
 test('the authority serves whichever book is open', () => {
