@@ -52,6 +52,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   function hideCounterSaleDone(): void {
     counterSaleDone = null;
     box()?.remove();
+    // Its message would lie over the goods of the next bill.
+    if (latest) shell.withdraw(`${latest.no} ·`);
   }
 
   function showCounterSaleDone({ amounts, receipt }: PostedSale): void {
