@@ -28,8 +28,6 @@ export interface SaleDocument {
   readonly tax: string;
   readonly total: string;
   readonly paid: string;
-  /** What went back over the counter. */
-  readonly change?: string;
   readonly balance: string;
 }
 

@@ -98,7 +98,6 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
       },
     },
     row('Paid', document.paid),
-    ...(document.change ? [row('Change', document.change)] : []),
     row('Balance due', document.balance),
     gap(4),
   ]);

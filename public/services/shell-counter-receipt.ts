@@ -1,7 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { AccountingDocumentModel } from '../shared/accounting-document.ts';
-import { groupThousands } from '../shared/pay-block.ts';
-import type { SaleDocument } from './sale-document.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
@@ -69,41 +67,35 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
   };
 }
 
-/** For a PDF as wide as the paper of a roll printer. `head` is the confirmed letterhead. */
-export function counterReceiptPaper(
+/** For a PDF on plain paper. */
+export function counterReceiptDocument(
   receipt: CounterReceipt,
-  head: Pick<AccountingDocumentModel, 'business' | 'identity' | 'notes'>,
-  majorOf: (minor: bigint) => string,
-): SaleDocument {
-  const { no, date, party, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
+  { business, online, majorOf }: { business: string; online: boolean; majorOf: (minor: bigint) => string },
+): AccountingDocumentModel {
+  const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
   const change = changeOf(receipt, totalMinor);
-  const nothing = majorOf(0n);
+  const totals: [string, string][] = [
+    ['Subtotal', sub],
+    ['Discount', disc],
+    ['Tax', tax],
+    ['Total', total],
+    [`Paid (${payName})`, cash ? total : majorOf(0n)],
+    ['Change', majorOf(change)],
+  ];
+  const ifAny = ['Discount', 'Tax', 'Change'];
   return {
-    kind: 'receipt',
-    paper: '80mm',
-    number: no,
-    date,
-    isVoid: false,
-    currency,
-    business: head.business,
+    kind: 'invoice',
+    business,
+    title: `Sales receipt ${no}`,
     party: party ?? 'Walk-in customer',
-    letterhead: {
-      logo: '',
-      lines: head.identity?.lines ?? [],
-      footer: [head.identity?.footer, head.notes].filter(Boolean).join(' · '),
-    },
-    taxClassification: '',
-    lines: lines.map(({ name, qty, rate, amount }) => ({
-      ...{ name, qty, shownQty: qty },
-      ...{ rate: groupThousands(rate), amount: groupThousands(amount) },
-    })),
-    subtotal: groupThousands(sub),
-    discount: groupThousands(disc),
-    tax: groupThousands(tax),
-    total: groupThousands(total),
-    paid: groupThousands(cash ? total : nothing),
-    ...(change > 0n && { change: groupThousands(majorOf(change)) }),
-    balance: groupThousands(cash ? nothing : total),
+    date,
+    currency,
+    columns: ['Item', 'Qty', 'Rate', 'Amount'],
+    columnWidths: [223, 70, 115, 115],
+    amountColumns: [2, 3],
+    rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
+    totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
+    notes: online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.',
   };
 }
 

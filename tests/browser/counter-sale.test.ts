@@ -241,9 +241,9 @@ test('the till sells without a connection, and sends the sales when it is back',
   const till = await openCounter(shop);
   // What a receipt needs has arrived by now on a till that has been open for a moment.
   const isEquipped = () =>
-    till.evaluate(() => {
-      const hasWriter = performance.getEntriesByType('resource').some(({ name }) => name.includes('/sale-pdf'));
-      return hasWriter && Object.keys(localStorage).some((key) => key.startsWith('dodevav.letterhead:'));
+    till.evaluate(async () => {
+      await globalThis.ZarlenAccountingPdf?.load();
+      return Object.keys(localStorage).some((key) => key.startsWith('dodevav.letterhead:'));
     });
   await expect.poll(isEquipped, UPLOAD).toBe(true);
   await till.context().setOffline(true);

@@ -5,7 +5,7 @@ import type { PostedSale } from '../../services/shell-confirm-counter-sale-stora
 import {
   type CounterReceipt,
   changeOf,
-  counterReceiptPaper,
+  counterReceiptDocument,
   counterReceiptSale,
   receiptFileName,
 } from '../../services/shell-counter-receipt.ts';
@@ -48,6 +48,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   let isLoaded = false;
 
   const box = () => $('#posSaleDone');
+  const writer = () => globalThis.ZarlenAccountingPdf;
 
   function hideCounterSaleDone(): void {
     counterSaleDone = null;
@@ -83,7 +84,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
 
   function receiptButtons(): string {
     const file = platform.phone ? choice('share', 'Share PDF') : choice('download', 'Save PDF');
-    return choice('print', 'Print receipt') + file;
+    return choice('print', 'Print receipt') + (writer() ? file : '');
   }
 
   async function counterReceipt(action: ReceiptAction): Promise<void> {
@@ -106,10 +107,10 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const isCurrent = () => counterSaleDone === receipt && page?.classList.contains('on') === true;
     const generation = globalThis.ZarlenTenantSession?.generation();
     const delivery = documentPlatform(platform);
-    const head = await shell.withLetterhead({ business: S.tenant }, isCurrent);
-    const { renderSalePdf } = await loadWriter();
-    if (!isCurrent()) return;
-    const bytes = await renderSalePdf(counterReceiptPaper(receipt, head, majorOf));
+    const model = counterReceiptDocument(receipt, { business: S.tenant, online: S.online, majorOf });
+    const branded = await shell.withLetterhead(model, isCurrent);
+    const bytes = isCurrent() && (await writer()?.render(branded));
+    if (!bytes) return;
     await deliverPdf(bytes, receiptFileName(receipt), {
       platform: delivery,
       generation,
@@ -140,18 +141,15 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
     counterReceipt,
     preloadCounterReceipt() {
-      if (isLoaded) return;
-      isLoaded = true;
+      const loading = isLoaded ? undefined : writer()?.load();
+      isLoaded = loading !== undefined || isLoaded;
       // Tried again when the counter is drawn next.
-      loadWriter().catch(() => {
+      loading?.catch(() => {
         isLoaded = false;
       });
     },
   };
 }
-
-/** The PDF writer is large. */
-const loadWriter = () => import('../../services/sale-pdf.ts');
 
 const changeLine = (amount: string) =>
   html`<p class="sale-end__change">${inMarkup('change')} <b class="num">${amount}</b></p>`;

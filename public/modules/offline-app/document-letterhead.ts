@@ -7,10 +7,7 @@ import type { Shell } from './context.ts';
 /** The letterhead of every document that the shell makes. */
 export interface DocumentLetterheadFunctions {
   /** The document under the confirmed letterhead of the business. Fails when it is no longer the one that was asked for. */
-  withLetterhead<Model extends Pick<AccountingDocumentModel, 'business' | 'notes'>>(
-    model: Model,
-    isCurrent?: () => boolean,
-  ): Promise<Model & Pick<AccountingDocumentModel, 'identity' | 'notes'>>;
+  withLetterhead(model: AccountingDocumentModel, isCurrent?: () => boolean): Promise<AccountingDocumentModel>;
 }
 
 declare module './context.ts' {
