@@ -46,6 +46,7 @@ import { installOfflineSales } from './services/offline-sales-registration.ts';
 import { installPerformanceLog } from './services/performance-log.ts';
 import { installPermissions } from './services/permissions.ts';
 import { installPullBook } from './services/pull-book.ts';
+import { installSecondTap } from './services/second-tap.ts';
 import { installAccessibility } from './services/shell-accessibility.ts';
 import { installAskReconnect } from './services/shell-ask-reconnect.ts';
 import { installAuthControls } from './services/shell-auth-controls.ts';
@@ -208,6 +209,7 @@ installInOrder(browserPlatform(), [
   installPermissions,
   installVoiceInput,
   installNumberKeys,
+  installSecondTap,
   installDismissal,
   installUndo,
 

@@ -93,7 +93,7 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
 });
 
 test.for([360, 1280] as const)(
-  '%d wide, two taps at one place after a sale are two of the same',
+  '%d wide, two taps are never one for what comes to stand there, and after a sale they are two of the same',
   async (width, { shop }) => {
     await stockShop(shop);
     for (const sku of ['SALT', 'SOAP', 'TEA', 'OIL', 'GHEE', 'DAL', 'MILK', 'FLOUR']) {
@@ -109,8 +109,12 @@ test.for([360, 1280] as const)(
     const tile = till.locator('#posGrid [data-add]').nth(4);
     await tile.click();
     await till.locator('#posTender').fill('2000');
-    await till.locator('#posComplete').click();
-    await till.getByText('Sale complete').waitFor();
+    // The end of the page: from here the counter moves back to the goods.
+    await till.locator('#posRecall').scrollIntoViewIfNeeded();
+    await till.locator('#posComplete').dblclick({ delay: 80 });
+    // Long enough for a tap that is meant for something else.
+    await till.waitForTimeout(600);
+    expect(await till.locator('#posSaleDone').count()).toBe(1);
     const { x = 0, y = 0, width: across = 0, height = 0 } = (await tile.boundingBox()) ?? {};
     for (let tap = 0; tap < 2; tap += 1) await till.mouse.click(x + across / 2, y + height / 2);
     await expect.poll(() => till.locator('#posCart output').allInnerTexts()).toEqual(['2']);

@@ -79,7 +79,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
         </div>
       </section>`,
     );
-    box()?.scrollIntoView({ block: 'start' });
+    box()?.scrollIntoView({ block: 'nearest' });
   }
 
   function receiptButtons(): string {

@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import type { Platform } from '../../platform/platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { createModal } from '../../services/modal.ts';
 import { cartChange } from '../../services/pos-cart-values.ts';
@@ -52,6 +53,7 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) }),
   );
   const { el } = modal;
+  keepFromImpatience(el, platform);
   const summary = el.querySelector('textarea');
   const status = el.querySelector<HTMLElement>('[role="status"]');
   const buttons = (...names: string[]) =>
@@ -190,6 +192,16 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
   });
   el.querySelector<HTMLElement>('[data-close]')?.focus();
 }
+
+/** Who tapped Complete Sale once more while the server was answering must not close the change to return unread. */
+function keepFromImpatience(el: HTMLElement, { timers }: Platform): void {
+  const shown = new AbortController();
+  const stop = (event: Event) => event.target === el && event.stopImmediatePropagation();
+  window.addEventListener('click', stop, { capture: true, signal: shown.signal });
+  timers.after(UNREAD_MS, () => shown.abort());
+}
+
+const UNREAD_MS = 1000;
 
 const ENDS = {
   copied: 'Draft copied. Delivery is unconfirmed.',
