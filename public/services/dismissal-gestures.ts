@@ -84,9 +84,13 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
     dismiss(layer);
   }
 
-  /** The menu's entry of the counter that is shown leaves its bill. Other pages may be drawn anew, without what was typed. */
-  const staysHere = ({ dataset }: HTMLElement) =>
-    dataset.go === 'pos' && !top() && document.querySelector('#p-pos.on') !== null;
+  /**
+   * The menu's entry of the counter that is shown leaves its bill, and a form that the counter itself opens leads back to
+   * it. Other pages may be drawn anew, without what was typed.
+   */
+  const staysHere = (way: HTMLElement) =>
+    (way.dataset.go === 'pos' && !top() && document.querySelector('#p-pos.on') !== null) ||
+    way.matches('#p-pos.on [data-sheet]');
 
   function startSwipe({ target, isPrimary, pointerId: id, clientX: x, clientY: y }: PointerEvent): void {
     if (!isPrimary || !(target instanceof Element) || target.closest(IN_HANDLE)) return;

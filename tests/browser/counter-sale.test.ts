@@ -159,6 +159,9 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   expect(await warnings.evaluate((area) => area === document.activeElement)).toBe(true);
 
   await till.getByRole('button', { name: 'Credit customer' }).click();
+  // The form lies over the bill, which nobody is asked to leave.
+  await till.getByRole('button', { name: 'Add customer' }).click();
+  await till.locator('#formSheet').getByRole('button', { name: 'Cancel' }).click();
   const choose = (name: string) => till.locator('#posCust').selectOption({ label: name });
   await choose('Bilal');
   await till.getByRole('button', { name: 'On A/c' }).click();
