@@ -23,6 +23,7 @@ declare global {
 type Book = Pick<LocalBook, 'raw' | 'mutate' | 'cursor' | 'setCursor' | 'applyServerPage' | 'close'>;
 
 const FLUSH_PASSES = 5;
+const TRY_AGAIN_MS = 2_000;
 
 /** The adapter that was opened last: its health is the one that the page shows. */
 let openAdapter: object | null = null;
@@ -48,10 +49,11 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
   private _persistChain = Promise.resolve(true);
   /** The last save of the chain has not begun, so it will hold what is written until then. */
   private _persistQueued = false;
+  private _isToTryAgain = false;
   private _persistError: string | null = null;
-  private readonly platform: Pick<Platform, 'clock' | 'page'>;
+  private readonly platform: Pick<Platform, 'clock' | 'page' | 'timers'>;
 
-  constructor(localDb: OpenBook, platform: Pick<Platform, 'clock' | 'page'>) {
+  constructor(localDb: OpenBook, platform: Pick<Platform, 'clock' | 'page' | 'timers'>) {
     this.localDb = localDb;
     this.platform = platform;
     this._savedChanges = this._countChanges();
@@ -189,8 +191,21 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
     return this._persistChain;
   }
 
+  /**
+   * What couldn't be stored is tried again with the next change, and else after a while: the news of the failure makes
+   * screens read the book, and a read that saved at once would fail, and tell, without end.
+   */
   private _saveWhenNeeded(): void {
-    if (this._txnDepth === 0 && this._isUnsaved()) void this._schedulePersist();
+    if (this._txnDepth > 0 || !this._isUnsaved()) return;
+    const isSameAgain = this._persistError !== null && this._countChanges() === this._savedChanges;
+    if (!isSameAgain) void this._schedulePersist();
+    else if (!this._isToTryAgain) {
+      this._isToTryAgain = true;
+      this.platform.timers.after(TRY_AGAIN_MS, () => {
+        this._isToTryAgain = false;
+        if (this._isUnsaved()) void this._schedulePersist();
+      });
+    }
   }
 
   private _isUnsaved(): boolean {

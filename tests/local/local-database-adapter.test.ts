@@ -200,6 +200,22 @@ test('after a failed save the book can be read, and takes writes again once a sa
   expect(globalThis.__ZARLEN_PERSISTENCE_HEALTH).toMatchObject({ healthy: true, error: null });
 });
 
+test('screens that read the book when a save failed are no reason to save again at once', async () => {
+  const read = db.transaction(() => db.get('SELECT COUNT(*) FROM note'));
+  const stop = listen(platform.page, 'zarlen:persistence-error', () => {
+    if (saves.length < 50) read();
+  });
+  setDisk(fullDisk);
+  write('a');
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(saves).toEqual([['a']]);
+  setDisk(async () => {});
+  await platform.advance(2_000);
+  expect(saves).toEqual([['a'], ['a']]);
+  expect(db.persistenceHealth()).toEqual({ ok: true });
+  stop();
+});
+
 test("one business's full disk doesn't freeze the book of the next", async () => {
   const last = { db, write };
   setDisk(fullDisk);
