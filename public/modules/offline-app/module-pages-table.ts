@@ -95,7 +95,8 @@ const ROWS: readonly Row[] = [
   ['journalvoucher', '/journal', 'Journal Voucher', accounting, { offline: JOURNAL_ENTRIES }],
   ['integrations', '/integrations', 'Integrations', system, { offlineCopy: false }],
   ['controls', '/business-controls', 'Business Controls', system, { offlineCopy: false }],
-  ['users', '/users', 'Users & Roles', system, { offlineCopy: false }],
+  // Who has an account, and who is locked out, changes without the book.
+  ['users', '/users', 'Users & Roles', system, { offlineCopy: false, redraw: 'always' }],
   ['audit', '/audit-logs', 'Audit Log', system],
   ['conflicts', '/conflicts', 'Sync Conflicts', system],
 ];
