@@ -38,7 +38,7 @@ test.for(['en', 'ur'])(
 
     await page.setViewportSize({ width: 1280, height: 740 });
     await menu.waitFor();
-    expect(await menu.getAttribute('role')).toBeNull();
+    expect(await menu.getAttribute('role')).toBe('navigation');
     await page.keyboard.press('Enter');
     await menu.waitFor({ state: 'hidden' });
     expect(await page.getAttribute('#menuBtn', 'aria-expanded')).toBe('false');
