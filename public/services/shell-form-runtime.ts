@@ -368,7 +368,10 @@ export const optionsMarkup = (choices: readonly Choice[], { value, names }: Choi
       const on = safeHtml(option === value ? ' selected' : '');
       const key: TrustedMarkup = safeHtml(names || !text ? '' : html` data-i18n="${text}"`);
       const more = safeHtml(codes ? html` data-codes="${codes}"` : '');
-      return html`<option value="${option}"${on}${key}${more}>${names ? isolated(text) : say(text)}</option>`;
+      // A name keeps its own direction on a screen that reads from right to left: "2000 — Accounts Payable" would turn
+      // round. Marks in the text would do it too, but who types the name's first letters wouldn't find it any more.
+      const way = safeHtml(names ? ' dir="auto"' : '');
+      return html`<option value="${option}"${on}${way}${key}${more}>${names ? text : say(text)}</option>`;
     })
     .join('');
 
@@ -395,6 +398,3 @@ function needed(id: string, ground: FormGround, needs: string | undefined): stri
   }
   return text;
 }
-
-/** Keeps its own direction on a screen that reads from right to left: "2000 — Accounts Payable" would turn round. */
-const isolated = (text: string) => `\u2068${text}\u2069`;

@@ -43,7 +43,7 @@ async function openDevice(shop: Shop, view: Parameters<Shop['open']>[0] = { widt
 async function openForm(page: Page, kind: 'rcpt' | 'pay', party: string): Promise<void> {
   await page.click('#zarlenFab');
   await page.click(`#createSheet [data-sheet="${kind}"]`);
-  await page.selectOption('#form-party', { label: `\u2068${party}\u2069` });
+  await page.selectOption('#form-party', { label: party });
 }
 
 const balance = (page: Page, id: string) =>

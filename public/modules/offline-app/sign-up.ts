@@ -41,8 +41,8 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     if (problem) $(`#${problem.focus}`)?.focus();
     else {
       upStep(step);
-      // Who typed the last step goes on typing; the review has only its box to tick.
-      $(`#up${step} input`)?.focus();
+      // Who typed the last step goes on typing; the review is read first.
+      ($(`#up${step} input`) ?? $(`#up${step} h1`))?.focus();
     }
   });
   onTap('#terms', () => tick('#terms', !isTicked('#terms')));

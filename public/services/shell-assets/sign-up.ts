@@ -51,7 +51,7 @@ const options = (list: readonly Option[]) =>
 const step = (number: 1 | 2 | 3, title: string, lead: string, content: string) => `
   <div class="pane${number === 1 ? '' : ' hide'}" id="up${number}">
     <small class="step">Step ${number} of 3</small>
-    <h1>${title}</h1>
+    <h1 tabindex="-1">${title}</h1>
     ${sub(lead)}
     ${content}
   </div>`;
