@@ -1,6 +1,6 @@
 import { say } from '../core/phrases.ts';
 import type { Question } from '../core/questions.ts';
-import { html, icons, safeHtml, setTheme, ui } from '../core.ts';
+import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../core.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import { get } from './api.ts';
@@ -153,6 +153,11 @@ export function setupChrome(platform: Platform): void {
   paintThemeButton();
   press('themeBtn', () => {
     void setTheme(!isDark());
+    paintThemeButton();
+  });
+  // Many devices turn dark at dusk. Whoever has chosen keeps the choice.
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () => {
+    applyTheme();
     paintThemeButton();
   });
   addCreateButton();
