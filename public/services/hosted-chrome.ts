@@ -167,6 +167,8 @@ export function setupChrome(platform: Platform): void {
   press('menuBtn', () => toggleMenu());
   press('sidebarBackdrop', () => toggleMenu(false));
   press('sideNav', () => toggleMenu(false));
+  // On a wide screen it always stands beside the page.
+  matchMedia('(max-width: 900px)').addEventListener('change', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') closeMenus();
   });
@@ -218,6 +220,7 @@ function toggleMenu(open?: boolean): void {
   const wasOpen = menu?.classList.contains('open');
   const isOpen = menu?.classList.toggle('open', open) ?? false;
   document.body.classList.toggle('menu-open', isOpen);
+  if (!isOpen) for (const mark of ['role', 'aria-modal']) menu?.removeAttribute(mark);
   hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));
   // It stands before its button: who can't see it would look for it in vain.
   if (isOpen) menu?.querySelector<HTMLElement>('a, button:not([hidden])')?.focus();

@@ -2,7 +2,7 @@
 const OURS = 'zarlen-dialog';
 
 /** What shows above every dialog, or closes it at a press. */
-const STAYS_IN_USE = 'script, style, link, dialog[open], .sheetbg, .scrim, #toasts, #toast';
+const STAYS_IN_USE = 'script, style, link, dialog[open], .sheetbg, .scrim, #sidebarBackdrop, #toasts, #toast';
 /** A drawer lies below the top bar, whose button closes it again. */
 const ABOVE_DRAWERS = '.topbar, .workspace-more, .workspace-popover';
 

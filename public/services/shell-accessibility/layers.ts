@@ -8,7 +8,7 @@ const LAYERS = [
   '.overlay.in .overlay__panel',
   '#recoveryGuard:not([hidden])',
   '.sheetwrap.on .sheet',
-  '#rside.on, #side.on[aria-modal="true"]',
+  '#rside.on, #side.on[aria-modal="true"], #sidebar.open',
 ];
 
 const CONTROLS = 'button, input, select, textarea, summary, a[href], [tabindex]';
