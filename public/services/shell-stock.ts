@@ -1,9 +1,10 @@
-import { html, safeHtml } from '../core/markup.ts';
+import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
-import type { StockItem } from '../shared/shell-records.ts';
+import type { ItemCategory, StockItem } from '../shared/shell-records.ts';
+import { categoryMarkup } from './category-name.ts';
 import { documentMoney } from './shell-document-money.ts';
 import { NO_FIGURE } from './shell-pos/values.ts';
 
@@ -32,6 +33,7 @@ export interface ValuationRead {
 export interface StockPage {
   $(selector: string): HTMLElement | null;
   readonly items: readonly StockItem[];
+  readonly categories?: readonly ItemCategory[] | undefined;
   readonly currency: string;
   readonly money: Pick<
     ExactMoney,
@@ -146,14 +148,17 @@ function exactText(value: unknown): string | undefined {
 
 // What is written
 
-function rowMarkup({ money, currency }: StockPage, { item, quantity, value, unitCost, method, layers }: Row): string {
+function rowMarkup(
+  { categories, money, currency }: StockPage,
+  { item, quantity, value, unitCost, method, layers }: Row,
+): string {
   const { c: code, n: name, g: category } = item;
   const onHand = quantity === undefined ? NO_FIGURE : units(quantity);
   const isLow = quantity !== undefined && quantity <= LOW;
   const worth = value === undefined ? NO_FIGURE : groupThousands(money.format(value, currency));
   return html`<tr>
     <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}">${inMarkup('Edit')}</button></td>
-    <td>${category ? safeHtml(html`<bdi data-no-i18n>${category}</bdi>`) : inMarkup('General')}</td>
+    <td>${categoryMarkup(category || undefined, categories)}</td>
     <td class="num${isLow ? ' low' : ''}">${onHand}</td>
     <td class="num">${unitCost ?? NO_FIGURE}</td>
     <td class="num">${worth}</td>

@@ -93,7 +93,14 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       const isShown = $('#p-stock')?.classList.contains('on');
       // An empty book is drawn at once: another business's goods must not stay.
       if (!register || !money || (!isShown && D.items.length > 0)) return;
-      register.render({ $, items: D.items, currency: S.cur, money, ...STOCK_VALUATION_STATE });
+      register.render({
+        $,
+        items: D.items,
+        categories: D.categories,
+        currency: S.cur,
+        money,
+        ...STOCK_VALUATION_STATE,
+      });
     },
 
     stockReadContext() {

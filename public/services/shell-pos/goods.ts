@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
+import { categoryMarkup } from '../category-name.ts';
 import { documentMoney } from '../shell-document-money.ts';
 import { attempt, type CounterValues, taxNotes, write, writeList } from './values.ts';
 
@@ -11,17 +12,14 @@ const MOST_IN_TILE = 10;
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
-export function posCats({ $, COUNTER_STATE, liveItems }: CounterValues): void {
-  const items = liveItems();
-  const own = new Set(items.map(posCatOf));
+export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void {
+  const own = new Set(liveItems().map(posCatOf));
   const chip = (category: string, text: unknown) => {
     const isOn = category === COUNTER_STATE.cat;
     return html`<button type="button" class="tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pcat="${category}">${text}</button>`;
   };
-  const isOurWord = !items.some(({ g }) => g === 'General');
-  const nameOf = (category: string) =>
-    category === 'General' && isOurWord ? inMarkup('General') : safeHtml(html`<bdi data-no-i18n>${category}</bdi>`);
-  writeList($('#posCats'), [chip('All', inMarkup('All')), ...[...own].map((name) => chip(name, nameOf(name)))]);
+  const chips = [...own].map((name) => chip(name, categoryMarkup(name, D.categories)));
+  writeList($('#posCats'), [chip('All', inMarkup('All')), ...chips]);
 }
 
 /** The goods that the person looks for, in the order of the book. */
