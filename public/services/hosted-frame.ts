@@ -17,7 +17,7 @@ const action = (name: string, label: string) =>
   html`<button type="button" class="btn" data-action="${name}">${label}</button>`;
 
 const BEFORE_VIEW = () => html`
-  <aside id="sidebar" class="hosted-side" aria-label="Main menu">
+  <section id="sidebar" class="hosted-side" aria-label="Main menu">
     <div class="hosted-brand">
       <span class="hosted-tile" aria-hidden="true">Z</span>
       <div><strong id="bizName" dir="auto" data-no-i18n>Zarlen</strong><span>Offline Accounting</span></div>
@@ -26,7 +26,7 @@ const BEFORE_VIEW = () => html`
     <nav id="sideNav" aria-label="Main menu"></nav>
     <label class="hosted-language"><span>Language</span><select id="hostedLanguage"></select></label>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>
-  </aside>
+  </section>
   <div id="sidebarBackdrop"></div>
   <header id="topbar" class="hosted-top">
     ${safeHtml(iconButton('menuBtn', 'Menu', drawing('menu', 'M4 6.5h16M4 12h16M4 17.5h16')))}
