@@ -16,6 +16,27 @@ export interface TillByKeys {
   goOn(): unknown;
 }
 
+/** Hears the codes that a scanner types where no field takes them. */
+export function hearScans(
+  where: Document | HTMLElement,
+  scanned: (code: string) => void,
+  options: { signal?: AbortSignal } = {},
+): void {
+  let typed = '';
+  const hear = (event: Event) => {
+    if (!(event instanceof KeyboardEvent)) return;
+    const { key, ctrlKey, metaKey, altKey, target } = event;
+    if (ctrlKey || metaKey || altKey || isTextEntry(target)) return;
+    if (key.length === 1 && key !== ' ') typed += key;
+    if (key !== 'Enter' || !typed) return;
+    event.preventDefault();
+    const code = typed;
+    typed = '';
+    scanned(code);
+  };
+  where.addEventListener('keydown', hear, options);
+}
+
 /** The lengths of the barcodes on goods, the longest first. */
 const BARCODE_DIGITS = [14, 13, 12, 8];
 

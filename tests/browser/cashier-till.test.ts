@@ -203,3 +203,17 @@ test('an amount is typed over its 0, and what a customer takes along unpaid is s
   await till.locator('[data-complete]').click();
   await till.getByRole('dialog').getByText('⚠ Outstanding balance: PKR 70.00').waitFor();
 });
+
+test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]', { hasText: 'Soap' }).click();
+  await till.locator('[data-exact]').click();
+  await till.route('**/api/sales', async (route) => {
+    await type(till, BARCODE, 'Enter');
+    await route.continue();
+  });
+  await till.locator('[data-complete]').click();
+  await till.getByText('Sale complete').waitFor();
+  const bill = () => till.locator('.till .cart-row__name > b').allInnerTexts();
+  await expect.poll(bill).toEqual(['Tea']);
+});

@@ -3,6 +3,7 @@ import { ui } from '../../core.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { sendThrough, submitHeld } from '../../services/held-submission.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
+import { hearScans } from '../../services/till-keys.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
@@ -33,6 +34,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
   async function checkout(): Promise<void> {
     if (complete.disabled) return;
     let sent: PosSale | undefined;
+    // What is scanned while the server answers is the next customer's.
+    const early: string[] = [];
+    const saving = new AbortController();
+    hearScans(document, (code) => early.push(code), saving);
     const result = await submitHeld<PosSale>({
       review,
       active: owner.active,
@@ -50,11 +55,15 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
       },
       unconfirmed: '',
       isRefusal: (error) => definiteRefusal(error) || isHeldUp(error),
-    });
+    }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     if (isSettled) clearStickyDocumentId(complete);
     if (!owner.active() || result.end === 'nothing') return;
-    if (result.end === 'saved') return startNext(result.answer, sent);
+    if (result.end === 'saved') {
+      startNext(result.answer, sent);
+      for (const code of early) void goods.addScanned(code);
+      return;
+    }
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
       ui.toast(result.message, 'info');

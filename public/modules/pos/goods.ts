@@ -11,6 +11,8 @@ export interface Goods {
   loadProducts(): Promise<void>;
   /** Puts on the bill what a person typed. */
   addTyped(text: string): Promise<void>;
+  /** Puts the product with exactly this code on the bill, and says so. */
+  addScanned(code: string): Promise<void>;
   /** The product with exactly this barcode or code, in stock or not. */
   find(code: string): Promise<TillProduct | undefined>;
   focusFirstTile(): void;
@@ -127,6 +129,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
     search,
     loadProducts,
     addTyped,
+    addScanned,
     find: async (code) => productWithCode(code, await ask(code)),
     focusFirstTile,
   };

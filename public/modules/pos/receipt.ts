@@ -12,9 +12,9 @@ import { reviewedDocumentIdentity } from '../../services/reviewed-letterhead.ts'
 import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { exportSavedSalePdf, supportsPdfShare } from '../../services/sale-document.ts';
 import { fillPrintArea } from '../../services/sale-print.ts';
+import { hearScans } from '../../services/till-keys.ts';
 import { type OwnedWorkflow, ownedViewModal } from '../../services/view-workflow.ts';
 import type { ManualDelivery } from '../../shared/manual-message.ts';
-import { isTextEntry } from '../../shared/text-entry.ts';
 import { OWED } from './markup.ts';
 import type { PosSale } from './ticket.ts';
 
@@ -180,15 +180,9 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     void ACTIONS[button?.dataset.do ?? '']?.();
   });
 
-  let typed = '';
-  el.addEventListener('keydown', (event) => {
-    const { key, ctrlKey, metaKey, altKey, target } = event;
-    if (ctrlKey || metaKey || altKey || isTextEntry(target)) return;
-    if (key.length === 1 && key !== ' ') typed += key;
-    if (key !== 'Enter' || !typed) return;
-    event.preventDefault();
+  hearScans(el, (code) => {
     modal.close();
-    scanned(typed);
+    scanned(code);
   });
   el.querySelector<HTMLElement>('[data-close]')?.focus();
 }
