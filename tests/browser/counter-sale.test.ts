@@ -111,7 +111,8 @@ test.for([360, 1280] as const)(
     await till.locator('#posTender').fill('2000');
     // The end of the page: from here the counter moves back to the goods.
     await till.locator('#posRecall').scrollIntoViewIfNeeded();
-    await till.locator('#posComplete').dblclick({ delay: 80 });
+    await till.locator('#posComplete').dblclick({ delay: 30 });
+    await till.getByText('Sale complete').waitFor();
     // Long enough for a tap that is meant for something else.
     await till.waitForTimeout(600);
     expect(await till.locator('#posSaleDone').count()).toBe(1);
