@@ -179,7 +179,7 @@ test.for<Fault & { told: string; left: number }>([
 ])(
   'when the device fails to save from $from on ($step), the person is told and the ticket is sold once',
   async (fault, { shop }) => {
-    shop.expectError(/durable persistence failed|net::ERR_FAILED|background sync/);
+    shop.expectError(/persistence (failed|is unhealthy)|net::ERR_FAILED|background sync/);
     const { sale } = await stockShop(shop);
     const page = await shop.open({ shell: false });
     // What was sold stays in the queue, where it can be counted.
