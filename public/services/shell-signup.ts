@@ -6,6 +6,7 @@ import { listen } from '../shared/events.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../shared/passphrase.ts';
 import { publish } from '../shared/publish.ts';
 import { element } from './confirmation-dialog.ts';
+import { hasScreen } from './hosted-menu.ts';
 
 /** How the shell finds its own elements. */
 export interface ShellFinder {
@@ -157,8 +158,7 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
     advisePassphrase(characters) {
       endAdvice();
       const main = document.querySelector('#zarlenRoot #main');
-      const isChangeable = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, '/settings');
-      if (characters >= 15 || !main || !isChangeable) return;
+      if (characters >= 15 || !main || !hasScreen('/settings')) return;
       const change = textButton('Change password', 'btn btn--primary');
       const later = textButton('Later', 'btn');
       change.addEventListener('click', openChangePassword);

@@ -3,7 +3,7 @@ import { isReplay, type Posting } from '../../packages/database/offline/frame.ts
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import { type OfflinePayment, writeOfflinePayment } from '../../packages/database/offline/payment.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
-import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
+import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
 import { writeOfflineSale } from '../../packages/database/offline/sale.ts';
 import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
@@ -18,7 +18,6 @@ import { type LedgerCall, publishChange } from './feed.ts';
 import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
 import { checkPeriod } from './periods.ts';
 import { postingOf } from './posting.ts';
-import type { TaxRules } from './pushed-purchase-rules.ts';
 import { keepLineNets, keepLineTaxes } from './returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';

@@ -18,20 +18,9 @@ export function postPartyOpening(
   date = call.today,
 ): void {
   if (amountMinor === 0) return;
-  const control = { account: party.type === 'customer' ? '1100' : '2000', party: party.id };
-  const other = { account: OPENING_EQUITY };
-  const [debit, credit] = (party.type === 'customer') === amountMinor > 0 ? [control, other] : [other, control];
-  const size = Math.abs(amountMinor);
-  postJournalEntry(call, {
-    date,
-    reference: 'Opening balance',
-    memo: `Opening balance of ${party.name}`,
-    source: { type: 'opening_balance', id: party.id },
-    lines: [
-      { ...debit, debit: size },
-      { ...credit, credit: size },
-    ],
-  });
+  const isCustomer = party.type === 'customer';
+  const control = { account: isCustomer ? '1100' : '2000', party: party.id };
+  postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
 }
 
 const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];
@@ -45,19 +34,8 @@ export function postAccountOpening(
 ): void {
   if (amountMinor === 0) return;
   if (amountMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an opening balance of zero or more.');
-  const own = { account: account.id };
-  const other = { account: OPENING_EQUITY };
-  const [debit, credit] = GROWS_ON_THE_LEFT.includes(account.type) ? [own, other] : [other, own];
-  postJournalEntry(call, {
-    date,
-    reference: 'Opening balance',
-    memo: `Opening balance of ${account.name}`,
-    source: { type: 'opening_balance', id: account.id },
-    lines: [
-      { ...debit, debit: amountMinor },
-      { ...credit, credit: amountMinor },
-    ],
-  });
+  const debit = GROWS_ON_THE_LEFT.includes(account.type) ? amountMinor : -amountMinor;
+  postOpening(call, account, { account: account.id }, debit, date);
 }
 
 /**
@@ -66,12 +44,7 @@ export function postAccountOpening(
  */
 export function stateOpening(
   call: LedgerCall,
-  {
-    id,
-    code,
-    name,
-    type,
-  }: { readonly id: string; readonly code: string; readonly name: string; readonly type: string },
+  { id, code, name, type }: Readonly<Record<'id' | 'code' | 'name' | 'type', string>>,
   opening: number,
   openings = postedOpenings(call),
 ): boolean {
@@ -86,19 +59,31 @@ export function stateOpening(
     refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
   }
   needParty(call, id, undefined);
-  const [own, other] = [{ account: id }, { account: OPENING_EQUITY }];
-  const [debited, credited] = debit > 0 ? [own, other] : [other, own];
+  postOpening(call, { id, name }, { account: id }, debit, call.today);
+  return true;
+}
+
+/** A negative amount stands on the credit side. */
+function postOpening(
+  call: LedgerCall,
+  { id, name }: { readonly id: string; readonly name: string },
+  own: { readonly account: string; readonly party?: string },
+  debitMinor: number,
+  date: string,
+): void {
+  const other = { account: OPENING_EQUITY };
+  const [debited, credited] = debitMinor > 0 ? [own, other] : [other, own];
+  const size = Math.abs(debitMinor);
   postJournalEntry(call, {
-    date: call.today,
+    date,
     reference: 'Opening balance',
     memo: `Opening balance of ${name}`,
     source: { type: 'opening_balance', id },
     lines: [
-      { ...debited, debit: Math.abs(debit) },
-      { ...credited, credit: Math.abs(debit) },
+      { ...debited, debit: size },
+      { ...credited, credit: size },
     ],
   });
-  return true;
 }
 
 export interface OpeningStock {

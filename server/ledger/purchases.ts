@@ -6,7 +6,7 @@ import {
 } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { insertPurchase } from '../../packages/database/offline/purchase-posting.ts';
-import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
+import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
@@ -21,7 +21,6 @@ import { postJournalEntry } from './journal.ts';
 import { MAX_LISTED } from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
-import type { TaxRules } from './pushed-purchase-rules.ts';
 import { keepLineTaxes } from './returnable.ts';
 import { findService } from './services.ts';
 import { paidOf } from './settlements.ts';

@@ -1,14 +1,10 @@
-import { pricePurchase } from '../../packages/database/offline/purchase-pricing.ts';
-import type { PurchaseTaxRule } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
 import { refuse } from '../http/refusal.ts';
 import type { LedgerCall } from './feed.ts';
 import { taxRuleOn } from './posting.ts';
 import { daysBeforeTaxChanges } from './sale-references.ts';
 import { isUntried, taxRates } from './tax-rates.ts';
-
-/** How each tax code works for one purchase; nothing for a code that the business doesn't have. */
-export type TaxRules = (code: string) => PurchaseTaxRule | undefined;
 
 /**
  * The rules by which a device has entered a purchase: those of its day, or earlier ones that it still held. Devices

@@ -42,7 +42,7 @@ interface Treatment {
 }
 
 /** The rule that a code has on the day of the purchase; none for a code that the business doesn't have. */
-type TaxRules = (code: string) => PurchaseTaxRule | undefined;
+export type TaxRules = (code: string) => PurchaseTaxRule | undefined;
 
 type TaxTerms = Pick<PurchaseItem, 'taxCode' | 'taxRatePpm' | 'priceMode'>;
 

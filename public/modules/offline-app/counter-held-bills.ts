@@ -64,6 +64,8 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       return true;
     } catch (error) {
       console.warn('[counter] held bills could not be read:', error);
+      // Those of the business that is open by now may have been read meanwhile.
+      if (!owner.holds()) return false;
       keeper.release();
       reading = undefined;
       return false;

@@ -1,12 +1,12 @@
 import { listen } from '../../shared/events.ts';
 import { element } from '../confirmation-dialog.ts';
+import { hasScreen } from '../hosted-menu.ts';
 import { newArea } from './groups.ts';
 
 /** The choice to see what is only for connecting other software. Nothing where the page has no such tools. */
 export function developerToolsArea(signal: AbortSignal): HTMLDetailsElement | undefined {
   const tools = globalThis.ZarlenDeveloperTools;
-  const hasScreen = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, '/integrations');
-  if (!tools || !hasScreen) return undefined;
+  if (!tools || !hasScreen('/integrations')) return undefined;
   const choice = element('input', { type: 'checkbox', role: 'switch' });
   const area = newArea('Advanced');
   area.append(
