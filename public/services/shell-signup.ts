@@ -1,6 +1,6 @@
 import { describe, endDescription } from '../core/described-by.ts';
 import { icons } from '../core/icons.ts';
-import { html, safeHtml } from '../core/markup.ts';
+import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../shared/passphrase.ts';
@@ -117,7 +117,9 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
         const field = $<HTMLInputElement | HTMLSelectElement>(selector);
         if (field instanceof HTMLSelectElement) return reviewRow(label, field.selectedOptions[0]?.text ?? '—');
         const none = label === 'Tax jurisdiction' ? 'Not specified' : '—';
-        return field?.value ? reviewRow(label, field.value, 'data-no-i18n') : reviewRow(label, none);
+        return field?.value
+          ? reviewRow(label, safeHtml(html`<bdi data-no-i18n>${field.value}</bdi>`))
+          : reviewRow(label, none);
       });
       const host = $('#upReview');
       if (host) host.innerHTML = [...rows, reviewRow('Your role', 'Owner — full access')].join('');
@@ -184,8 +186,8 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 
 export const installSignUpForm = (platform: Platform) => publish('DodevaVhellSignup', createSignUpForm(platform));
 
-const reviewRow = (label: string, value: string, mark = '') =>
-  html`<div><span data-i18n-auto>${label}</span><b ${mark} dir="auto">${value}</b></div>`;
+const reviewRow = (label: string, value: string | TrustedMarkup) =>
+  html`<div><span data-i18n-auto>${label}</span><b>${value}</b></div>`;
 
 const textButton = (text: string, className: string) =>
   element('button', { type: 'button', class: className, 'data-i18n': text }, text);
