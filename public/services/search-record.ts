@@ -1,5 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { tell } from '../core/phrases.ts';
+import { say, tell } from '../core/phrases.ts';
 import type { PageTargets } from '../shared/events.ts';
 import { ownerSnapshot } from '../shared/owner-snapshot.ts';
 import { receiptNumberIn } from '../shared/receipt-number.ts';
@@ -83,7 +83,7 @@ export function openSearchRecord(
     element(
       'div',
       { class: 'dialog' },
-      element('h2', { id: 'dodevaVearchRecordTitle', dir: 'auto', 'data-no-i18n': '' }, row.label),
+      element('h2', { id: 'dodevaVearchRecordTitle', 'data-no-i18n': '' }, element('bdi', {}, row.label)),
       status,
       list,
       element('div', { class: 'dialog__actions' }, retry, ...actions, closeButton),
@@ -226,7 +226,7 @@ function documentFields(document: Record<string, unknown>, kind: string, label: 
   return [
     ['Public reference', label],
     ...optionalField('Receipt', paper),
-    ['Status', status],
+    ['Status', say(status)],
     ['Date', day],
     ...(typeof document.sold_at === 'string' ? [['Time', savedTime(document.sold_at)] as const] : []),
     ...(kind === 'sales' && Array.isArray(document.items) ? document.items.map(goodsField) : []),

@@ -369,6 +369,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Saved total': 'محفوظ کل رقم',
   'Recorded paid': 'ادا شدہ',
   'Public reference': 'حوالہ نمبر',
+  Currency: 'کرنسی',
+  posted: 'درج',
+  open: 'کھلا',
+  draft: 'مسودہ',
+  closed: 'بند',
+  void: 'منسوخ',
+  cancelled: 'منسوخ',
 
   // The frame of the pages for staff, and what they create from it
   'Main menu': 'مین مینو',
