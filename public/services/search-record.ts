@@ -121,7 +121,7 @@ export function openSearchRecord(
       ...fields.map(([label, value]) => {
         const term = element('dt', {});
         tell(term, label);
-        return element('div', {}, term, element('dd', { dir: 'auto', 'data-no-i18n': '' }, value));
+        return element('div', {}, term, element('dd', { 'data-no-i18n': '' }, element('bdi', {}, value)));
       }),
     );
   }
