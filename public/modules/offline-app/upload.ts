@@ -219,12 +219,14 @@ export function installUpload(shell: Shell): UploadFunctions {
     editRecord(record, edit) {
       const changed = Object.entries(edit).filter(([field, value]) => !isSameValue(Reflect.get(record, field), value));
       if (changed.length === 0) return false;
+      // An edit that waits from an earlier release doesn't say what it changed: all of the record goes with it.
+      const isUntold = !record.sy && record.srv && !record.ed;
       Object.assign(record, Object.fromEntries(changed), { fresh: true });
       if (record.sy) record.srv = record.sy;
       delete record.sy;
       delete record.oid;
       const at = globalThis.ZarlenUploader?.nextHlc();
-      if (at) record.ed = { ...record.ed, ...Object.fromEntries(changed.map(([field]) => [field, at])) };
+      if (at && !isUntold) record.ed = { ...record.ed, ...Object.fromEntries(changed.map(([field]) => [field, at])) };
       return true;
     },
 

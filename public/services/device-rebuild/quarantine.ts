@@ -211,6 +211,14 @@ function unsentOf({ canonical_outbox, canonical_conflicts }: DeviceRows, shell: 
 }
 
 /** Without the marks: a row gets its ids when it is first to be sent, and one that is drawn is no longer `fresh`. */
-function contentOf({ uid: _uid, oid: _oid, sy: _sy, srv: _srv, fresh: _fresh, ...content }: SyncMarks): string {
+function contentOf({
+  uid: _uid,
+  oid: _oid,
+  sy: _sy,
+  srv: _srv,
+  ed: _ed,
+  fresh: _fresh,
+  ...content
+}: SyncMarks): string {
   return JSON.stringify(content);
 }

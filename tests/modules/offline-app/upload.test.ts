@@ -174,6 +174,19 @@ test('items whose opening stock an earlier release sent together are sent so aga
   expect(shell.syncBuckets().ready).toEqual([]);
 });
 
+test('an edit that an earlier release left waiting goes up with the next one; of a later one, only what was edited', async () => {
+  const { shell, network } = sender;
+  network.answer('POST /api/sync/push', answerAll('applied'));
+  const { sy: srv, ...waiting } = ali;
+  shell.D.customers = [{ ...waiting, srv, n: 'Aly', fresh: true }];
+  for (const fields of [['display_name', 'phone'], ['phone']]) {
+    for (const customer of shell.D.customers) shell.editRecord(customer, { p: String(fields.length) });
+    await shell.uploadNow();
+    const [sent] = operationsOf(pushes(sender).at(-1) as FakeRequest);
+    expect(Object.keys(sent?.payload.field_hlc ?? {})).toEqual(fields);
+  }
+});
+
 test('nothing is sent before its ids are stored', async () => {
   const { shell, book } = sender;
   shell.D.customers.push({ c: 'CUST-001', n: 'Ali' });
