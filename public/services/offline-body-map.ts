@@ -178,6 +178,7 @@ function journalInput(body: Body, { currency, book }: MapContext): OfflineJourna
     lines: linesIn(body.lines).map((line) => ({
       accountCode:
         pickText(line, 'accountCode') ?? accountCodeFor(book, line.account_id) ?? textOf(line.account_id) ?? '',
+      accountId: pickText(line, 'account_id'),
       debitMinor: pickAmount(line, currency, 'debit_minor', 'debit') ?? 0,
       creditMinor: pickAmount(line, currency, 'credit_minor', 'credit') ?? 0,
       partyId: pickText(line, 'party_id', 'partyId'),

@@ -8,6 +8,8 @@ import { type ImportGround, readAmount, refuseRow } from './shell-import/kind.ts
 /** One line of the entry that brings opening balances into the book. */
 export interface OpeningLine {
   readonly account_code: string;
+  /** The server may have given the account another code than this device. */
+  readonly account_id?: string;
   readonly party_id?: string;
   readonly memo: string;
   /** What it adds to the debits; below zero, to the credits. */
@@ -51,8 +53,10 @@ const lineModule = shellFunctionModule(
           return { account_code: CONTROLS[type], party_id, memo: name, debitMinor };
         }
         if (type !== 'account') refuseRow(['row {number}: type must be customer, supplier or account', { number }]);
-        checkHead(needs.acctOf(code), number, code);
-        return { account_code: code, memo: name || code, debitMinor: needs.isDebitNatured(code) ? amount : -amount };
+        const head = needs.acctOf(code);
+        checkHead(head, number, code);
+        const account = { account_code: code, ...(head?.uid && { account_id: head.uid }) };
+        return { ...account, memo: name || code, debitMinor: needs.isDebitNatured(code) ? amount : -amount };
       };
     },
 );

@@ -2,7 +2,9 @@ import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import type { Transport } from '../shared/http-client.ts';
+import { accountMeant } from '../shared/own-codes.ts';
 import { publish } from '../shared/publish.ts';
+import type { AccountHead } from '../shared/shell-records.ts';
 import type { JournalBody, JournalSpec } from './write-through.ts';
 
 /** Posts the entry of one form once. True: it is saved. False: the form has gone. Fails with a sentence for the person. */
@@ -42,6 +44,7 @@ export interface JournalPosterNeeds {
   loadTransport(): Promise<Pick<Transport, 'get' | 'post'>>;
   /** Null when the entry isn't balanced and exact. */
   journalBody(spec: JournalSpec): JournalBody | null | undefined;
+  acctOf(code: string): AccountHead | null;
   newUid(): string;
   currency(): string;
   /** Exact decimal text. Fails when the currency had other decimals on that day. */
@@ -189,7 +192,7 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     const currency = needs.currency();
     const amount = (minor: number) => needs.formatMinor(minor, currency, body.entry_date);
     const lines = body.lines.map(({ accountCode, debit_minor, credit_minor, party_id, memo }) => {
-      const account = accounts.find(({ code }) => String(code) === accountCode);
+      const account = accountMeant(accounts, accountCode, needs.acctOf(accountCode));
       if (!account?.id) throw new Error('Choose an existing account in this business.');
       return {
         account_id: String(account.id),

@@ -38,6 +38,8 @@ export interface JournalSpec {
 
 export interface JournalSpecLine {
   accountCode: string;
+  /** The account's id in the device book, where the shell knows it. */
+  accountId?: string | undefined;
   debitMinor?: number | undefined;
   creditMinor?: number | undefined;
   partyId?: string | null | undefined;
@@ -52,6 +54,7 @@ export interface JournalBody {
   currency?: string;
   lines: {
     accountCode: string;
+    account_id?: string;
     debit_minor: number;
     credit_minor: number;
     party_id?: string | null;
@@ -147,8 +150,9 @@ function journalBody(spec: JournalSpec): JournalBody | null {
   };
 }
 
-const splitLine = ({ accountCode, debitMinor = 0, creditMinor = 0, partyId, memo }: JournalSpecLine) => ({
+const splitLine = ({ accountCode, accountId, debitMinor = 0, creditMinor = 0, partyId, memo }: JournalSpecLine) => ({
   accountCode,
+  ...(accountId && { account_id: accountId }),
   debit_minor: debitMinor,
   credit_minor: creditMinor,
   party_id: partyId ?? null,

@@ -27,6 +27,20 @@ export const isOtherItem = (code: unknown, one: unknown, other: unknown): boolea
 export const isOtherHead = (code: unknown, one: unknown, other: unknown): boolean =>
   OWN_HEAD.test(String(code)) && !SHARED_HEADS.has(String(code)) && nameKey(one) !== nameKey(other);
 
+/**
+ * The account of another book that a head of the shell stands for. Until both have heard of all devices, they may have one code
+ * for two accounts.
+ */
+export const accountMeant = <
+  Account extends { readonly id?: unknown; readonly code?: unknown; readonly name?: unknown },
+>(
+  accounts: readonly Account[],
+  code: string,
+  head: { readonly n: string; readonly uid?: string | undefined } | null,
+): Account | undefined =>
+  accounts.find(({ id }) => head?.uid && id === head.uid) ??
+  accounts.find((account) => String(account.code) === code && !(head && isOtherHead(code, head.n, account.name)));
+
 /** The next free code of the series that this one belongs to; undefined when an account's class is full. */
 export function nextOwnCode(code: string, isTaken: (code: string) => boolean): string | undefined {
   const [, series = '', digits = ''] = /^(.*?)(\d+)$/.exec(code) ?? [];

@@ -18,6 +18,7 @@ import { type Posted, postExpense, postJournal, postPayment, postPurchase, postS
 import { addEmployee, employeeNumbers } from './employees.ts';
 import { stamp } from './feed.ts';
 import { registerAsset } from './fixed-assets.ts';
+import { accountNamed } from './journal.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from './masters.ts';
 import { needCurrency } from './money-source.ts';
 import { freeCode } from './next-code.ts';
@@ -353,7 +354,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       reference: reference ?? undefined,
       memo,
       lines: lines.map((line) => ({
-        account: line.accountCode,
+        account: accountNamed(call, { id: line.accountId, code: line.accountCode }),
         debit: line.debitMinor ?? 0,
         credit: line.creditMinor ?? 0,
         party: line.partyId,

@@ -1,3 +1,4 @@
+import { idOfNamed } from '../../packages/database/offline/frame-accounts.ts';
 import { postEntry } from '../../packages/database/offline/frame-entries.ts';
 import { isUuid, uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
@@ -107,6 +108,12 @@ export function reversalOf({ book, tenant }: LedgerCall, entryId: string): strin
   );
   return row && String(row.id);
 }
+
+/** The account that a device or a list names: by its id where the book knows it, as codes may go from one to another. */
+export const accountNamed = (
+  call: LedgerCall,
+  { id, code }: { id?: string | null | undefined; code: string },
+): string => idOfNamed(call.book, call.tenant.id, { id, code }) ?? accountByCode(call, code);
 
 /** The account that a code stands for in this business's chart. */
 export function accountByCode({ book, tenant }: LedgerCall, code: string): string {

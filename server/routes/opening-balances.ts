@@ -9,7 +9,7 @@ import { needParty } from '../ledger/control-parties.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import { findDocument } from '../ledger/documents.ts';
 import { publishChange } from '../ledger/feed.ts';
-import { accountByCode, postJournalEntry } from '../ledger/journal.ts';
+import { accountByCode, accountNamed, postJournalEntry } from '../ledger/journal.ts';
 import { needUnopened } from '../ledger/openings.ts';
 import { checkPeriod, confirmDate } from '../ledger/periods.ts';
 import { postedOpenings } from '../ledger/posted-openings.ts';
@@ -22,7 +22,7 @@ import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock-moves.
 const STOCK = '1200';
 
 const line = record({
-  /** Screens name the account, imports its code. */
+  /** Screens name the account, imports its code, and with it the account that the device means by it. */
   account_id: optional(id),
   account_code: optional(text(20)),
   party_id: optional(id),
@@ -52,7 +52,7 @@ export default defineRoutes(
     confirmDate(call, date);
     checkPeriod(call, date);
     const posted = lines.map((terms) => {
-      const account = terms.account_id ?? accountByCode(call, terms.account_code ?? '');
+      const account = accountOf(call, terms);
       needParty(call, account, terms.party_id);
       const debit = priceOf(call, terms.debit ?? '0');
       const isStock = account === accountByCode(call, STOCK);
@@ -83,6 +83,9 @@ type OpeningCall = Call & { readonly body: ReturnType<typeof opening> };
 
 const OPENING_EQUITY = '3900';
 
+const accountOf = (call: Call, { account_id: id, account_code: code }: Line): string =>
+  id && code === undefined ? id : accountNamed(call, { id, code: code ?? '' });
+
 /**
  * A list comes again once its mistakes are mended, and most of it is posted by then. Names the places of those lines, so that
  * the rest can be posted without them. Who enters balances by hand sees what is there.
@@ -90,8 +93,10 @@ const OPENING_EQUITY = '3900';
 function refuseRepeated(call: Call, lines: readonly Line[]): void {
   if (!lines.some(({ account_code }) => account_code)) return;
   const openings = postedOpenings(call);
-  const isPosted = ({ account_code: code, party_id }: Line) =>
-    code && code !== OPENING_EQUITY && openings.get(party_id ?? accountByCode(call, code));
+  const isPosted = (terms: Line) =>
+    terms.account_code &&
+    terms.account_code !== OPENING_EQUITY &&
+    openings.get(terms.party_id ?? accountOf(call, terms));
   const repeated = lines.flatMap((terms, at) => (isPosted(terms) ? [at] : []));
   if (repeated.length === 0) return;
   refuse(409, 'OPENING_POSTED', 'Some of these opening balances are posted already.', { lines: repeated });

@@ -63,6 +63,43 @@ test('money that was paid online and moved offline is in both books, once', asyn
   expect([await balance(page, '1000'), await balance(page, '1010')]).toEqual(['-80050', '-70000']);
 });
 
+test('an account whose code another device gave out first takes only its own money', async ({ shop }) => {
+  const page = await openBook(shop);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  const safe = { code: '1020', name: 'Safe at home', type: 'Asset' };
+  await shop.owner.post('/accounts', safe);
+  await openForm(page, 'account');
+  await page.fill('#form-name', 'Loan to driver');
+  await page.click('#formSave');
+  await openForm(page, 'xfer');
+  await fill(page, '700', '1000', '1020');
+  await page.click('#formSave');
+  await toast(page, 'Loan to driver has not uploaded yet — sync first, then post this entry');
+
+  await page.context().setOffline(false);
+  const codeOfLoan = () =>
+    page.evaluate(() => {
+      const loan = globalThis.D?.accounts.find(({ n }) => n === 'Loan to driver');
+      const row = globalThis.__ZARLEN_V6_LOCAL__
+        ?.raw()
+        .get('SELECT code FROM accounts WHERE id = ?', [loan?.uid ?? null]);
+      return [loan?.c, row?.code];
+    });
+  await expect.poll(codeOfLoan, { timeout: 30_000 }).toEqual(['1030', '1030']);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'xfer');
+  await fill(page, '700', '1000', '1030');
+  await page.click('#formSave');
+  await toast(page, 'Posted locally · waiting to upload: keep this page open');
+  await page.context().setOffline(false);
+  await expect.poll(() => journal(shop), { timeout: 20_000 }).toHaveLength(1);
+  const { rows } = (await shop.owner.get('/ledger/trial-balance')) as { rows: { code: string; d: string }[] };
+  expect(rows.map(({ code, d }) => `${code} ${d}`)).toEqual(['1000 0.00', '1030 700.00']);
+  expect([await balance(page, '1020'), await balance(page, '1030')]).toEqual(['0', '70000']);
+});
+
 test('an offline entry for a closed month is refused at once, and posted with another date', async ({ shop }) => {
   const { owner } = shop;
   const page = await openBook(shop);

@@ -23,7 +23,7 @@ const accounts = [
 ];
 
 /** A poster whose requests are answered in turn. */
-function poster(answers: (Error | object)[], more: Partial<JournalPosterNeeds> = {}) {
+function poster(answers: (Error | object)[], more: Partial<JournalPosterNeeds> = {}, chart: object[] = accounts) {
   const posted: { id: string }[] = [];
   const state: { now?: PostingState; online: boolean; isOpen: boolean } = { online: true, isOpen: true };
   const { journalBody } = createWriteThrough(fakePlatform(), {} as never);
@@ -33,7 +33,7 @@ function poster(answers: (Error | object)[], more: Partial<JournalPosterNeeds> =
     fieldsStillCurrent: () => true,
     online: () => state.online,
     loadTransport: async () => ({
-      get: async () => accounts,
+      get: async () => chart,
       async post(_path, body) {
         posted.push(structuredClone(body as { id: string }));
         const answer = answers.shift();
@@ -42,6 +42,7 @@ function poster(answers: (Error | object)[], more: Partial<JournalPosterNeeds> =
       },
     }),
     journalBody,
+    acctOf: () => null,
     newUid: () => `id-${++ids}`,
     currency: () => 'PKR',
     formatMinor: (minor) => (minor / 100).toFixed(2),
@@ -72,6 +73,23 @@ test('the server gets the accounts of this business and exact amounts', async ()
       ],
     },
   ]);
+});
+
+test('an account is known by its id, and its code never stands for that of another device', async () => {
+  const lines = [
+    { accountCode: '1020', debitMinor: 100 },
+    { accountCode: '1000', creditMinor: 100 },
+  ];
+  const known = [...accounts, { id: 'safe', code: '1020', name: 'Safe at home' }];
+  const head = { c: '1020', n: 'Loan to driver', k: 'asset', s: '', b: 0, uid: 'loan' } as const;
+  const post = async (more: object[]) => {
+    const { post, posted } = poster([{}], { acctOf: (code) => (code === '1020' ? head : null) }, [...known, ...more]);
+    await post({ lines });
+    return posted;
+  };
+  await expect(post([])).rejects.toThrow('Choose an existing account');
+  const [entry] = await post([{ id: 'loan', code: '1030', name: 'Loan to driver' }]);
+  expect(entry).toMatchObject({ lines: [{ account_id: 'loan' }, { account_id: 'cash' }] });
 });
 
 test.for([

@@ -10,6 +10,7 @@ export function expenseFromPayload(payload: unknown): OfflineExpense {
     amountMinor: expense.whole('amount_minor') ?? 0,
     paymentMethod: expense.text('payment_method'),
     expenseAccountCode: expense.text('expense_account_code'),
+    expenseAccountId: expense.text('expense_account_id'),
     category: expense.text('category'),
     notes: expense.text('notes'),
     currency: expense.text('currency'),

@@ -3,6 +3,7 @@ import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
+import { idOfNamed } from './frame-accounts.ts';
 import { postEntry } from './frame-entries.ts';
 
 export interface OfflineExpense {
@@ -14,6 +15,8 @@ export interface OfflineExpense {
   paymentMethod?: string | null | undefined;
   /** The code of the expense head; other expenses when absent. */
   expenseAccountCode?: string | null | undefined;
+  /** Counts before the code, in a book that knows it. */
+  expenseAccountId?: string | null | undefined;
   category?: string | null | undefined;
   notes?: string | null | undefined;
   currency?: string | null | undefined;
@@ -43,15 +46,17 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
 
   const number = book.numberFor('EXP', id);
   const signed = book.sign();
+  const { tenantId } = book.identity;
+  const code = terms.expense_account_code ?? OTHER_EXPENSES;
+  const headId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
   return book.write({
     entityType: 'expense',
     entityId: id,
     operationType: 'CREATE',
-    payload: { id, expense_date: date, ...terms },
+    payload: { id, expense_date: date, ...terms, expense_account_id: headId },
     apply(db) {
-      const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
-      const paidFrom = head(terms.payment_method === 'bank' ? '1010' : '1000');
-      const spentOn = head(terms.expense_account_code ?? OTHER_EXPENSES);
+      const paidFrom = accountByCode(db, tenantId, terms.payment_method === 'bank' ? '1010' : '1000');
+      const spentOn = headId ?? accountByCode(db, tenantId, code);
       insert(db, 'expenses', {
         id,
         ...signed,

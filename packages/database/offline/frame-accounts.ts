@@ -38,6 +38,16 @@ export function readAccount(
   );
 }
 
+/**
+ * The id of the head that a document names, if it is here: by its own id where this book knows that, as two devices may have
+ * given one code to two heads, and codes may move.
+ */
+export const idOfNamed = (
+  db: SqliteLike,
+  tenantId: string,
+  { id, code }: { id: string | null | undefined; code: string },
+): string | undefined => ((id && readAccount(db, tenantId, { id })) || readAccount(db, tenantId, { code }))?.id;
+
 const RENT = '6000';
 const OTHER_EXPENSES = '6900';
 

@@ -15,6 +15,7 @@ export function journalFromPayload(payload: unknown): OfflineJournal {
     currency: journal.text('currency'),
     lines: journal.list('lines').map((line) => ({
       accountCode: line.text('account_code') ?? '',
+      accountId: line.text('account_id'),
       debitMinor: line.whole('debit_minor'),
       creditMinor: line.whole('credit_minor'),
       partyId: line.text('party_id'),

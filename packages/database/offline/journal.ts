@@ -1,6 +1,7 @@
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
+import { idOfNamed } from './frame-accounts.ts';
 import { postEntry } from './frame-entries.ts';
 
 /** A journal written by hand. */
@@ -17,6 +18,8 @@ export interface OfflineJournal {
 
 export interface JournalLine {
   accountCode: string;
+  /** Counts before the code, in a book that knows it. */
+  accountId?: string | null | undefined;
   debitMinor?: number | null | undefined;
   creditMinor?: number | null | undefined;
   partyId?: string | null | undefined;
@@ -63,11 +66,22 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
 
   const reference = journal.reference || book.numberFor('JV', id);
   const { hlc } = book.sign();
+  const { tenantId } = book.identity;
+  const accountIds = journal.lines.map(({ accountId: id, accountCode: code }) =>
+    idOfNamed(book.raw(), tenantId, { id, code }),
+  );
   return book.write({
     entityType: 'journal_entry',
     entityId: id,
     operationType: 'CREATE',
-    payload: { id, entry_date: date, reference, memo, currency, lines },
+    payload: {
+      id,
+      entry_date: date,
+      reference,
+      memo,
+      currency,
+      lines: lines.map((line, at) => ({ ...line, account_id: accountIds[at] })),
+    },
     apply(db) {
       postEntry(book, db, {
         id,
@@ -77,8 +91,8 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
         sourceType: 'manual',
         currency,
         hlc,
-        lines: lines.map((line) => ({
-          accountId: accountByCode(db, book.identity.tenantId, line.account_code),
+        lines: lines.map((line, at) => ({
+          accountId: accountIds[at] ?? accountByCode(db, tenantId, line.account_code),
           debitMinor: line.debit_minor,
           creditMinor: line.credit_minor,
           partyId: line.party_id,

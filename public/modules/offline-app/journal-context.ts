@@ -5,7 +5,8 @@ import { element } from '../../services/confirmation-dialog.ts';
 import type { LocalEntry, LocalJournalIntent } from '../../services/local-journal-recovery.ts';
 import { documentMoney } from '../../services/shell-document-money.ts';
 import type { JournalPacket, JournalPoster, PostingState } from '../../services/shell-reviewed-journal.ts';
-import type { JournalSpecLine } from '../../services/write-through.ts';
+import type { JournalSpec, JournalSpecLine } from '../../services/write-through.ts';
+import { accountMeant } from '../../shared/own-codes.ts';
 import type { Shell } from './context.ts';
 import { reasonOf } from './form-controls.ts';
 import { PERIOD_IS_CLOSED } from './local-documents.ts';
@@ -67,6 +68,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
           source: body.dataset.commandOrigin ?? 'typed',
         }),
       journalBody: (spec) => globalThis.__ZarlenWriteThrough?.journalBody(spec),
+      acctOf: shell.acctOf,
       newUid: shell.newUid,
       currency: () => S.cur,
       formatMinor(minor, currency, day) {
@@ -122,9 +124,27 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     shell.toast(say(message) + shell.savedHere('pending sync'));
   }
 
-  async function postHere(form: OpenForm, spec: { id: string; entryDate?: string | undefined }): Promise<boolean> {
+  /** The line with the account's id in the device book. That one may be ahead of the shell's, or behind it. */
+  function inDeviceBook(line: JournalSpecLine): JournalSpecLine {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    const accounts = book
+      ?.raw()
+      .all("SELECT id, code, name FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted'", [
+        book.identity.tenantId,
+      ]);
+    const head = shell.acctOf(line.accountCode);
+    const account = accounts && accountMeant(accounts, line.accountCode, head);
+    if (accounts && !account) {
+      const name = head?.n ?? line.accountCode;
+      throw new Error(say(['{account} has not uploaded yet — sync first, then post this entry', { account: name }]));
+    }
+    return account ? { ...line, accountId: String(account.id) } : line;
+  }
+
+  async function postHere(form: OpenForm, spec: JournalSpec & { id: string }): Promise<boolean> {
     checkCurrencyOn(spec.entryDate);
-    const saved = await submit(form, { ...spec }, S.cur);
+    const lines = spec.lines?.map(inDeviceBook);
+    const saved = await submit(form, { ...spec, ...(lines && { lines }) }, S.cur);
     if (saved && form.isOwned()) saidSaved('Posted locally');
     return saved;
   }

@@ -860,6 +860,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'مال کا کھاتہ ہاتھ سے نہیں بدلتا — خریداری، شروع کا مال یا مال کی درستی درج کریں',
   'The {account} line must name the customer it belongs to': '{account} کی سطر میں گاہک کا نام چنیں',
   'The {account} line must name the supplier it belongs to': '{account} کی سطر میں سپلائر کا نام چنیں',
+  '{account} has not uploaded yet — sync first, then post this entry':
+    '{account} ابھی اپ لوڈ نہیں ہوا — پہلے سنک کریں، پھر یہ اندراج درج کریں',
   'That customer has not uploaded yet — sync first, then post this entry':
     'یہ گاہک ابھی اپ لوڈ نہیں ہوا — پہلے سنک کریں، پھر اندراج کریں',
   'That supplier has not uploaded yet — sync first, then post this entry':

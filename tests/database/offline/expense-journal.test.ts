@@ -75,8 +75,15 @@ test('a journal is posted under the id and the order that it was written with', 
     memo: null,
     currency: 'PKR',
     lines: [
-      { account_code: '1000', debit_minor: 500, credit_minor: 0, party_id: null, memo: null },
-      { account_code: '3000', debit_minor: 0, credit_minor: 500, party_id: null, memo: 'Own money' },
+      { account_code: '1000', debit_minor: 500, credit_minor: 0, party_id: null, memo: null, account_id: idOf('1000') },
+      {
+        account_code: '3000',
+        debit_minor: 0,
+        credit_minor: 500,
+        party_id: null,
+        memo: 'Own money',
+        account_id: idOf('3000'),
+      },
     ],
   });
 });

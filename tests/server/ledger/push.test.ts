@@ -171,6 +171,43 @@ test('what two devices gave one code by themselves stays two things, with the st
   expect(heads.map(({ name }: Answer) => name)).toEqual(['Safe at home', 'Loan to driver', 'Safe at home']);
 });
 
+test('what a device posts to its own account never falls on the one that had its code first', async ({ server }) => {
+  const owner = await server.signUp();
+  /** Opens two accounts under codes that every device would give, and posts to both. */
+  async function postTo(asset: string, expense: string, amount: number, namesIds = true) {
+    const desk = device(owner);
+    const safe = { id: randomUUID(), code: '1020', name: asset, type: 'Asset' };
+    const tea = { id: randomUUID(), code: '6010', name: expense, type: 'Expense' };
+    const lines = [
+      { account_code: safe.code, debit_minor: amount, ...(namesIds && { account_id: safe.id }) },
+      { account_code: '1000', credit_minor: amount },
+    ];
+    const spent = { expense_date: '2026-03-10', amount_minor: amount, expense_account_code: tea.code };
+    const { results } = await desk.push([
+      desk.operation('account', safe),
+      desk.operation('account', tea),
+      desk.operation('journal_entry', { id: randomUUID(), entry_date: '2026-03-10', lines }),
+      desk.operation('expense', { id: randomUUID(), ...spent, ...(namesIds && { expense_account_id: tea.id }) }),
+    ]);
+    expect(results.filter(({ reason }: Answer) => reason)).toEqual([]);
+  }
+  await postTo('Safe at home', 'Tea', 100);
+  await postTo('Loan to driver', 'Fines', 1_000);
+  // The first two again, which this device has under ids of its own.
+  await postTo('Safe at home', 'Tea', 10_000);
+  // An earlier release names nothing but codes.
+  await postTo('Safe at home', 'Tea', 100_000, false);
+
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.map(({ code, d, c }: Answer) => `${code} ${d} ${c}`)).toEqual([
+    '1000 0.00 2222.00',
+    '1020 1101.00 0.00',
+    '1030 10.00 0.00',
+    '6010 1101.00 0.00',
+    '6020 10.00 0.00',
+  ]);
+});
+
 test('who may not do it on a screen may not push it either', async ({ server }) => {
   const owner = await server.signUp();
   const { till, sale, rice } = await openShop(owner);
