@@ -191,8 +191,8 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     const accounts = Array.isArray(answer) ? answer.filter(isRecord) : [];
     const currency = needs.currency();
     const amount = (minor: number) => needs.formatMinor(minor, currency, body.entry_date);
-    const lines = body.lines.map(({ accountCode, debit_minor, credit_minor, party_id, memo }) => {
-      const account = accountMeant(accounts, accountCode, needs.acctOf(accountCode));
+    const lines = body.lines.map(({ accountCode, account_id, debit_minor, credit_minor, party_id, memo }) => {
+      const account = accountMeant(accounts, accountCode, needs.acctOf(accountCode), account_id);
       if (!account?.id) throw new Error('Choose an existing account in this business.');
       return {
         account_id: String(account.id),

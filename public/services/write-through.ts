@@ -38,7 +38,7 @@ export interface JournalSpec {
 
 export interface JournalSpecLine {
   accountCode: string;
-  /** The account's id in the device book, where the shell knows it. */
+  /** The account's id, where the form knows it: the device book and the shell's may have one code for two accounts. */
   accountId?: string | undefined;
   debitMinor?: number | undefined;
   creditMinor?: number | undefined;

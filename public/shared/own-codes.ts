@@ -37,8 +37,9 @@ export const accountMeant = <
   accounts: readonly Account[],
   code: string,
   head: { readonly n: string; readonly uid?: string | undefined } | null,
+  named = head?.uid,
 ): Account | undefined =>
-  accounts.find(({ id }) => head?.uid && id === head.uid) ??
+  accounts.find(({ id }) => named && id === named) ??
   accounts.find((account) => String(account.code) === code && !(head && isOtherHead(code, head.n, account.name)));
 
 /** The next free code of the series that this one belongs to; undefined when an account's class is full. */

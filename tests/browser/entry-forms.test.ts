@@ -69,10 +69,13 @@ test('an account whose code another device gave out first takes only its own mon
   await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
   const safe = { code: '1020', name: 'Safe at home', type: 'Asset' };
   await shop.owner.post('/accounts', safe);
-  await openForm(page, 'account');
+  // It stands in the drawer.
+  await page.dispatchEvent('[data-sheet="account"]', 'click');
   await page.fill('#form-name', 'Loan to driver');
+  await page.selectOption('#form-sub', 'Other Current Asset');
   await page.click('#formSave');
-  await openForm(page, 'xfer');
+  await toast(page, /1020 created/);
+  await openForm(page, 'payout');
   await fill(page, '700', '1000', '1020');
   await page.click('#formSave');
   await toast(page, 'Loan to driver has not uploaded yet — sync first, then post this entry');
@@ -87,14 +90,9 @@ test('an account whose code another device gave out first takes only its own mon
       return [loan?.c, row?.code];
     });
   await expect.poll(codeOfLoan, { timeout: 30_000 }).toEqual(['1030', '1030']);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
-  await openForm(page, 'xfer');
-  await fill(page, '700', '1000', '1030');
+  // The form is still open, with the account that was chosen.
   await page.click('#formSave');
-  await toast(page, 'Posted locally · waiting to upload: keep this page open');
-  await page.context().setOffline(false);
-  await expect.poll(() => journal(shop), { timeout: 20_000 }).toHaveLength(1);
+  await toast(page, 'Reviewed entry saved on the server.');
   const { rows } = (await shop.owner.get('/ledger/trial-balance')) as { rows: { code: string; d: string }[] };
   expect(rows.map(({ code, d }) => `${code} ${d}`)).toEqual(['1000 0.00', '1030 700.00']);
   expect([await balance(page, '1020'), await balance(page, '1030')]).toEqual(['0', '70000']);

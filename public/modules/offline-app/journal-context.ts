@@ -85,6 +85,8 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       const { entryDate = shell.isoToday() } = spec;
       // The server would refuse it when it is uploaded, and by then it stands in the device's book.
       if (shell.closedPeriodFor(entryDate)) throw new Error(say(PERIOD_IS_CLOSED));
+      // Refused here, the form may still be saved once the account is known.
+      spec.lines?.forEach(inDeviceBook);
       const isMeant = await globalThis.ZarlenFutureDate?.confirmOwn(entryDate, shell.isoToday());
       return isMeant !== false && post(spec);
     };
@@ -133,7 +135,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         book.identity.tenantId,
       ]);
     const head = shell.acctOf(line.accountCode);
-    const account = accounts && accountMeant(accounts, line.accountCode, head);
+    const account = accounts && accountMeant(accounts, line.accountCode, head, line.accountId);
     if (accounts && !account) {
       const name = head?.n ?? line.accountCode;
       throw new Error(say(['{account} has not uploaded yet — sync first, then post this entry', { account: name }]));

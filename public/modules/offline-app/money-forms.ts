@@ -42,7 +42,7 @@ export type MoneyFormKind = 'payout' | 'payin' | 'xfer';
 type PartyForm = 'rcpt' | 'pay';
 /** The two fields for accounts, in the order in which people think of them. */
 type AccountPlace = 'first' | 'second';
-type Account = Pick<AccountHead, 'c' | 'n'>;
+type Account = Pick<AccountHead, 'c' | 'n' | 'uid'>;
 
 /** A party whose balance the money moves. Without a form it is a refund, which belongs to the returns. */
 interface PartyMatch {
@@ -156,10 +156,10 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
   // Accounts
 
   /** None where the device book isn't open to the person: then nothing can be posted either. */
-  function moneyAccounts(): SpokenAccount[] {
+  function moneyAccounts(): (SpokenAccount & Account)[] {
     try {
-      return cashSources().map(({ code, name, moneyKind }) => {
-        return { c: code, n: name, k: 'asset', s: 'Bank & Cash', m: moneyKind };
+      return cashSources().map(({ id, code, name, moneyKind }) => {
+        return { uid: id, c: code, n: name, k: 'asset', s: 'Bank & Cash', m: moneyKind };
       });
     } catch {
       return [];
@@ -351,7 +351,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
           return false;
         }
         const spec = {
-          lines: built.lines,
+          lines: built.lines.map((line, at) => ({ ...line, accountId: [debit, credit][at]?.uid })),
           memo: memo || narrationOf(kind, debit.n, credit.n, party),
           entryDate: date,
           ...(reference && { reference }),

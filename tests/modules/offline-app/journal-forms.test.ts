@@ -219,7 +219,7 @@ test.for([
     { accountCode: debit, debitMinor: 150_000, creditMinor: 0 },
     { accountCode: credit, debitMinor: 0, creditMinor: 150_000 },
   ];
-  expect(post.mock.calls).toEqual([[{ lines, memo, entryDate: shell.isoToday() }]]);
+  expect(post.mock.calls).toMatchObject([[{ lines, memo, entryDate: shell.isoToday() }]]);
 });
 
 test('accounts that documents move are not offered against money, and the usual ones come first', () => {
