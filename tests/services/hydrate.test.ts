@@ -93,6 +93,15 @@ test('what the shell knows better stays: quantities, codes, ageing and unsent ed
   expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
 });
 
+test('an item that was entered here is no news when it comes back, though its cost stands as it was typed', () => {
+  const { db } = openTrading();
+  const book = openShellBook();
+  hydration.hydrate(db, book);
+  book.items = book.items.map((item) => ({ ...item, k: '10.00' }));
+  expect(hydration.hydrate(db, book).changed).toBe(0);
+  expect(book.items).toMatchObject([{ k: 10 }]);
+});
+
 test('an unsent item makes room for another one that got its code first', () => {
   const device = openTrading();
   device.db.run("UPDATE products SET sku = 'SKU-1001'");

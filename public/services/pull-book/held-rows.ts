@@ -42,8 +42,12 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const altered = Object.entries(fields).filter(
       ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
     );
-    // Two ways bring the same document, and one knows more of it: what was only missing is no news.
-    const isNews = ([field]: [string, unknown]) => !PROGRESS.has(field) && fieldOf(row, field) !== undefined;
+    // Two ways bring the same document, and one knows more of it: what was only missing is no news, nor is an amount
+    // that stands here as it was typed.
+    const isNews = ([field, value]: [string, unknown]) => {
+      const held = fieldOf(row, field);
+      return !PROGRESS.has(field) && held !== undefined && !(typeof value === 'number' && Number(held) === value);
+    };
     if (altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
       const rows = this.#found.get(field);
