@@ -33,6 +33,8 @@ export interface HistoryEvents {
 
 /** A step that hasn't arrived by then never will: there was no entry, or the person chose to stay on the page. */
 const LOST_AFTER_MS = 2000;
+/** A page that is still here by then stays: the person wanted so, or the way out was a download. */
+const STAYS_AFTER_MS = 30_000;
 
 export function createSpareEntry(
   { random, timers }: Pick<Platform, 'random' | 'timers'>,
@@ -46,6 +48,8 @@ export function createSpareEntry(
   let stopWatch = () => {};
   /** Where our entry was laid on top; the entry below has the same address. */
   let address: string | undefined;
+  /** The page is being reloaded or left, and a step back would call that off. */
+  let isUnloading = false;
 
   /** Entries outlive a reload, so those of an earlier start of the page are ours too. */
   const isOnTop = () => Boolean(history.state?.zarlenDismissal);
@@ -69,6 +73,14 @@ export function createSpareEntry(
 
   // In the capture phase, because the routers listen too and must not see a Back that only closes something.
   addEventListener('popstate', popped, { capture: true });
+  addEventListener('beforeunload', () => {
+    if (isUnloading) return;
+    isUnloading = true;
+    timers.after(STAYS_AFTER_MS, () => {
+      isUnloading = false;
+      onArrival();
+    });
+  });
 
   function popped(event: PopStateEvent): void {
     const isBelow = location.href === address && !isOnTop();
@@ -109,7 +121,7 @@ export function createSpareEntry(
         history.pushState({ ...history.state, zarlenDismissal: token }, '');
       }
       address ??= location.href;
-      if (!isNeeded) go('clearing');
+      if (!isNeeded && !isUnloading) go('clearing');
     },
 
     clearFor(navigate) {

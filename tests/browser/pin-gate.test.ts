@@ -26,6 +26,28 @@ test('behind its PIN the book outlives a reload, and opens by keyboard alone', a
   await page.waitForFunction(() => D?.customers[0]?.n === 'Bilal');
 });
 
+test('a till that is left alone over an open bill drops the book and asks for the PIN, each time anew', async ({
+  shop,
+}) => {
+  shop.expectError(/writes frozen: .*The books are locked on this device|time of the last sync was not kept/);
+  const tea = { name: 'Tea', sku: 'TEA', selling_price: '120', purchase_price: '50', opening_qty: '9' };
+  await shop.owner.post('/products', tea);
+  const page = await shop.open({ path: '/offline-fallback.html', keepsApplication: true });
+  await page.clock.install();
+  await page.goto('/app.html');
+  await page.waitForFunction(() => D?.items.length === 1);
+  await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
+  for (let time = 0; time < 2; time += 1) {
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+    await page.locator('#posGrid [data-add]').first().click();
+    await Promise.all([page.waitForEvent('load'), page.clock.fastForward(16 * 60_000)]);
+    await gate.getByLabel('PIN', { exact: true }).fill('482916');
+    await page.keyboard.press('Enter');
+    await gate.waitFor({ state: 'hidden' });
+  }
+});
+
 test('books that lock without a connection open by their PIN, and what was entered then uploads by itself', async ({
   shop,
 }) => {

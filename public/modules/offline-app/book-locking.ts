@@ -72,9 +72,10 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
       globalThis.location.reload();
       return true;
     } catch (error) {
-      isLocking = false;
       shell.toast(reasonOf(error, 'Could not lock the books'));
       return false;
+    } finally {
+      isLocking = false;
     }
   }
 
