@@ -64,7 +64,7 @@ test('a sale waits under its own number until the device book has heard of it fr
   expect(invoices).toMatchObject([{ no: 'INV-1043', fresh: false, sy: expect.any(String) }]);
 
   device.receive(change('sale:CREATE', sale()));
-  hydration.hydrate(device.db, book);
+  expect(hydration.hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
 });
 

@@ -48,7 +48,9 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
       const held = fieldOf(row, field);
       return !PROGRESS.has(field) && held !== undefined && !(typeof value === 'number' && Number(held) === value);
     };
-    if (altered.some(isNews)) this.changes += 1;
+    // Only what was written here gets another number: the server's, and with it the server's words for the rest.
+    const isOwn = altered.some(([field]) => field === 'no');
+    if (!isOwn && altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
       const rows = this.#found.get(field);
       if (!rows) continue;
@@ -76,8 +78,8 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 }
 
-/** What a record gets on its way to the server: the marks, and in the end the server's own number. */
-const PROGRESS: ReadonlySet<string> = new Set(['sy', 'fresh', 'no']);
+/** The marks that a record gets on its way to the server. */
+const PROGRESS: ReadonlySet<string> = new Set(['sy', 'fresh']);
 
 /** By what stands in one field. Most values stand in one row only. */
 type Found<Row> = Map<string, Row | Row[]>;
