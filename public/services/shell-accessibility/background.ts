@@ -7,7 +7,7 @@ const STAYS_IN_USE = 'script, style, link, dialog[open], .sheetbg, .scrim, #side
 const ABOVE_DRAWERS = '.topbar, .workspace-more, .workspace-popover';
 
 const inUseBeside = (layer: Element) =>
-  layer.matches('.side, .rside') ? `${STAYS_IN_USE}, ${ABOVE_DRAWERS}` : STAYS_IN_USE;
+  layer.matches('.side, .rside, .hosted-side') ? `${STAYS_IN_USE}, ${ABOVE_DRAWERS}` : STAYS_IN_USE;
 
 /** Whether somebody who works in the layer may also use this element outside it. */
 export const staysInUse = (element: Element, layer: Element) => element.closest(inUseBeside(layer)) !== null;
