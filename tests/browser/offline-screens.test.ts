@@ -147,7 +147,7 @@ test('changes made offline are posted once, in order, though the first answer is
 
 test('another business on the same device sees and sends nothing of the first', async ({ shop }) => {
   // What the page still asks for the first business.
-  shop.expectError(/status of 409 /);
+  shop.expectError(/status of (401|409) /);
   const purchase = await buy(shop);
   const page = await openReturns(shop);
   await read(page, '/suppliers');

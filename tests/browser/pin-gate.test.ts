@@ -39,8 +39,16 @@ test('a till that is left alone over an open bill drops the book and asks for th
   await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
   const gate = page.getByRole('dialog', { name: 'Enter your PIN' });
   for (let time = 0; time < 2; time += 1) {
-    await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
-    await page.locator('#posGrid [data-add]').first().click();
+    // The shell that has just opened may still go to its first page.
+    const sellsTea = async () => {
+      await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+      const tap = page.locator('#posGrid [data-add]').first().click({ timeout: 2000 });
+      return tap.then(
+        () => true,
+        () => false,
+      );
+    };
+    await expect.poll(sellsTea).toBe(true);
     await Promise.all([page.waitForEvent('load'), page.clock.fastForward(16 * 60_000)]);
     await gate.getByLabel('PIN', { exact: true }).fill('482916');
     await page.keyboard.press('Enter');
