@@ -23,15 +23,9 @@ export interface Answered {
  * refused one may come again under its key with a corrected body. Another body than the accepted one is refused.
  */
 export function acceptedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
-  const { personId, key, method, path, body } = submission;
-  const row = book.get('SELECT * FROM server_submissions WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
-    personId,
-    key,
-    method,
-    path,
-  ]);
+  const row = rowOf(book, 'server_submissions', submission);
   if (!row) return undefined;
-  if (row.body_digest !== bodyDigest(body)) {
+  if (row.body_digest !== bodyDigest(submission.body)) {
     refuse(
       409,
       'IDEMPOTENCY_CONFLICT',
@@ -82,16 +76,22 @@ export function noteRefusal(book: SqliteLike, submission: Submission, { status, 
 
 /** What the last sending of this write was answered, if that was a refusal. */
 export function refusedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
-  const { personId, key, method, path, body } = submission;
-  const row = book.get('SELECT * FROM server_refusals WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
+  const row = rowOf(book, 'server_refusals', submission);
+  if (!row || row.body_digest !== bodyDigest(submission.body)) return undefined;
+  return { status: Number(row.status), answer: String(row.answer) };
+}
+
+const rowOf = (
+  book: SqliteLike,
+  table: 'server_submissions' | 'server_refusals',
+  { personId, key, method, path }: Submission,
+) =>
+  book.get(`SELECT * FROM ${table} WHERE person_id = ? AND key = ? AND method = ? AND path = ?`, [
     personId,
     key,
     method,
     path,
   ]);
-  if (!row || row.body_digest !== bodyDigest(body)) return undefined;
-  return { status: Number(row.status), answer: String(row.answer) };
-}
 
 const inWork = new Set<string>();
 

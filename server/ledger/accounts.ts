@@ -1,10 +1,12 @@
 import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isOtherHead, nextOwnCode } from '../../public/shared/own-codes.ts';
+import { emptyOr, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { keepAlias } from './aliases.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { createMaster, editMaster, type FieldStamps, findMaster } from './masters.ts';
+import { minor } from './read-amounts.ts';
 
 export interface NewAccount {
   readonly code: string;
@@ -19,6 +21,16 @@ export interface NewAccount {
 
 export const ACCOUNT_TYPES = ['Asset', 'Liability', 'Equity', 'Income', 'Expense'] as const;
 export type AccountType = (typeof ACCOUNT_TYPES)[number];
+
+/** An account as devices and imported lists name it. */
+export const accountTerms = record({
+  code: text(20, { min: 1 }),
+  name: text(200, { min: 1 }),
+  type: oneOf(...ACCOUNT_TYPES),
+  sub_classification: emptyOr(text(60)),
+  /** On the side on which the type grows. */
+  opening_balance_minor: optional(minor),
+});
 
 /** Opens an account. Gives the account that has the code already, if there is one. */
 export function openAccount(

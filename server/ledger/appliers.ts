@@ -7,10 +7,10 @@ import { saleFromPayload } from '../../packages/database/offline/sale-from-paylo
 import type { OperationType } from '../../packages/database/open-book.ts';
 import { decodeHlc, encodeHlc, type HlcStamp, MAX_DRIFT_MS } from '../../packages/shared/hlc.ts';
 import { needPermission } from '../business/roles.ts';
-import { day, emptyOr, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
+import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
-import { ACCOUNT_TYPES, codeOfNew, moveAccount, openAccount, removeAccount } from './accounts.ts';
+import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from './accounts.ts';
 import { keepAlias } from './aliases.ts';
 import { categoryNamed } from './categories.ts';
 import { mayDispatch, postChallan } from './challans.ts';
@@ -106,15 +106,6 @@ const product = record({
   active: optional(flag),
 });
 
-const account = record({
-  code: text(20, { min: 1 }),
-  name: text(200, { min: 1 }),
-  type: oneOf(...ACCOUNT_TYPES),
-  sub_classification: emptyOr(text(60)),
-  /** On the side on which the type grows. */
-  opening_balance_minor: optional(minor),
-});
-
 const employee = record({
   employee_no: text(40, { min: 1 }),
   name: text(200, { min: 1 }),
@@ -192,7 +183,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         removeAccount(call, id);
         return {};
       }
-      const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(account, payload);
+      const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(accountTerms, payload);
       const fields = { ...terms, sub_classification: sub ?? null };
       const edited = stampsOf(call, change, fields);
       const known = findMaster(call, 'account', id);

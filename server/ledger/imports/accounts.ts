@@ -1,23 +1,12 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import { ACCOUNT_TYPES, openAccount } from '../accounts.ts';
+import { accountTerms, openAccount } from '../accounts.ts';
 import { editMaster } from '../masters.ts';
 import { stateOpening } from '../openings.ts';
 import { postedOpenings } from '../posted-openings.ts';
-import { minor } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
-const account = record({
-  code: text(20, { min: 1 }),
-  name: text(200, { min: 1 }),
-  type: oneOf(...ACCOUNT_TYPES),
-  sub_classification: emptyOr(text(60)),
-  /** On the side on which the type grows. */
-  opening_balance_minor: optional(minor),
-});
-
-export const importAccounts = rowImport(account, (call) => {
+export const importAccounts = rowImport(accountTerms, (call) => {
   const openings = postedOpenings(call);
 
   return ({ opening_balance_minor: opening = 0, type, ...terms }) => {
