@@ -3,11 +3,11 @@ import { installInOrder } from './boot/startup/units.ts';
 import { installPageRoutes } from './modules/page-routes.ts';
 import { browserPlatform } from './platform/browser-platform.ts';
 import { installBusinessAccess } from './services/business-access.ts';
-import { installBookOpening } from './services/hosted-book-boot.ts';
-import { installHostedFrontEnd } from './services/hosted-entry.ts';
-import { installInactivitySignOut } from './services/inactivity-sign-out.ts';
-import { installRouteWarmUp } from './services/route-warm-up.ts';
-import { installSessionTaken } from './services/session-taken.ts';
+import { installRouteWarmUp } from './services/frame/route-warm-up.ts';
+import { installBookOpening } from './services/offline/hosted-book-boot.ts';
+import { installInactivitySignOut } from './services/session/inactivity-sign-out.ts';
+import { installSessionTaken } from './services/session/session-taken.ts';
+import { installHostedFrontEnd } from './services/staff/hosted-entry.ts';
 
 installInOrder(browserPlatform(), [
   // Refinements of the drawn shell: phone motion, figures in full, accessibility.

@@ -1,4 +1,4 @@
-import { type DeliveryResult, saveFile } from '../services/save-file.ts';
+import { type DeliveryResult, saveFile } from '../services/files/save-file.ts';
 import { expectedOwner } from '../shared/expected-owner.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */

@@ -1,5 +1,5 @@
-import { element } from '../services/confirmation-dialog.ts';
-import { fillMessage, type MessageValues } from '../services/merchant-i18n-messages.ts';
+import { element } from '../services/dialogs/confirmation-dialog.ts';
+import { fillMessage, type MessageValues } from '../services/i18n/merchant-i18n-messages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
 
 /** A sentence, or one with values in its slots: `['{count} records', { count }]`. */

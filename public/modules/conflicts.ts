@@ -2,7 +2,7 @@ import { busy } from '../core/busy-button.ts';
 import { say } from '../core/phrases.ts';
 import { ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import type { ConflictAPI, Resolution, SyncConflict } from '../services/conflict-api.ts';
+import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
 import { ownedView } from '../services/view-workflow.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { detailMarkup, failureMarkup, listMarkup } from './conflicts/markup.ts';

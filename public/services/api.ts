@@ -4,7 +4,7 @@ export { approvalRequired, definiteRefusal } from '../shared/api-error.ts';
 export type { CommandReviewOptions, HttpClient, ReadSource, RequestOptions, Transport } from '../shared/http-client.ts';
 
 /**
- * The book server for screens: `import { get, post } from '../services/api.ts'`. Every call goes to the one client that
+ * The book server for screens: `import { get, post } from './api.ts'`. Every call goes to the one client that
  * the page has installed, which explains them (`HttpClient`).
  */
 function client(): HttpClient {

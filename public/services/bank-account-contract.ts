@@ -1,4 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { isDocumentId } from './document-identity.ts';
+import { amountMinor, financialDate, sumAmounts } from './financial-summary.ts';
 import {
   amountIn,
   type Check,
@@ -15,9 +17,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { isDocumentId } from './document-identity.ts';
-import { amountMinor, financialDate, sumAmounts } from './financial-summary.ts';
+} from './values/answer-reading.ts';
 
 export interface BankAccount {
   id: string;

@@ -1,6 +1,6 @@
 import { sum } from '../../packages/shared/decimal.ts';
 import type { ExactMoney } from '../shared/money.ts';
-import { isPresent, isText, refuse } from './answer-reading.ts';
+import { isPresent, isText, refuse } from './values/answer-reading.ts';
 
 /** An amount of a register: exact text, or whole units of its currency as a number. */
 export type BankMoney = string | number;

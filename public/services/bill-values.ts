@@ -1,7 +1,15 @@
 import { powerOfTen } from '../../packages/shared/decimal.ts';
-import { decimalUnits, type Fields, isIdentityText, isOneOf, isText, must, readFields } from './answer-reading.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import { saleQuantity } from './pos-cart-values.ts';
+import {
+  decimalUnits,
+  type Fields,
+  isIdentityText,
+  isOneOf,
+  isText,
+  must,
+  readFields,
+} from './values/answer-reading.ts';
 import {
   type ConfirmedAnswer,
   isReversed,
@@ -9,7 +17,7 @@ import {
   type TradeDocument,
   totalOf,
   tradeDocumentReading,
-} from './trade-document-reading.ts';
+} from './values/trade-document-reading.ts';
 
 export type BillStatus = 'draft' | 'received' | 'partial' | 'paid' | 'void';
 

@@ -13,8 +13,8 @@ import { fullBookAllowed } from '../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
-import { pageOpens } from './business-access-pages.ts';
-import { paintAccess, watchAdditions } from './business-access-paint.ts';
+import { pageOpens } from './rights/business-access-pages.ts';
+import { paintAccess, watchAdditions } from './rights/business-access-paint.ts';
 
 /** The start asks several times within a second; one answer serves them all. */
 const REUSE_MS = 2_000;

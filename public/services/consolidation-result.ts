@@ -1,5 +1,4 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { fieldsOf, isDigest, isSignedMinorText, sameId, sameJson } from './answer-reading.ts';
 import {
   all,
   type Check,
@@ -13,7 +12,8 @@ import {
   shows,
   text,
   uuid,
-} from './submission-results/proof.ts';
+} from './recovery/submission-results/proof.ts';
+import { fieldsOf, isDigest, isSignedMinorText, sameId, sameJson } from './values/answer-reading.ts';
 
 /** What a group was saved with, as far as its report is checked against it. */
 export interface ConsolidationGroup {

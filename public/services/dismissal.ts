@@ -14,11 +14,11 @@ import {
   touch,
   touchPage,
   trackDraft,
-} from './dismissal-drafts.ts';
-import { watchGestures } from './dismissal-gestures.ts';
-import { createSpareEntry } from './dismissal-history.ts';
-import { currentPage, heightOf, isPage, openLayers, showsCodes } from './dismissal-layers.ts';
-import { type AtStake, askBeforeLeaving, type Leave, type LeaveQuestion } from './dismissal-question.ts';
+} from './dialogs/dismissal-drafts.ts';
+import { watchGestures } from './dialogs/dismissal-gestures.ts';
+import { createSpareEntry } from './dialogs/dismissal-history.ts';
+import { currentPage, heightOf, isPage, openLayers, showsCodes } from './dialogs/dismissal-layers.ts';
+import { type AtStake, askBeforeLeaving, type Leave, type LeaveQuestion } from './dialogs/dismissal-question.ts';
 
 /**
  * Whatever lies over the page closes here, the highest first, however the person asks for it; and nothing typed or sent

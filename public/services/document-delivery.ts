@@ -9,7 +9,7 @@ import {
   phoneDelivery,
   shareFile,
   startDownload,
-} from './save-file.ts';
+} from './files/save-file.ts';
 
 /** True while a document still is the one that the person saw, in the same business and session. */
 export type DocumentLease = () => boolean;

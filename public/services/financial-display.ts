@@ -2,10 +2,10 @@ import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import type { FinancialDisplay } from '../shared/financial-display.ts';
 import { publish } from '../shared/publish.ts';
-import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './financial-display-lines.ts';
-import { fitTables, SCROLL_HINT } from './financial-display-tables.ts';
-import { placeVoiceButton } from './financial-display-voice.ts';
-import { mediaCondition, PHONE_SCREEN, whenParsed } from './forest-ledger-page.ts';
+import { AMOUNT_INPUT, createFullValues, FULL_VALUE } from './frame/financial-display-lines.ts';
+import { fitTables, SCROLL_HINT } from './frame/financial-display-tables.ts';
+import { placeVoiceButton } from './frame/financial-display-voice.ts';
+import { mediaCondition, PHONE_SCREEN, whenParsed } from './frame/forest-ledger-page.ts';
 
 export function installFinancialDisplay(platform: Platform): void {
   if (globalThis.ZarlenFinancialDisplay) return;

@@ -1,9 +1,9 @@
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
-import { followKeyboard } from './forest-ledger-keyboard.ts';
-import { createMobileMotion } from './forest-ledger-motion.ts';
-import { whenParsed } from './forest-ledger-page.ts';
-import { addFigureIcons, equipConnectionChip } from './forest-ledger-touches.ts';
+import { followKeyboard } from './frame/forest-ledger-keyboard.ts';
+import { createMobileMotion } from './frame/forest-ledger-motion.ts';
+import { whenParsed } from './frame/forest-ledger-page.ts';
+import { addFigureIcons, equipConnectionChip } from './frame/forest-ledger-touches.ts';
 
 /** Refines the shell: motion on phones, room for the on-screen keyboard, icons on the figures of the dashboard. */
 export const installForestLedger = (platform: Platform) => whenParsed(() => refineShell(platform));

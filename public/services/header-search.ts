@@ -2,15 +2,15 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { listen } from '../shared/events.ts';
 import { onRelease } from '../shared/release-events.ts';
 import { normalizeSearch } from '../shared/search-text.ts';
-import { element } from './confirmation-dialog.ts';
-import { placeBeside } from './header-search-place.ts';
+import { element } from './dialogs/confirmation-dialog.ts';
+import { placeBeside } from './search/header-search-place.ts';
 import {
   MAX_QUERY,
   MIN_QUERY,
   readSearchResults,
   SEARCH_KINDS,
   type SearchResultRow,
-} from './header-search-records.ts';
+} from './search/header-search-records.ts';
 
 export {
   cachedSearchResults,
@@ -19,9 +19,9 @@ export {
   type SearchGroup,
   type SearchKind,
   type SearchResultRow,
-} from './header-search-records.ts';
+} from './search/header-search-records.ts';
 
-export { canShowRecord, openSearchRecord } from './search-record.ts';
+export { canShowRecord, openSearchRecord } from './search/search-record.ts';
 export { normalizeSearch };
 
 export interface HeaderSearchOptions {

@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import { isDocumentId } from './document-identity.ts';
 import {
   type Check,
   type Fields,
@@ -15,8 +16,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { isDocumentId } from './document-identity.ts';
+} from './values/answer-reading.ts';
 
 /** A service's key to the business, without the key itself. */
 export type ServiceCredential = { id: string } & FieldsRead<typeof CREDENTIAL>;

@@ -1,8 +1,8 @@
 import { pageMoney } from '../shared/money.ts';
-import { decimalUnits, isText, refuse } from './answer-reading.ts';
 import { amountMinor, sumAmounts } from './financial-summary.ts';
 import { percentage } from './ledger-summary-contract.ts';
 import { compareQuantities, quantityTotal, saleQuantity } from './pos-cart-values.ts';
+import { decimalUnits, isText, refuse } from './values/answer-reading.ts';
 
 /** Texts as typed. */
 export interface ProfitInput {

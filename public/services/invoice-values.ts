@@ -1,7 +1,15 @@
 import { powerOfTen } from '../../packages/shared/decimal.ts';
-import { decimalUnits, type Fields, isIdentityText, isOneOf, isPresent, isText, readFields } from './answer-reading.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import { quantityTotal, saleQuantity } from './pos-cart-values.ts';
+import {
+  decimalUnits,
+  type Fields,
+  isIdentityText,
+  isOneOf,
+  isPresent,
+  isText,
+  readFields,
+} from './values/answer-reading.ts';
 import {
   type ConfirmedAnswer,
   isReversed,
@@ -9,7 +17,7 @@ import {
   type TradeDocument,
   totalOf,
   tradeDocumentReading,
-} from './trade-document-reading.ts';
+} from './values/trade-document-reading.ts';
 
 export type InvoiceStatus = 'draft' | 'sent' | 'partial' | 'paid' | 'void';
 

@@ -1,4 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { isDocumentId } from './document-identity.ts';
+import { amountMinor, financialDate, sumAmounts } from './financial-summary.ts';
 import {
   checkFields,
   type Fields,
@@ -10,9 +12,7 @@ import {
   optional,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { isDocumentId } from './document-identity.ts';
-import { amountMinor, financialDate, sumAmounts } from './financial-summary.ts';
+} from './values/answer-reading.ts';
 
 /** A row of the journal list. */
 export interface JournalRow {

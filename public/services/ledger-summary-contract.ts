@@ -3,7 +3,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { type Minor, pageMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
-import { isBoolean, isCount, isText, refuse } from './answer-reading.ts';
+import { isBoolean, isCount, isText, refuse } from './values/answer-reading.ts';
 
 /** The server's view of the ledger for a period. Amounts are exact texts in the business's currency. */
 export interface LedgerSummary {

@@ -1,6 +1,6 @@
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { pageMoney } from '../shared/money.ts';
-import { decimalUnits, type Fields, isText, refuse } from './answer-reading.ts';
+import { decimalUnits, type Fields, isText, refuse } from './values/answer-reading.ts';
 
 /** Materials are measured finer than goods are sold. */
 const DECIMALS = 6;

@@ -8,9 +8,9 @@ import {
   type Language,
   type LanguageCode,
   languages,
-} from './merchant-i18n-dictionaries.ts';
-import { dayIn, fillMessage, type MessageValues } from './merchant-i18n-messages.ts';
-import { createPageTranslator } from './merchant-i18n-page.ts';
+} from './i18n/merchant-i18n-dictionaries.ts';
+import { dayIn, fillMessage, type MessageValues } from './i18n/merchant-i18n-messages.ts';
+import { createPageTranslator } from './i18n/merchant-i18n-page.ts';
 
 /**
  * Speaks the languages of the people at the till. Screens are written in English, and each whole text is the key of its

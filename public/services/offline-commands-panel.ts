@@ -3,7 +3,7 @@ import { inMarkup, say } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { listen, type PageEventName } from '../shared/events.ts';
-import { element } from './confirmation-dialog.ts';
+import { element } from './dialogs/confirmation-dialog.ts';
 import {
   forgetOfflineCommand,
   listOfflineCommands,
@@ -13,7 +13,7 @@ import {
   settleOfflineConflict,
 } from './offline-commands.ts';
 import { confirmReviewedAction } from './owned-confirmation.ts';
-import { savedTime } from './saved-time.ts';
+import { savedTime } from './values/saved-time.ts';
 
 export interface OfflineCommandsPanel {
   refresh(): Promise<void>;

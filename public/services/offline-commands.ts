@@ -1,8 +1,8 @@
 import type { ReplayCounts } from '../shared/events.ts';
-import type { CommandMethod, Confirmation } from './offline-commands-routes.ts';
+import type { CommandMethod, Confirmation } from './offline/offline-commands-routes.ts';
 
-export { OFFLINE_COMMAND_PATHS, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
-export { keeping as commandStorageMode } from './offline-records.ts';
+export { OFFLINE_COMMAND_PATHS, type OfflineRoute, offlineRoute } from './offline/offline-commands-routes.ts';
+export { keeping as commandStorageMode } from './offline/offline-records.ts';
 
 /** A change that was made on a server screen without a connection, exactly as it goes to the server. */
 export interface OfflineCommand {

@@ -4,8 +4,8 @@ import { ApiError } from '../shared/api-error.ts';
 import { send } from '../shared/events.ts';
 import type { OfflineCopies } from '../shared/offline-copies.ts';
 import { publish } from '../shared/publish.ts';
-import { installCopyLabel } from './offline-copies-label.ts';
-import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
+import { installCopyLabel } from './offline/offline-copies-label.ts';
+import { createOfflineRecords, keeping, recordsOwner } from './offline/offline-records.ts';
 
 /** The pages of the shell that open from copies. */
 export const OFFLINE_COPY_PAGES: ReadonlySet<string> = new Set(

@@ -9,8 +9,8 @@ import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
-import type { ConnectionInfo } from './network-manager.ts';
-import { loadOutOfSight } from './offline-download-screen.ts';
+import type { ConnectionInfo } from './api/network-manager.ts';
+import { loadOutOfSight } from './offline/offline-download-screen.ts';
 
 /** What was taken along for one person in one business. */
 export interface OfflineDownloadStatus {

@@ -1,6 +1,6 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { DeviceBook } from '../shared/device-book.ts';
-import { createOfflineRecords, type OfflineRecords, recordsOwner } from './offline-records.ts';
+import { createOfflineRecords, type OfflineRecords, recordsOwner } from './offline/offline-records.ts';
 
 /** A record that waits here for the server. */
 export interface StoredRecord {

@@ -1,10 +1,15 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { businessKeys } from '../shared/storage-keys.ts';
+import { callServer } from './api/sync-server-call.ts';
 import { isDocumentCreatePath, isIndexedDbMoneyStore, offlineIdentityBlockedError } from './document-identity.ts';
-import { Outbox, type OutboxOperation } from './local-database-outbox.ts';
-import { LegacyLocalDatabase, type LegacyRecord, type LegacyStoreName, RECORD_STORES } from './local-database-store.ts';
-import { callServer } from './sync-server-call.ts';
+import { Outbox, type OutboxOperation } from './older/local-database-outbox.ts';
+import {
+  LegacyLocalDatabase,
+  type LegacyRecord,
+  type LegacyStoreName,
+  RECORD_STORES,
+} from './older/local-database-store.ts';
 
 /** The older store of the signed-in business, with its queue of requests. */
 export interface OfflineStore {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { amountMinor } from './financial-summary.ts';
 import {
   amountIn,
   type Check,
@@ -16,8 +17,7 @@ import {
   readRows,
   recordOf,
   refuse,
-} from './answer-reading.ts';
-import { amountMinor } from './financial-summary.ts';
+} from './values/answer-reading.ts';
 
 export type PartyKind = 'customers' | 'suppliers';
 

@@ -3,9 +3,9 @@ import { type PermissionName, runsOnPhone } from '../platform/phone-bridge.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen, send } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
-import { askForPermission } from './permissions-dialog.ts';
-import { keepPermissionRows } from './permissions-rows.ts';
-import { STRINGS } from './permissions-texts.ts';
+import { askForPermission } from './settings/permissions-dialog.ts';
+import { keepPermissionRows } from './settings/permissions-rows.ts';
+import { STRINGS } from './settings/permissions-texts.ts';
 
 /** Files come through the system's own picker, so they are never asked for. */
 export type PermissionType = PermissionName | 'files';

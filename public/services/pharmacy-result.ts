@@ -1,8 +1,8 @@
 import { scaleDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
-import { fieldsOf, isDigest, isSignedMinorText, minorOf } from './answer-reading.ts';
-import type { Fields } from './submission-results/proof.ts';
+import type { Fields } from './recovery/submission-results/proof.ts';
+import { fieldsOf, isDigest, isSignedMinorText, minorOf } from './values/answer-reading.ts';
 
 type Proves = (record: Fields, body: Fields, currency: string | undefined) => boolean;
 

@@ -1,5 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
+import { amountMinor, financialDate } from './financial-summary.ts';
+import { quantityTotal } from './pos-cart-values.ts';
 import {
   checkFields,
   dayOr,
@@ -16,9 +18,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { amountMinor, financialDate } from './financial-summary.ts';
-import { quantityTotal } from './pos-cart-values.ts';
+} from './values/answer-reading.ts';
 
 export { taxRatePercent as purchaseTaxPercent } from './pos-cart-values.ts';
 

@@ -1,5 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
+import { amountMinor, financialDate } from './financial-summary.ts';
+import { invoicePaymentDue } from './split-payment.ts';
 import {
   fieldsOf,
   isFilledText,
@@ -10,9 +12,7 @@ import {
   must,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { amountMinor, financialDate } from './financial-summary.ts';
-import { invoicePaymentDue } from './split-payment.ts';
+} from './values/answer-reading.ts';
 
 /** An open invoice that a customer can pay. */
 export interface PaymentOption {

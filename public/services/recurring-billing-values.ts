@@ -1,4 +1,7 @@
 import { pageMoney } from '../shared/money.ts';
+import { isDocumentId } from './document-identity.ts';
+import { moneyString } from './exact-input.ts';
+import { saleQuantity } from './pos-cart-values.ts';
 import {
   type Check,
   checkFields,
@@ -19,10 +22,7 @@ import {
   readRows,
   recordOf,
   refuse,
-} from './answer-reading.ts';
-import { isDocumentId } from './document-identity.ts';
-import { moneyString } from './exact-input.ts';
-import { saleQuantity } from './pos-cart-values.ts';
+} from './values/answer-reading.ts';
 
 /** Schedules of sales invoices or of supplier bills. */
 export type RecurringKind = 'invoices' | 'bills';

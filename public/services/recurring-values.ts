@@ -11,7 +11,7 @@ import {
   must,
   readRows,
   refuse,
-} from './answer-reading.ts';
+} from './values/answer-reading.ts';
 
 type Money = Pick<ExactMoney, 'currencyExponent' | 'toMinorExact' | 'timesQtyExact' | 'divideByQtyExact'>;
 

@@ -1,4 +1,3 @@
-import { fieldsOf, isSignedMinorText, minorOf } from './answer-reading.ts';
 import {
   all,
   type Check,
@@ -17,7 +16,8 @@ import {
   shows,
   text,
   uuid,
-} from './submission-results/proof.ts';
+} from './recovery/submission-results/proof.ts';
+import { fieldsOf, isSignedMinorText, minorOf } from './values/answer-reading.ts';
 
 const changed = { id: pathId(), version: next() };
 

@@ -1,8 +1,8 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
-import type { CommandDrafts } from './command-drafts.ts';
 import { isDocumentId } from './document-identity.ts';
 import type { TenderMethod } from './pos-cart-values.ts';
+import type { CommandDrafts } from './recovery/command-drafts.ts';
 
 /** The fields of the new-sale form whose text is kept, by their element ids. */
 export const saleDraftFields = Object.freeze([

@@ -1,7 +1,7 @@
 import type { SearchDestination } from '../shared/search-navigation.ts';
 import { isDocumentId } from './document-identity.ts';
 import { financialDate } from './financial-summary.ts';
-import type { SearchKind } from './header-search-records.ts';
+import type { SearchKind } from './search/header-search-records.ts';
 
 /** The screen of a record that can be searched for. */
 export interface RecordDestination extends SearchDestination {

@@ -1,3 +1,4 @@
+import { isDocumentId } from './document-identity.ts';
 import {
   decimalUnits,
   type Fields,
@@ -14,8 +15,7 @@ import {
   readRows,
   recordOf,
   refuse,
-} from './answer-reading.ts';
-import { isDocumentId } from './document-identity.ts';
+} from './values/answer-reading.ts';
 
 export type ServiceJob = Fields & FieldsRead<typeof JOB>;
 

@@ -1,6 +1,6 @@
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
-import { focusBack } from './focus-back.ts';
+import { focusBack } from './dialogs/focus-back.ts';
 import { isolate, staysInUse } from './shell-accessibility/background.ts';
 import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles.ts';
 import { createHoverNames } from './shell-accessibility/hover-names.ts';

@@ -3,10 +3,10 @@ import { type CounterState, nextBill } from '../shared/counter-state.ts';
 import type { SaleDraft } from '../shared/document-posting.ts';
 import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook } from '../shared/shell-records.ts';
-import { bookHolds } from './offline-stock-policy.ts';
-import type { CounterReceipt, PostedAmounts } from './shell-counter-receipt.ts';
-import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
+import { bookHolds } from './offline/offline-stock-policy.ts';
+import type { CounterReceipt, PostedAmounts } from './papers/shell-counter-receipt.ts';
 
 /** A sale that the engine has posted, until this device has stored it. */
 export interface PostedSale extends CounterSaleReview {

@@ -1,9 +1,9 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
-import { documentMoney } from './shell-document-money.ts';
-import { type ShellFunctionModule, shellFunctionModule } from './shell-function-module.ts';
+import { documentMoney } from './values/shell-document-money.ts';
 
 export interface CounterStockState {
   /** One refresh at a time. */

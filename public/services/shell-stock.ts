@@ -4,9 +4,9 @@ import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
 import type { ItemCategory, StockItem } from '../shared/shell-records.ts';
-import { categoryMarkup } from './category-name.ts';
-import { documentMoney } from './shell-document-money.ts';
-import { NO_FIGURE } from './shell-pos/values.ts';
+import { categoryMarkup } from './stock/category-name.ts';
+import { NO_FIGURE } from './till/shell-pos/values.ts';
+import { documentMoney } from './values/shell-document-money.ts';
 
 /** What the server's cost records say of the stock. */
 export interface StockValuation {

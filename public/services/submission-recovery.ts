@@ -18,9 +18,9 @@ import {
   intentKey,
   type SubmissionIntents,
   type SubmissionRequest,
-} from './submission-intents.ts';
-import { confirmResult, unconfirmed } from './submission-results/confirm-result.ts';
-import { DEFAULT_OUTCOME, submissionRoute } from './submission-routes.ts';
+} from './recovery/submission-intents.ts';
+import { confirmResult, unconfirmed } from './recovery/submission-results/confirm-result.ts';
+import { DEFAULT_OUTCOME, submissionRoute } from './recovery/submission-routes.ts';
 
 /**
  * Makes a financial write safe to repeat. It is stored on the device before it is sent, and stays stored until the

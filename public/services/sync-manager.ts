@@ -1,9 +1,9 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Clock } from '../platform/platform.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
-import type { OfflineAdapter } from './local-database-adapter.ts';
-import type { Outbox, OutboxOperation } from './local-database-outbox.ts';
-import type { NetworkManager } from './network-manager.ts';
+import type { NetworkManager } from './api/network-manager.ts';
+import type { OfflineAdapter } from './older/local-database-adapter.ts';
+import type { Outbox, OutboxOperation } from './older/local-database-outbox.ts';
 
 export interface SyncFailure {
   readonly operationId: string;

@@ -3,8 +3,8 @@ import { browserPlatform } from '../platform/browser-platform.ts';
 import type { Platform } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { localKeys } from '../shared/storage-keys.ts';
-import { CircuitBreaker } from './circuit-breaker.ts';
-import { callServer } from './sync-server-call.ts';
+import { callServer } from './api/sync-server-call.ts';
+import { CircuitBreaker } from './older/circuit-breaker.ts';
 
 export { CircuitBreaker };
 

@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import { amountMinor } from './financial-summary.ts';
 import {
   amountIn,
   type Check,
@@ -14,8 +15,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from './answer-reading.ts';
-import { amountMinor } from './financial-summary.ts';
+} from './values/answer-reading.ts';
 
 /** The first and the last day of a report. */
 export interface Period {

@@ -1,7 +1,7 @@
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { RecoveryTransport } from '../../public/services/pending-submissions-dialog.ts';
+import type { RecoveryTransport } from '../../public/services/reviews/pending-submissions-dialog.ts';
 import { toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
 
@@ -12,7 +12,7 @@ declare global {
 
 const SCRIPT = `
   import { browserPlatform } from './public/platform/browser-platform.ts';
-  import { installRecoveryUI } from './public/services/pending-submissions.ts';
+  import { installRecoveryUI } from './public/services/reviews/pending-submissions.ts';
   globalThis.wire = { sent: [], lost: true, installRecoveryUI: (transport) => installRecoveryUI(browserPlatform(), transport) };
 `;
 

@@ -5,25 +5,25 @@ import type { Shop, View } from './harness.ts';
 declare global {
   /** What a page module imports, for tests that play a page module. */
   var kit: typeof import('../../public/core.ts') &
-    typeof import('../../public/services/business-features.ts') &
-    typeof import('../../public/services/keyboard-shortcuts.ts') &
+    typeof import('../../public/services/rights/business-features.ts') &
+    typeof import('../../public/services/dialogs/keyboard-shortcuts.ts') &
     typeof import('../../public/services/mobile-report.ts') &
-    typeof import('../../public/services/quick-create.ts') &
-    typeof import('../../public/services/reviewed-submission.ts') &
-    typeof import('../../public/services/sale-reversal-review.ts') &
-    typeof import('../../public/services/search-record.ts') &
+    typeof import('../../public/services/forms/quick-create.ts') &
+    typeof import('../../public/services/reviews/reviewed-submission.ts') &
+    typeof import('../../public/services/reviews/sale-reversal-review.ts') &
+    typeof import('../../public/services/search/search-record.ts') &
     typeof import('../../public/services/stale-draft-review.ts');
 }
 
 const MODULES = [
   'core.ts',
-  'services/business-features.ts',
-  'services/keyboard-shortcuts.ts',
+  'services/rights/business-features.ts',
+  'services/dialogs/keyboard-shortcuts.ts',
   'services/mobile-report.ts',
-  'services/quick-create.ts',
-  'services/reviewed-submission.ts',
-  'services/sale-reversal-review.ts',
-  'services/search-record.ts',
+  'services/forms/quick-create.ts',
+  'services/reviews/reviewed-submission.ts',
+  'services/reviews/sale-reversal-review.ts',
+  'services/search/search-record.ts',
   'services/stale-draft-review.ts',
 ]
   .map((file) => `export * from './public/${file}';`)

@@ -2,10 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../packages/database/engine.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { canonicalReads } from '../../public/local/canonical-reads.ts';
-import { createV6OfflineCreate } from '../../public/services/offline-authority.ts';
+import { createV6OfflineCreate } from '../../public/services/offline/offline-authority.ts';
 import { idOf, NEXT_DOOR } from '../database/book.ts';
 import { DAY } from '../database/offline/till.ts';
-import { openCounter } from '../services/offline-counter.ts';
+import { openCounter } from '../services/offline/offline-counter.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 

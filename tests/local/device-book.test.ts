@@ -9,7 +9,7 @@ import { createBookFactory } from '../../public/local/book-factory.ts';
 import { createDeviceBook } from '../../public/local/device-book.ts';
 import { createDeviceBookEncryption } from '../../public/local/device-book-encryption.ts';
 import { answerOf, indexedStore } from '../../public/platform/indexed-store.ts';
-import { createBookLock } from '../../public/services/book-lock.ts';
+import { createBookLock } from '../../public/services/book/book-lock.ts';
 import { createTenantSession } from '../../public/services/tenant-session.ts';
 import type { SealedBytes } from '../../public/shared/book-lock.ts';
 import { listen } from '../../public/shared/events.ts';

@@ -1,5 +1,5 @@
 import { afterEach, expect, vi } from 'vitest';
-import { startCapture } from '../../public/services/shell-qv-listen.ts';
+import { startCapture } from '../../public/services/commands/shell-qv-listen.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 import { test } from './harness.ts';
 

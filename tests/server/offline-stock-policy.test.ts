@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { afterEach, expect, vi } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
-import { assertOfflineStockEligibility } from '../../public/services/offline-stock-policy.ts';
-import { refreshOfflineStockPolicy } from '../../public/services/offline-stock-policy-refresh.ts';
+import { assertOfflineStockEligibility } from '../../public/services/offline/offline-stock-policy.ts';
+import { refreshOfflineStockPolicy } from '../../public/services/offline/offline-stock-policy-refresh.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { openSql } from '../database/book.ts';
 import { test } from './harness.ts';

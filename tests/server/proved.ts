@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { confirmResult } from '../../public/services/submission-results/confirm-result.ts';
+import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import type { Answer, Client } from './harness.ts';
 

@@ -10,18 +10,18 @@ import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/dat
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
-import { readConfiguration } from '../../public/services/business-features/selections.ts';
-import { readSearchResults } from '../../public/services/header-search-records.ts';
 import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
 import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
-import { isPeriodPolicy } from '../../public/services/offline-sales-caches.ts';
+import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
+import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
-import { saleDocument } from '../../public/services/sale-document.ts';
+import { readSearchResults } from '../../public/services/search/header-search-records.ts';
 import {
   readTaxAccounts,
   readTaxCodes,
@@ -29,7 +29,7 @@ import {
   readTaxLocations,
   readTaxRates,
   readTaxRuleReviews,
-} from '../../public/services/tax-settings-contract.ts';
+} from '../../public/services/values/tax-settings-contract.ts';
 import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { PDFDocument } from 'pdf-lib';
 import { expect } from 'vitest';
-import { saleDocument } from '../../public/services/sale-document.ts';
-import { renderSalePdf } from '../../public/services/sale-pdf.ts';
-import { unicodeFont, watchText } from '../services/pdf-fixture.ts';
+import { saleDocument } from '../../public/services/papers/sale-document.ts';
+import { renderSalePdf } from '../../public/services/papers/sale-pdf.ts';
+import { unicodeFont, watchText } from '../services/papers/pdf-fixture.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { test } from './harness.ts';
 import { openShop } from './ledger/device.ts';

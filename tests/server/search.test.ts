@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { readSearchResults } from '../../public/services/header-search-records.ts';
+import { readSearchResults } from '../../public/services/search/header-search-records.ts';
 import { type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { MODULE_PAGES } from '../../public/modules/offline-app/module-pages-table.ts';
+import { MODULE_PAGES } from '../../public/modules/offline-app/frame/module-pages-table.ts';
 import { createBusinessAccess } from '../../public/services/business-access.ts';
-import { MENU_GROUPS } from '../../public/services/shell-workspace/groups.ts';
+import { MENU_GROUPS } from '../../public/services/frame/shell-workspace/groups.ts';
 import { ApiError } from '../../public/shared/api-error.ts';
 import { type PageEventName, send } from '../../public/shared/events.ts';
 import { allowedKeys } from '../../server/business/access.ts';

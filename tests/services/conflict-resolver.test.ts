@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { insert } from '../../packages/database/insert.ts';
 import { LocalDatabaseAdapter } from '../../public/local/local-database-adapter.ts';
 import { outboxRowToOperation } from '../../public/local/outbox-upload.ts';
-import { attachAuditInterceptor } from '../../public/services/audit-logger.ts';
+import { attachAuditInterceptor } from '../../public/services/book/audit-logger.ts';
 import { initializeConflictResolver } from '../../public/services/conflict-resolver.ts';
 import { idOf, openBook, openShop } from '../database/book.ts';
 import { fakePlatform } from '../fakes/platform.ts';

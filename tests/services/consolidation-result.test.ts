@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { readConsolidationReport } from '../../public/services/consolidation-result.ts';
-import { digest, id } from './submission-results/answers.ts';
+import { digest, id } from './recovery/submission-results/answers.ts';
 
 const group = {
   id: id('1'),

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { cachedSearchResults, readSearchResults } from '../../public/services/header-search-records.ts';
+import { cachedSearchResults, readSearchResults } from '../../public/services/search/header-search-records.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import builtInTerms from '../../public/services/i18n/built-in-terms.json';
+import { onLanguageChange } from '../../public/services/i18n/merchant-i18n-redraw.ts';
 import { createMerchantI18n, type MerchantI18n } from '../../public/services/merchant-i18n.ts';
-import { onLanguageChange } from '../../public/services/merchant-i18n-redraw.ts';
 import { listen } from '../../public/shared/events.ts';
 import { type FakePlatform, fakePlatform } from '../fakes/platform.ts';
 

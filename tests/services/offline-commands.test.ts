@@ -1,10 +1,10 @@
 import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, vi } from 'vitest';
-import { createBookLock } from '../../public/services/book-lock.ts';
+import { createBookLock } from '../../public/services/book/book-lock.ts';
+import { createOfflineCommands, installOfflineCommands } from '../../public/services/offline/offline-commands-queue.ts';
+import { offlineRoute } from '../../public/services/offline/offline-commands-routes.ts';
 import type { OfflineChange, OfflineCommands } from '../../public/services/offline-commands.ts';
-import { createOfflineCommands, installOfflineCommands } from '../../public/services/offline-commands-queue.ts';
-import { offlineRoute } from '../../public/services/offline-commands-routes.ts';
 import type { BookLock } from '../../public/shared/book-lock.ts';
 import { connectionLost, type FakeRequest } from '../fakes/network.ts';
 import { test as base, type Page } from './api/client.ts';

@@ -1,6 +1,6 @@
 import { Window } from 'happy-dom';
 import { expect, vi } from 'vitest';
-import { createBookLock } from '../../public/services/book-lock.ts';
+import { createBookLock } from '../../public/services/book/book-lock.ts';
 import { createOfflineCopies } from '../../public/services/offline-copies.ts';
 import {
   createOfflineDownload,

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { createCommandDrafts } from '../../public/services/command-drafts.ts';
+import { createCommandDrafts } from '../../public/services/recovery/command-drafts.ts';
 import { createSaleFormDraft, saleDraftFields } from '../../public/services/sale-form-draft.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { SEARCH_KINDS } from '../../public/services/header-search-records.ts';
+import { SEARCH_KINDS } from '../../public/services/search/header-search-records.ts';
 import { destinationFromHash, searchDestination } from '../../public/services/search-destination.ts';
 
 const ID = '0190C6A2-7b1e-7c3d-8e4f-5a6b7c8d9e0f';

@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { LegacyLocalDatabase, OfflineAdapter, Outbox } from '../../public/services/local-database.ts';
-import type { NetworkStatus } from '../../public/services/network-manager.ts';
+import type { NetworkStatus } from '../../public/services/api/network-manager.ts';
+import { LegacyLocalDatabase, OfflineAdapter, Outbox } from '../../public/services/older/local-database.ts';
 import { type SyncErrorNotice, SyncManager, type SyncNotice } from '../../public/services/sync-manager.ts';
 import { type FakePlatform, fakePlatform } from '../fakes/platform.ts';
 

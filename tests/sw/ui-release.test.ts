@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createUiRelease, retireWebsiteWorker } from '../../public/services/ui-release.ts';
+import { createUiRelease, retireWebsiteWorker } from '../../public/services/frame/ui-release.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 
 /** A page on its way to the offline copy. `said` is what it told the worker, `notes` what it showed the person. */

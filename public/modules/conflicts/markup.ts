@@ -1,6 +1,6 @@
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../../core.ts';
-import type { ConflictList, ConflictStats, SyncConflict } from '../../services/conflict-api.ts';
+import type { ConflictList, ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
 
 const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>> = {
   pending_outbox: ['Pending Local', 'Pending local changes'],

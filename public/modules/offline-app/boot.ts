@@ -1,11 +1,11 @@
-import { reachesServer } from '../../services/network-manager.ts';
+import { reachesServer } from '../../services/api/network-manager.ts';
 import { listen } from '../../shared/events.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
-import { tellBookTrouble } from './book-trouble.ts';
+import { tellBookTrouble } from './book/book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
-import { showRestoring } from './opening-note.ts';
 import { BOOT_RENDERS, drawInTurn } from './renders.ts';
+import { showRestoring } from './session/opening-note.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
 

@@ -1,15 +1,15 @@
 import { say } from '../../core/phrases.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
-import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
-import { isBusinessType } from '../../services/shell-learn-server-tax-rate.ts';
+import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
+import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { BusinessSettings, ShellSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { Uploader } from '../../shared/uploader.ts';
+import { keepSwitches } from './book/kept-switches.ts';
 import type { Shell } from './context.ts';
 import { formControls } from './form-controls.ts';
-import { keepSwitches } from './kept-switches.ts';
 
 /** What a click on the markup's data attributes does, and which pages a type of business has. */
 export interface DelegationFunctions {

@@ -1,8 +1,8 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { amountExample, currencyDecimals } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { documentMoney } from '../../services/shell-document-money.ts';
-import { knownExponent } from '../../services/shell-to-minor.ts';
+import { documentMoney } from '../../services/values/shell-document-money.ts';
+import { knownExponent } from '../../services/values/shell-to-minor.ts';
 import type { DocumentLine, StockItem, StoredDecimal } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 

@@ -1,8 +1,8 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { timeToRead } from '../../core/toast.ts';
-import { documentMoney } from '../../services/shell-document-money.ts';
-import { writeClient } from '../../services/shell-write-client.ts';
+import { writeClient } from '../../services/forms/shell-write-client.ts';
+import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { listen, type ServerWarning, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { withoutOverrides } from '../../shared/reading-order.ts';

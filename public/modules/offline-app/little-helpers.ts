@@ -1,7 +1,7 @@
 import { html } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
-import { csvCell, toCSV } from '../../services/csv-cell.ts';
-import { onLanguageChange } from '../../services/merchant-i18n-redraw.ts';
+import { csvCell, toCSV } from '../../services/files/csv-cell.ts';
+import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 

@@ -1,4 +1,4 @@
-import { shellForwarder } from '../../services/shell-function-module.ts';
+import { shellForwarder } from '../../shared/shell-function-module.ts';
 import type {
   AccountHead,
   FiscalPeriod,
@@ -7,7 +7,7 @@ import type {
   ShellBook,
   StockItem,
 } from '../../shared/shell-records.ts';
-import { remapAccountCodes } from './chart.ts';
+import { remapAccountCodes } from './book/chart.ts';
 import type { Shell } from './context.ts';
 
 /** Finding records of the book. */

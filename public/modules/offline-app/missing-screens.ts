@@ -1,9 +1,9 @@
 import { say, tell } from '../../core/phrases.ts';
-import { element } from '../../services/confirmation-dialog.ts';
+import { element } from '../../services/dialogs/confirmation-dialog.ts';
 import { listen } from '../../shared/events.ts';
 import { hasPage } from '../page-routes.ts';
 import type { Shell } from './context.ts';
-import { MODULE_PAGES } from './module-pages-table.ts';
+import { MODULE_PAGES } from './frame/module-pages-table.ts';
 import type { PromisedFunctions } from './promised.ts';
 
 /** Screens that this version doesn't have: nothing leads there, and who comes by an address reads why it is empty. */

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ui } from '../../core.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
-import { sendThrough, submitHeld } from '../../services/held-submission.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
-import { hearScans } from '../../services/till-keys.ts';
+import { sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
+import { hearScans } from '../../services/till/till-keys.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';

@@ -1,5 +1,5 @@
 import { topLayer } from '../../services/shell-accessibility/layers.ts';
-import { barcodesAtEnd, bindTillKeys } from '../../services/till-keys.ts';
+import { barcodesAtEnd, bindTillKeys } from '../../services/till/till-keys.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';

@@ -1,8 +1,8 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
-import { hasScreen } from '../../services/hosted-menu.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
+import { hasScreen } from '../../services/staff/hosted-menu.ts';
 import type { TillProduct } from './products.ts';
 import type { PosCartLine } from './ticket.ts';
 

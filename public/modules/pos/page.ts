@@ -1,6 +1,6 @@
 import { html } from '../../core.ts';
-import { hasScreen, isClosedToCounter } from '../../services/hosted-menu.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
+import { hasScreen, isClosedToCounter } from '../../services/staff/hosted-menu.ts';
 import type { OwnedWorkflow } from '../../services/view-workflow.ts';
 import type { PagePath } from '../../shared/page.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';

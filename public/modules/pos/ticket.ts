@@ -4,7 +4,6 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { decimalString, quantityString } from '../../services/exact-input.ts';
 import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
-import type { ReviewedRequest, ReviewIntent } from '../../services/held-submission.ts';
 import {
   cartLineTotal,
   cartPaymentAmount,
@@ -12,6 +11,7 @@ import {
   saleTaxPercent,
   type TenderMethod,
 } from '../../services/pos-cart-values.ts';
+import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {
   percentToPpm,
   type SaleTaxTerms,

@@ -1,7 +1,7 @@
 import type { OfflineSales } from '../../shared/offline-sales.ts';
-import { createStored } from '../device-save.ts';
 import { getV6OfflineCreate, offlineIdentityBlockedError } from '../document-identity.ts';
 import { isObject, routeOf } from './call.ts';
+import { createStored } from './device-save.ts';
 
 /** The one road on which screens create financial documents without the server. */
 export interface DeviceDocuments {

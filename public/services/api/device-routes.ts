@@ -7,7 +7,7 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import type { OfflineAdapter } from '../../shared/offline-adapter.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
-import { saveFile } from '../save-file.ts';
+import { saveFile } from '../files/save-file.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceDocuments } from './device-documents.ts';
 import type { OfflineMode } from './offline-mode.ts';

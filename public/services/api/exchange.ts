@@ -8,12 +8,12 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
-import { captureApiRequestOwner } from '../api-request-owner.ts';
-import { noteServerAnswer } from '../network-manager.ts';
-import { apiPath } from '../uploader/transport.ts';
+import { apiPath } from '../session/uploader/transport.ts';
+import { captureApiRequestOwner } from './api-request-owner.ts';
 import { type Answered, createAttempts, isOfflineAnswer, isRead } from './attempts.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceRoutes } from './device-routes.ts';
+import { noteServerAnswer } from './network-manager.ts';
 import type { LearnForOfflineSales } from './offline-catalogue.ts';
 import type { OfflineMode } from './offline-mode.ts';
 

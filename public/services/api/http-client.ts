@@ -4,8 +4,7 @@ import type { HttpClient, RequestOptions } from '../../shared/http-client.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { publish } from '../../shared/publish.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
-import { notifySettingsSave } from '../settings-save-notice.ts';
-import { recoverablePath } from '../submission-routes.ts';
+import { recoverablePath } from '../recovery/submission-routes.ts';
 import { createReadSources, routeOf } from './call.ts';
 import { createCommandReviews } from './command-review.ts';
 import { confirmCreated, stampBody } from './creates.ts';
@@ -15,6 +14,7 @@ import { captureOwner, createExchange } from './exchange.ts';
 import { createOfflineCatalogue } from './offline-catalogue.ts';
 import { createOfflineMode } from './offline-mode.ts';
 import { createPipeline } from './pipeline.ts';
+import { notifySettingsSave } from './settings-save-notice.ts';
 import { createServerReads } from './shared-reads.ts';
 
 declare global {

@@ -4,13 +4,13 @@ import type { PageTargets } from '../../shared/events.ts';
 import { sendServerWrite } from '../../shared/events.ts';
 import type { RequestOptions } from '../../shared/http-client.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
-import { repeatAfterStepUp } from '../step-up.ts';
-import type { SubmissionRequest } from '../submission-intents.ts';
-import { recoverablePath } from '../submission-routes.ts';
+import type { SubmissionRequest } from '../recovery/submission-intents.ts';
+import { recoverablePath } from '../recovery/submission-routes.ts';
 import { isRead } from './attempts.ts';
 import { routeOf } from './call.ts';
 import { captureOwner, type Exchange } from './exchange.ts';
 import type { OfflineMode } from './offline-mode.ts';
+import { repeatAfterStepUp } from './step-up.ts';
 
 type Request = (path: string, options?: RequestOptions) => Promise<unknown>;
 

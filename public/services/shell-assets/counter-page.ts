@@ -1,4 +1,4 @@
-import { narrowingField } from '../narrow-choices.ts';
+import { narrowingField } from '../dialogs/narrow-choices.ts';
 import { icons } from './icons.ts';
 import { answers, button, card, choice, field, lines, link, mainButton, page, section } from './parts.ts';
 

@@ -1,4 +1,4 @@
-import { voiceSheet } from '../shell-qv-sheet.ts';
+import { voiceSheet } from '../commands/shell-qv-sheet.ts';
 import { answers, button, count, mainButton, option, sheet, sub } from './parts.ts';
 
 /** The sheets of the daily work. They belong to the frame, and nobody sees them before signing in. */

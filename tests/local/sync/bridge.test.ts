@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { classify, interceptRouter, shouldQueue } from '../../../public/local/sync/bridge-router.ts';
 import { createSyncLoop } from '../../../public/local/sync/bridge-sync.ts';
-import { createLocalRouter } from '../../../public/services/local-router.ts';
+import { createLocalRouter } from '../../../public/services/offline/local-router.ts';
 import { SHOP } from '../../database/book.ts';
 import { openPage, taken } from './page.ts';
 

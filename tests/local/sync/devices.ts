@@ -7,8 +7,8 @@ import { SyncIntegration } from '../../../public/local/sync/sync-integration.ts'
 import { syncAppliers } from '../../../public/local/sync-appliers/sync-appliers.ts';
 import type { Platform } from '../../../public/platform/platform.ts';
 import { timersFrom } from '../../../public/platform/timers.ts';
+import { createUploader } from '../../../public/services/session/uploader.ts';
 import { createTenantSession } from '../../../public/services/tenant-session.ts';
-import { createUploader } from '../../../public/services/uploader.ts';
 import { openSql } from '../../database/book.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import type { Client } from '../../server/harness.ts';

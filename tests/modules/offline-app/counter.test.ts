@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { posMoney } from '../../../public/services/shell-pos-money.ts';
+import { posMoney } from '../../../public/services/till/shell-pos-money.ts';
 import { send } from '../../../public/shared/events.ts';
 import type { ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
 import { openCounter, rule } from './counter.ts';

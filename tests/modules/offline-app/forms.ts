@@ -2,10 +2,10 @@ import { vi } from 'vitest';
 import { getCurrency } from '../../../packages/shared/currency.ts';
 import { MoneyValue } from '../../../packages/shared/money.ts';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
-import { installEntryForms } from '../../../public/modules/offline-app/entry-forms.ts';
-import { installLocalDocuments } from '../../../public/modules/offline-app/local-documents.ts';
-import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
-import { installUpload } from '../../../public/modules/offline-app/upload.ts';
+import { installEntryForms } from '../../../public/modules/offline-app/forms/entry-forms.ts';
+import { installLocalDocuments } from '../../../public/modules/offline-app/forms/local-documents.ts';
+import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import { openShell } from './shell.ts';
 

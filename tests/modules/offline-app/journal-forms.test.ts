@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
-import { installEntryForms } from '../../../public/modules/offline-app/entry-forms.ts';
-import { installJournalVoucher } from '../../../public/modules/offline-app/journal-voucher.ts';
-import { installMoneyForms } from '../../../public/modules/offline-app/money-forms.ts';
-import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
-import { installSpokenEntry } from '../../../public/modules/offline-app/spoken-entry.ts';
+import { installEntryForms } from '../../../public/modules/offline-app/forms/entry-forms.ts';
+import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installJournalVoucher } from '../../../public/modules/offline-app/money/journal-voucher.ts';
+import { installMoneyForms } from '../../../public/modules/offline-app/money/money-forms.ts';
+import { installSpokenEntry } from '../../../public/modules/offline-app/money/spoken-entry.ts';
 import type { Party } from '../../../public/shared/shell-records.ts';
 import type { SpokenEntry } from '../../../public/shared/voice-entry.ts';
 import { openShell } from './shell.ts';
@@ -14,7 +14,7 @@ const money = vi.hoisted(() => [
   { id: 'a1', code: '1000', name: 'Cash in Hand', moneyKind: 'cash' },
   { id: 'a2', code: '1010', name: 'Bank Account', moneyKind: 'bank' },
 ]);
-vi.mock('../../../public/services/cash-sources.ts', () => ({ cashSources: () => money }));
+vi.mock('../../../public/services/ledger/cash-sources.ts', () => ({ cashSources: () => money }));
 
 const FORM = `<div class="sheetwrap" id="formSheet"><h4 id="formT"></h4><p id="formS"></p>
   <div id="formBody"></div><button id="formSave"></button></div>`;

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { remapAccountCodes } from '../../../public/modules/offline-app/chart.ts';
-import { emptyBook } from '../../../public/modules/offline-app/records.ts';
+import { remapAccountCodes } from '../../../public/modules/offline-app/book/chart.ts';
+import { emptyBook } from '../../../public/modules/offline-app/book/records.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 

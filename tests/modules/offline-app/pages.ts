@@ -1,17 +1,17 @@
 import { vi } from 'vitest';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installDelegation } from '../../../public/modules/offline-app/delegation.ts';
-import { installDrawers } from '../../../public/modules/offline-app/drawers.ts';
-import { installHandOffs } from '../../../public/modules/offline-app/hand-offs.ts';
-import { installModulePageSection } from '../../../public/modules/offline-app/module-pages.ts';
-import { installModuleScreens } from '../../../public/modules/offline-app/module-screens.ts';
-import { installRouting } from '../../../public/modules/offline-app/routing.ts';
-import { installSheets } from '../../../public/modules/offline-app/sheets.ts';
-import { installWayBack } from '../../../public/modules/offline-app/way-back.ts';
+import { installWayBack } from '../../../public/modules/offline-app/forms/way-back.ts';
+import { installDrawers } from '../../../public/modules/offline-app/frame/drawers.ts';
+import { installHandOffs } from '../../../public/modules/offline-app/frame/hand-offs.ts';
+import { installModulePageSection } from '../../../public/modules/offline-app/frame/module-pages.ts';
+import { installModuleScreens } from '../../../public/modules/offline-app/frame/module-screens.ts';
+import { installRouting } from '../../../public/modules/offline-app/frame/routing.ts';
+import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installModulePagesInstaller } from '../../../public/services/frame/shell-install-module-pages.ts';
+import { createShellNavigation } from '../../../public/services/frame/shell-navigation.ts';
 import { shellMarkup } from '../../../public/services/shell-assets/markup.ts';
-import { installModulePagesInstaller } from '../../../public/services/shell-install-module-pages.ts';
 import { createModuleLifecycle } from '../../../public/services/shell-module-lifecycle.ts';
-import { createShellNavigation } from '../../../public/services/shell-navigation.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 

@@ -1,11 +1,11 @@
 import { Window } from 'happy-dom';
 import { vi } from 'vitest';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
-import { installPull } from '../../../public/modules/offline-app/pull.ts';
-import { pullBook } from '../../../public/services/pull-book.ts';
-import { installPullOnce } from '../../../public/services/shell-pull-once.ts';
+import { installPull } from '../../../public/modules/offline-app/sync/pull.ts';
+import { pullBook } from '../../../public/services/book/pull-book.ts';
+import { installPullOnce } from '../../../public/services/book/shell-pull-once.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
-import { identity, openPage } from '../../services/uploader/page.ts';
+import { identity, openPage } from '../../services/session/uploader/page.ts';
 import { openShell } from './shell.ts';
 
 /** The browser's end of the server's line of events. */

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest';
-import { installAccountForms } from '../../../public/modules/offline-app/account-forms.ts';
-import { installAccountHeads } from '../../../public/modules/offline-app/account-heads.ts';
-import { installAssetForms } from '../../../public/modules/offline-app/asset-forms.ts';
-import { installItemForm } from '../../../public/modules/offline-app/item-forms.ts';
-import { installItemValuation } from '../../../public/modules/offline-app/item-valuation.ts';
-import { installPartyForms } from '../../../public/modules/offline-app/party-forms.ts';
+import { installAccountForms } from '../../../public/modules/offline-app/forms/account-forms.ts';
+import { installAccountHeads } from '../../../public/modules/offline-app/forms/account-heads.ts';
+import { installAssetForms } from '../../../public/modules/offline-app/forms/asset-forms.ts';
+import { installItemForm } from '../../../public/modules/offline-app/forms/item-forms.ts';
+import { installItemValuation } from '../../../public/modules/offline-app/forms/item-valuation.ts';
+import { installPartyForms } from '../../../public/modules/offline-app/forms/party-forms.ts';
 import type { AccountClass, AccountHead } from '../../../public/shared/shell-records.ts';
 import { closeForms, openForms, uid } from './forms.ts';
 

@@ -1,13 +1,13 @@
 import { Window } from 'happy-dom';
 import { vi } from 'vitest';
-import { installStorage } from '../../../public/modules/offline-app/storage.ts';
-import { installUpload } from '../../../public/modules/offline-app/upload.ts';
-import { installWriteThrough } from '../../../public/modules/offline-app/write-through.ts';
-import { installBuildOps } from '../../../public/services/shell-build-ops.ts';
-import { installSyncBuckets } from '../../../public/services/shell-sync-buckets.ts';
-import { installUploadRun } from '../../../public/services/shell-upload-run.ts';
+import { installStorage } from '../../../public/modules/offline-app/book/storage.ts';
+import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
+import { installWriteThrough } from '../../../public/modules/offline-app/sync/write-through.ts';
+import { installBuildOps } from '../../../public/services/sync/shell-build-ops.ts';
+import { installSyncBuckets } from '../../../public/services/sync/shell-sync-buckets.ts';
+import { installUploadRun } from '../../../public/services/sync/shell-upload-run.ts';
 import type { SyncPresentation } from '../../../public/shared/sync-presentation.ts';
-import { openPage } from '../../services/uploader/page.ts';
+import { openPage } from '../../services/session/uploader/page.ts';
 import { openShell } from './shell.ts';
 
 /**

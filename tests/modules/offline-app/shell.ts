@@ -1,13 +1,13 @@
 import { vi } from 'vitest';
 import { getCurrency } from '../../../packages/shared/currency.ts';
-import { installCanonicalRead } from '../../../public/modules/offline-app/canonical-read.ts';
+import { installCanonicalRead } from '../../../public/modules/offline-app/book/canonical-read.ts';
+import { emptyBook, newDocumentCounters, newSettings } from '../../../public/modules/offline-app/book/records.ts';
 import { createShell, type Section, type Shell } from '../../../public/modules/offline-app/context.ts';
 import { installExactFields } from '../../../public/modules/offline-app/exact-fields.ts';
 import { installKernel } from '../../../public/modules/offline-app/kernel.ts';
 import { installLittleHelpers } from '../../../public/modules/offline-app/little-helpers.ts';
 import { installLookups } from '../../../public/modules/offline-app/lookups.ts';
-import { emptyBook, newDocumentCounters, newSettings } from '../../../public/modules/offline-app/records.ts';
-import { installToMinor } from '../../../public/services/shell-to-minor.ts';
+import { installToMinor } from '../../../public/services/values/shell-to-minor.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import { type FakePlatform, fakePlatform } from '../../fakes/platform.ts';
 

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { installDispatchForm } from '../../../public/modules/offline-app/dispatch-form.ts';
-import { installEntryDraft } from '../../../public/modules/offline-app/entry-draft.ts';
-import { installItemForm } from '../../../public/modules/offline-app/item-forms.ts';
-import { installPartyForms } from '../../../public/modules/offline-app/party-forms.ts';
-import { installReceiveStock } from '../../../public/modules/offline-app/receive-stock.ts';
-import { installReturnForm } from '../../../public/modules/offline-app/return-form.ts';
-import { installWayBack } from '../../../public/modules/offline-app/way-back.ts';
+import { installDispatchForm } from '../../../public/modules/offline-app/forms/dispatch-form.ts';
+import { installEntryDraft } from '../../../public/modules/offline-app/forms/entry-draft.ts';
+import { installItemForm } from '../../../public/modules/offline-app/forms/item-forms.ts';
+import { installPartyForms } from '../../../public/modules/offline-app/forms/party-forms.ts';
+import { installReceiveStock } from '../../../public/modules/offline-app/forms/receive-stock.ts';
+import { installReturnForm } from '../../../public/modules/offline-app/forms/return-form.ts';
+import { installWayBack } from '../../../public/modules/offline-app/forms/way-back.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import type { PurchaseDraft } from '../../../public/shared/document-posting.ts';
 import { send } from '../../../public/shared/events.ts';

@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { installPageMoney } from '../../shared/money/fixture.ts';
-import { changesOf } from '../submission-results/another.ts';
+import { changesOf } from '../recovery/submission-results/another.ts';
 import { READERS } from './good-answers.ts';
 import { refusal } from './refusal.ts';
 

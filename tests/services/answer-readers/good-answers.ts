@@ -33,7 +33,7 @@ import { recurringCommitments, recurringPostingResult } from '../../../public/se
 import { readServiceRecord } from '../../../public/services/service-record-contract.ts';
 import { readTaxCashFlow, readTaxCashTax } from '../../../public/services/tax-cash-contract.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
-import { digest, id } from '../submission-results/answers.ts';
+import { digest, id } from '../recovery/submission-results/answers.ts';
 
 export interface AnswerReader {
   name: string;

@@ -13,7 +13,7 @@ import {
 import { readJournalDetail, readJournalList } from '../../../public/services/journal-values.ts';
 import { installLedgerSummaryContract } from '../../../public/services/ledger-summary-contract.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
-import { id } from '../submission-results/answers.ts';
+import { id } from '../recovery/submission-results/answers.ts';
 import { bank, cashHead, journalEntry, journalRow, register } from './good-answers.ts';
 import { type Refused, refusal } from './refusal.ts';
 

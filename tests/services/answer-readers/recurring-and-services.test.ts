@@ -11,7 +11,7 @@ import {
 import { recurringCommitments } from '../../../public/services/recurring-values.ts';
 import { readServiceRecord } from '../../../public/services/service-record-contract.ts';
 import { installPageMoney, moneyIn } from '../../shared/money/fixture.ts';
-import { digest, id } from '../submission-results/answers.ts';
+import { digest, id } from '../recovery/submission-results/answers.ts';
 import { booking, commitment, job, sale, schedule, scheduleDetail } from './good-answers.ts';
 import { type Refused, refusal } from './refusal.ts';
 

@@ -22,7 +22,7 @@ import {
   readGoodsReceivedNote,
 } from '../../../public/services/purchase-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
-import { id } from '../submission-results/answers.ts';
+import { id } from '../recovery/submission-results/answers.ts';
 import { note, party, sale, statement } from './good-answers.ts';
 import { type Refused, refusal } from './refusal.ts';
 

@@ -19,7 +19,7 @@ import {
   readInvoiceSummary,
 } from '../../../public/services/invoice-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
-import { id } from '../submission-results/answers.ts';
+import { id } from '../recovery/submission-results/answers.ts';
 import { bill, billDraft, invoice, invoiceDraft } from './good-answers.ts';
 import { type Refused, refusal } from './refusal.ts';
 

@@ -1,0 +1,118 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { fmt } from '../../../core/fmt.ts';
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+import { workingOnline } from './restore.ts';
+
+/** Backups that the server makes: one to keep as a file, and those that it stores itself. */
+export interface BackupFunctions {
+  exportAllData(): Promise<void>;
+  refreshBackupStatus(): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends BackupFunctions {}
+}
+
+export function installBackups(shell: Shell): BackupFunctions {
+  const { $ } = shell;
+  const { onTap } = formControls(shell);
+  const button = $<HTMLButtonElement>('#backupCreate');
+
+  /** Who works with backups now, and the line that tells about them. Null without a connection; the person is told. */
+  function begin(line: string, context = shell.backupSession()) {
+    const status = $(line);
+    if (!context || !status) return null;
+    return { tenantId: context.tenantId, status, isCurrent: shell.dailyWriteGuard(status) };
+  }
+
+  const failed = (what: string, error: unknown): Phrase => [
+    what,
+    { reason: reasonOf(error, say('server unavailable')) },
+  ];
+
+  async function exportAllData(): Promise<void> {
+    const work = begin('#lastSnap');
+    if (!work) return;
+    const { tenantId, status, isCurrent } = work;
+    tell(status, 'Preparing a verified server backup…');
+    try {
+      const backup = await globalThis.ZarlenUploader?.get('/backup');
+      const isWhole = isRecord(backup) && backup.tenant_id === tenantId && backup.checksum && backup.data;
+      if (!isCurrent()) return;
+      if (!isWhole) throw new Error(say('Backup identity or checksum is missing'));
+      const name = `dodevav-verified-${shell.stamp()}.json`;
+      const isSaved = await shell.saveFile(name, JSON.stringify(backup), 'application/json');
+      if (!isCurrent()) return;
+      const when = momentText(new Date(shell.platform.clock.now()).toISOString());
+      const rows = rowsOf(backup);
+      tell(
+        status,
+        isSaved
+          ? ['Export prepared {when} · {rows} rows. Keep the downloaded file safe.', { when, rows }]
+          : 'The backup was not saved. Export it again.',
+      );
+    } catch (error) {
+      if (isCurrent()) tell(status, failed('Export failed: {reason}', error));
+    }
+  }
+
+  async function checkBackups(context: ReturnType<typeof workingOnline>): Promise<void> {
+    const work = begin('#cloudBackupStatus', context);
+    if (!work) return tell($('#cloudBackupStatus'), 'Connect and sign in to check backups');
+    const { status, isCurrent } = work;
+    tell(status, 'Checking stored backups…');
+    try {
+      const answer = await globalThis.ZarlenUploader?.get('/cloud-backups');
+      if (!isCurrent()) return;
+      const backups = isRecord(answer) ? answer.backups : undefined;
+      if (!Array.isArray(backups)) throw new Error(say('Backup list is incomplete'));
+      // The newest comes first.
+      const latest = backups.filter(isRecord).find(({ expired }) => !expired);
+      tell(
+        status,
+        latest
+          ? [
+              'Latest cloud backup: {when} · {rows} rows',
+              { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
+            ]
+          : 'No current cloud backup is stored',
+      );
+      if (button) button.disabled = false;
+    } catch (error) {
+      if (isCurrent()) tell(status, failed('Could not check backups: {reason}', error));
+    }
+  }
+
+  /** Opening the page asks for it too: there the line says enough. */
+  const refreshBackupStatus = () => checkBackups(workingOnline(shell));
+
+  async function createCloudBackup(): Promise<void> {
+    const work = begin('#cloudBackupStatus');
+    if (!work) return;
+    const { status, isCurrent } = work;
+    if (button) button.disabled = true;
+    tell(status, 'Saving cloud backup…');
+    try {
+      const answer = await globalThis.ZarlenUploader?.post('/cloud-backups', {});
+      if (!isCurrent()) return;
+      if (!isRecord(answer) || !answer.id) throw new Error(say('Backup was not confirmed by the server'));
+      await refreshBackupStatus();
+    } catch (error) {
+      if (isCurrent()) tell(status, failed('Backup failed: {reason}', error));
+    } finally {
+      if (button) button.disabled = false;
+    }
+  }
+
+  onTap('#expAll', exportAllData);
+  $('#backupRefresh')?.addEventListener('click', () => checkBackups(shell.backupSession()));
+  button?.addEventListener('click', createCloudBackup);
+  return { exportAllData, refreshBackupStatus };
+}
+
+const momentText = (moment: string) => `${fmt.date(moment)} ${fmt.time(moment)}`;
+
+const rowsOf = ({ row_count: rows }: Readonly<Record<string, unknown>>) =>
+  typeof rows === 'number' || typeof rows === 'string' ? rows : '—';

@@ -1,0 +1,399 @@
+import { CodedError } from '../../../../packages/shared/coded-error.ts';
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
+import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import type { BookListName, ShellBook } from '../../../shared/shell-records.ts';
+import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
+import type { VaultSaveResult } from '../../../shared/vault.ts';
+import type { Shell } from '../context.ts';
+import { codeOf, reasonOf } from '../form-controls.ts';
+import { drawInTurn } from '../renders.ts';
+import { emptyLists, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
+
+/**
+ * The saved form of the shell's book. Nothing is saved before the stored book was read back: a copy that is locked, that
+ * doesn't open or that nobody could read is never taken for an empty book.
+ */
+export interface BookStoreFunctions {
+  snapshot(): BookSnapshot;
+  /** Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false. */
+  persistNow(current?: () => boolean): Promise<boolean>;
+  /** Asks for a save soon; promises nothing. */
+  persist(): void;
+  /** Saves the shell's book and the device book; false when one of them isn't stored. */
+  saveBooks(): Promise<boolean>;
+  /** False when the snapshot isn't this business's. */
+  applySnapshot(snapshot: unknown): boolean;
+  /** Reads the quickest copy, for the first paint. */
+  restore(): boolean;
+  /** Keys the store to the business and opens its book. */
+  openBook(identity: Readonly<TenantIdentity>): Promise<boolean>;
+  readBook(key: string): Promise<boolean>;
+  /** Takes the vault's copy when it is newer. Fails when there is one, or may be one, that can't be read now. */
+  hydrateFromVault(): Promise<boolean>;
+  /** Gives up a copy that doesn't open and downloads the books again. Until they are there, the copy stays. */
+  downloadBookAgain(onStatus?: (message: string) => void): Promise<boolean>;
+  adoptRebuiltBook(staged: ShellBook, cursor: number): Promise<boolean>;
+  /** Detaches the store from the business that goes. */
+  releaseBookStore(): void;
+  /** The book of the active business has been read back. */
+  bookIsOpen(): boolean;
+  /** No customers, suppliers and items. */
+  bookIsEmpty(): boolean;
+  markCleared(): void;
+  clearedDeliberately(): boolean;
+  unmarkCleared(): void;
+  /** Rises with every request to save. */
+  bookVersion(): number;
+  /** How the latest save ended. */
+  lastSaveReport(): VaultSaveResult | null;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends BookStoreFunctions {}
+}
+
+/** What a person can empty on this device, by the key of its button. */
+export const CLEARABLE: Readonly<
+  Record<string, { readonly label: string; readonly lists: readonly BookListName[]; readonly note: string }>
+> = {
+  debtors: {
+    label: 'Debtors',
+    lists: ['customers', 'invoices'],
+    note: 'customers and the invoices raised on them',
+  },
+  creditors: {
+    label: 'Creditors',
+    lists: ['suppliers', 'bills'],
+    note: 'suppliers and the bills received from them',
+  },
+  stock: { label: 'Stock', lists: ['items'], note: 'the item list and its opening quantities' },
+};
+
+const SAVE_AFTER_MS = 400;
+
+export const KEY_LOST =
+  'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+const UNKNOWN_FORM =
+  'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+const NOT_READ = 'The books saved on this device could not be read. Nothing was changed. Try again.';
+const STILL_NOT_READ =
+  'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+
+export function installBookStore(shell: Shell): BookStoreFunctions {
+  const { D, STORE_STATE, PULL_STATE, platform } = shell;
+  const { local } = platform.storage;
+  const claims = createBookClaims(platform);
+  /** Without it another tab would save its older lists over these. */
+  let claim: BookClaim | null = null;
+  let lastSave: Promise<unknown> | undefined;
+  let isOpen = false;
+  let opening: Promise<boolean> | null = null;
+  let stopWaiting = () => {};
+  /** The stored copy stays until something has arrived to take its place. */
+  let isDownloading = false;
+  /** The copy that was read is readable by anyone, and the lock seals by now. */
+  let sealAgain = false;
+  /** When the book in memory was saved: only a later copy replaces it. */
+  let savedAt = '';
+  let stopTimer: (() => void) | undefined;
+  let report: VaultSaveResult | null = null;
+  let version = 0;
+  let clearedKey: string = businessKeys.cleared;
+  /** The book that could not be read at the last try. Its storage may be damaged for good. */
+  let unread: string | null | undefined;
+
+  const business = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
+  /** The same business may come back under the same key: only the sign-in tells an old step from a new one. */
+  const owner = () => businessOwner(() => [STORE_STATE.STORE_KEY]);
+
+  function close(): void {
+    stopTimer?.();
+    stopTimer = undefined;
+    stopWaiting();
+    claim?.release(null, lastSave);
+    claim = null;
+    isOpen = false;
+    isDownloading = false;
+    opening = null;
+    sealAgain = false;
+    savedAt = '';
+    report = null;
+  }
+
+  /** Whoever waits for the book hears at once when its business goes: a slow storage must hold up no sign-out. */
+  function waitFor(reading: Promise<boolean>): Promise<boolean> {
+    const gone = new Promise<boolean>((end) => {
+      stopWaiting = () => end(false);
+    });
+    opening = Promise.race([reading, gone]);
+    return opening;
+  }
+
+  /** Later than the copy in memory, also after the device's clock was set back. */
+  function nextStamp(): string {
+    return new Date(Math.max(platform.clock.now(), (Date.parse(savedAt) || 0) + 1)).toISOString();
+  }
+
+  const snapshot = () => takeSnapshot(shell, business() ?? '', nextStamp());
+
+  function apply(saved: unknown, stamp: unknown): boolean {
+    const tenantId = business();
+    if (!tenantId || !takeOver(shell, tenantId, saved)) return false;
+    savedAt = typeof stamp === 'string' ? stamp : '';
+    return true;
+  }
+
+  async function persistNow(current = () => true): Promise<boolean> {
+    const key = STORE_STATE.STORE_KEY;
+    if (!key || !business() || shell.bookLocked()) return false;
+    if (isDownloading && PULL_STATE.bookCursor === null) return false;
+    if (!isOpen) return (await opening) === true && current() && isOpen && persistNow(current);
+    stopTimer?.();
+    stopTimer = undefined;
+    try {
+      const taken = snapshot();
+      savedAt = taken.saved_at;
+      // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
+      const saving = save(key, taken, current);
+      lastSave = saving;
+      return await saving;
+    } catch (error) {
+      console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
+      return false;
+    }
+  }
+
+  async function save(key: string, taken: BookSnapshot, current: () => boolean): Promise<boolean> {
+    const vault = globalThis.ZarlenVault;
+    if (!vault) return saveReadable(key, taken, current);
+    const saver = owner();
+    try {
+      const result = await vault.save(key, taken);
+      if (!saver.holds()) return result.ok;
+      if (result.saved_at > savedAt) savedAt = result.saved_at;
+      if (!current()) return result.ok;
+      report = result;
+      if (!result.ok) shell.toast('Could not save — device storage is full');
+      else if (result.failed.length > 0) console.warn('[store] partial save:', result.failed);
+      shell.callIfThere('storageUI');
+      return result.ok;
+    } catch (error) {
+      console.warn('[store] vault write failed:', reasonOf(error, String(error)));
+      if (current()) shell.toast('Could not save to device storage');
+      return false;
+    }
+  }
+
+  /** Nothing here can seal, so a book that must be sealed isn't saved. */
+  function saveReadable(key: string, payload: BookSnapshot, current: () => boolean): boolean {
+    if (globalThis.ZarlenBookLock?.sealing()) return false;
+    const done = local.write(key, JSON.stringify({ v: 1, saved_at: payload.saved_at, payload }));
+    if (!done && current()) shell.toast('Could not save locally — storage is full');
+    return done;
+  }
+
+  function persist(): void {
+    version += 1;
+    if (!STORE_STATE.STORE_KEY || !business()) return;
+    stopTimer?.();
+    stopTimer = platform.timers.after(SAVE_AFTER_MS, persistNow);
+  }
+
+  async function saveBooks(): Promise<boolean> {
+    const [saved, stored] = await Promise.all([
+      persistNow().then((landed) => landed || !isOpen),
+      globalThis.ZarlenDB?.db?.flush() ?? true,
+    ]);
+    return saved && stored;
+  }
+
+  function restore(): boolean {
+    const text = STORE_STATE.STORE_KEY && local.read(STORE_STATE.STORE_KEY);
+    if (!text) return false;
+    try {
+      const record: unknown = JSON.parse(text);
+      if (!isRecord(record) || record.sealed) return false;
+      // The oldest books lie there without a record around them.
+      return apply('payload' in record ? record.payload : record, record.saved_at);
+    } catch (error) {
+      console.warn('[store] saved book is unreadable:', reasonOf(error, String(error)));
+      return false;
+    }
+  }
+
+  async function hydrateFromVault(): Promise<boolean> {
+    const vault = globalThis.ZarlenVault;
+    const key = STORE_STATE.STORE_KEY;
+    if (!vault || !key) return false;
+    const reader = owner();
+    const copy = await vault.load(key);
+    if (!reader.holds()) return false;
+    if (!copy.found) {
+      if (copy.locked) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
+      if (copy.unanswered) throw new CodedError('BOOK_NOT_READ', `No answer from ${copy.unanswered.join(', ')}`);
+      return false;
+    }
+    if (copy.plain && globalThis.ZarlenBookLock?.sealing()) sealAgain = true;
+    if (savedAt && copy.saved_at <= savedAt) return false;
+    if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
+    drawInTurn(shell, [['renderAll']], '[store]');
+    // Sealed copies always come this way.
+    if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');
+    return true;
+  }
+
+  async function claimBook(reader: OwnerSnapshot): Promise<void> {
+    const key = STORE_STATE.STORE_KEY;
+    if (!key || claim) return;
+    const taken = await claims.claim(key, globalThis.ZarlenTenantSession?.context()?.userId ?? '');
+    if (reader.holds()) claim = taken;
+    else taken.release(null);
+  }
+
+  async function read(reader: OwnerSnapshot): Promise<boolean> {
+    try {
+      restore();
+      await claimBook(reader);
+      await hydrateFromVault();
+    } catch (error) {
+      if (reader.holds()) sayUnread(error);
+      return false;
+    }
+    if (!reader.holds()) return false;
+    opened();
+    return true;
+  }
+
+  function opened(): void {
+    isOpen = true;
+    unread = undefined;
+    shell.callIfThere('refreshOfflineSalesBook');
+    shell.lockUI();
+    if (sealAgain) void persistNow();
+    sealAgain = false;
+    if (!shell.S.authed) return;
+    // The person had signed in before the PIN was there: what the server said since then isn't in this book.
+    shell.callIfThere('learnServerTaxRate');
+    void shell.callIfThere('pullNow');
+  }
+
+  function sayUnread(error: unknown): void {
+    console.warn('[store] vault read failed:', reasonOf(error, String(error)));
+    const code = codeOf(error);
+    // Another tab may have changed the PIN a moment ago. The copy is as good as before.
+    if (shell.bookLocked()) shell.showPinGate('unlock');
+    else if (code === 'BOOK_LOCKED' || code === 'BOOK_UNREADABLE') shell.showPinGate('unreadable', KEY_LOST);
+    else if (code === 'BOOK_UNKNOWN') shell.showPinGate('unreadable', UNKNOWN_FORM);
+    else if (code === 'BOOK_OPEN_ELSEWHERE') shell.showPinGate('error', reasonOf(error, NOT_READ));
+    else if (unread === STORE_STATE.STORE_KEY) shell.showPinGate('unreadable', STILL_NOT_READ);
+    else {
+      unread = STORE_STATE.STORE_KEY;
+      shell.showPinGate('error', NOT_READ);
+    }
+  }
+
+  async function unlockAndRead(tenantId: string, reader: OwnerSnapshot): Promise<boolean> {
+    try {
+      const status = await globalThis.ZarlenBookLock?.configure(tenantId);
+      if (!reader.holds()) return false;
+      if (status?.locked) {
+        // It reads the book once the PIN is accepted.
+        shell.showPinGate('unlock');
+        return false;
+      }
+    } catch (error) {
+      if (!reader.holds()) return false;
+      console.warn('[lock] could not open the book lock:', reasonOf(error, String(error)));
+      shell.showPinGate('error', reasonOf(error, 'The book lock could not be read'));
+      return false;
+    }
+    const isRead = await read(reader);
+    if (isRead) shell.offerBookPin();
+    return isRead;
+  }
+
+  async function downloadBookAgain(onStatus?: (message: string) => void): Promise<boolean> {
+    const key = STORE_STATE.STORE_KEY;
+    const reader = owner();
+    if (!key) return false;
+    shell.setPullCursor(0);
+    PULL_STATE.bookCursor = null;
+    isOpen = true;
+    isDownloading = true;
+    await shell.pullNow(onStatus);
+    if (!reader.holds()) return false;
+    isDownloading = false;
+    if (shell.pullCursor() === 0) {
+      isOpen = false;
+      return false;
+    }
+    if (shell.bookSessionOnly()) {
+      // What is kept for the open page only has replaced nothing on the disk.
+      await globalThis.ZarlenVault?.remove(key);
+      if (!reader.holds()) return false;
+    }
+    opened();
+    return persistNow();
+  }
+
+  async function adoptRebuiltBook(staged: ShellBook, cursor: number): Promise<boolean> {
+    if (!STORE_STATE.STORE_KEY || shell.bookLocked() || !Number.isSafeInteger(cursor) || cursor < 0) return false;
+    const adopter = owner();
+    emptyLists(D);
+    replaceLists(D, staged);
+    PULL_STATE.bookCursor = cursor;
+    isOpen = true;
+    sealAgain = false;
+    const saved = await persistNow();
+    if (!adopter.holds()) return false;
+    if (saved) {
+      shell.setPullCursor(cursor);
+      local.remove(clearedKey);
+    }
+    drawInTurn(shell, [['renderAll'], ['syncUI']], '[store]');
+    return saved;
+  }
+
+  return {
+    snapshot,
+    persistNow,
+    persist,
+    saveBooks,
+    applySnapshot: (saved) => apply(saved, isRecord(saved) && saved.saved_at),
+    restore,
+    hydrateFromVault,
+    downloadBookAgain,
+    adoptRebuiltBook,
+
+    openBook({ tenantId }) {
+      close();
+      STORE_STATE.STORE_KEY = businessKey(businessKeys.book, tenantId);
+      clearedKey = businessKey(businessKeys.cleared, tenantId);
+      const reading = waitFor(unlockAndRead(tenantId, owner()));
+      shell.lockUI();
+      return reading;
+    },
+
+    readBook(key) {
+      if (key !== STORE_STATE.STORE_KEY) return Promise.resolve(false);
+      return waitFor(read(owner()));
+    },
+
+    releaseBookStore() {
+      close();
+      STORE_STATE.STORE_KEY = null;
+      PULL_STATE.bookCursor = null;
+    },
+
+    bookIsOpen: () => isOpen,
+    bookIsEmpty: () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0),
+    markCleared: () => void local.write(clearedKey, '1'),
+    clearedDeliberately: () => local.read(clearedKey) === '1',
+    unmarkCleared: () => void local.remove(clearedKey),
+    bookVersion: () => version,
+    lastSaveReport: () => report,
+  };
+}

@@ -1,0 +1,137 @@
+import { CodedError } from '../../../../packages/shared/coded-error.ts';
+import { say } from '../../../core/phrases.ts';
+import { parseCSV } from '../../../services/files/shell-csv.ts';
+import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
+import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
+import { CANCELLED, type ImportCSV } from '../../../services/imports/shell-import.ts';
+import { applyPartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+import { normName } from '../lookups.ts';
+import { drawInTurn } from '../renders.ts';
+
+/** Lists from a spreadsheet: templates to fill, and their import. */
+export interface ImportFunctions {
+  importCSV: ImportCSV;
+  parseCSV(text: string): string[][];
+  downloadTemplate(kind: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ImportFunctions {}
+}
+
+const READ_FROM_THE_LEDGER = [
+  ['renderCOA'],
+  ['renderParties'],
+  ['renderLedger', 'deb'],
+  ['renderLedger', 'cred'],
+  ['renderTxn'],
+  ['buildLedgerPicker'],
+  ['renderLedgerView'],
+  ['renderDashboard'],
+  ['buildHub'],
+] as const;
+
+export function installImports(shell: Shell): ImportFunctions {
+  const { $, $$, D, root, tap, toast } = shell;
+  const picker = $<HTMLInputElement>('#csvFile');
+  /** The list whose button was pressed last. */
+  let pendingImport: string | null = null;
+
+  const own = {
+    LEDGER_NAMES,
+    normName,
+    parseCSV,
+    root,
+    drawImported() {
+      // Figures that the device book hasn't confirmed are never drawn.
+      const isReady = globalThis.__ZarlenCanonicalRead?.available();
+      shell.withReadCache(() => drawInTurn(shell, [...(isReady ? READ_FROM_THE_LEDGER : []), ['posAll']], '[import]'));
+    },
+    editParty(
+      party: Party,
+      { name, phone, ...more }: { name: string; phone: string } & Partial<Party>,
+      list: 'customers' | 'suppliers',
+    ) {
+      const { editRecord } = shell;
+      applyPartyEdit({ $, D, toast, normName, editRecord }, party, { name, phone, opening: undefined }, list, more);
+    },
+  };
+
+  const chartShapedFile = shellForwarder(() => globalThis.DodevaVhellChartShapedFile, shell, own);
+  const partyShapedFile = shellForwarder(() => globalThis.DodevaVhellPartyShapedFile, shell, own);
+  const openingBalanceLine = shellForwarder(() => globalThis.DodevaVhellOpeningBalanceLine, shell, own);
+  const openings = { ...own, openingBalanceLine };
+  const importOpeningBalances = shellForwarder(() => globalThis.DodevaVhellImportOpeningBalances, shell, openings);
+  const importCSV = shellForwarder(() => globalThis.DodevaVhellImport, shell, {
+    ...own,
+    chartShapedFile,
+    partyShapedFile,
+    importOpeningBalances,
+  });
+
+  function downloadTemplate(kind: string): void {
+    const template = Object.hasOwn(TEMPLATES, kind) ? TEMPLATES[kind] : undefined;
+    if (!template) return;
+    void shell.saveFile(template.file, shell.toCSV(template.columns, template.examples), 'text/csv;charset=utf-8');
+  }
+
+  async function importFile(kind: string, file: File): Promise<void> {
+    const bytes = await file.arrayBuffer().catch(() => null);
+    if (!bytes) return toast(say('Could not read that file'));
+    let text: string;
+    let rows: string[][];
+    try {
+      text = textOf(bytes);
+      rows = parseCSV(text);
+    } catch (error) {
+      return toast(say(reasonOf(error, '')), 8_000);
+    }
+    const isReviewed = kind !== 'opening' && rows.length > 1;
+    const review = isReviewed
+      ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows)
+      : { dayOrder: undefined };
+    if (!review) return toast(say(CANCELLED));
+    toast(say('Checking and importing…'));
+    await importCSV(kind, text, review);
+  }
+
+  for (const button of $$('[data-tpl]')) {
+    button.addEventListener('click', () => {
+      tap();
+      downloadTemplate(button.dataset.tpl ?? '');
+    });
+  }
+  for (const button of $$('[data-imp]')) {
+    button.addEventListener('click', () => {
+      tap();
+      pendingImport = button.dataset.imp ?? null;
+      picker?.click();
+    });
+  }
+  picker?.addEventListener('change', () => {
+    const [file] = picker.files ?? [];
+    const kind = pendingImport;
+    pendingImport = null;
+    if (file && kind) void importFile(kind, file);
+    // The same file may be chosen again.
+    picker.value = '';
+  });
+
+  return { importCSV, parseCSV, downloadTemplate };
+}
+
+/** Refuses what an old spreadsheet writes in the letters of one country: names would come in as question marks. */
+function textOf(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw new CodedError(
+      'CSV_NOT_UTF8',
+      'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.',
+    );
+  }
+}

@@ -1,0 +1,248 @@
+import { busy } from '../../../core/busy-button.ts';
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
+import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+import { type BookLockFunctions, installBookLocking } from './book-locking.ts';
+import { replaceDeviceBook } from './book-trouble.ts';
+
+/** The PIN in front of the book, and the lock after idle time. */
+export interface PinGateFunctions extends BookLockFunctions {
+  showPinGate(form: GateForm, detail?: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PinGateFunctions {}
+}
+
+export type GateForm = 'unlock' | 'set' | 'error' | 'unreadable';
+
+/** What the main button does. It acts on its own mode, which may have moved on since the form was shown. */
+type MainMode = 'unlock' | 'set' | 'retry' | 'discard' | 'discard-now';
+
+interface Gate {
+  title: string;
+  /** How often the PIN is asked for. */
+  fields: 0 | 1 | 2;
+  main: readonly [mode: MainMode, label: string];
+  second: readonly [mode: 'out' | 'cancel', label: string];
+}
+
+const GATES: Readonly<Record<GateForm, Gate>> = {
+  unlock: { title: 'Enter your PIN', fields: 1, main: ['unlock', 'Unlock'], second: ['out', 'Sign out'] },
+  set: { title: 'Set a PIN for this device', fields: 2, main: ['set', 'Set PIN'], second: ['cancel', 'Cancel'] },
+  error: { title: 'The books cannot be opened', fields: 0, main: ['retry', 'Retry'], second: ['out', 'Sign out'] },
+  unreadable: {
+    title: 'This copy of the books cannot be opened',
+    fields: 0,
+    main: ['discard', 'Discard this copy and download again'],
+    second: ['out', 'Sign out'],
+  },
+};
+
+const FOCUS_AFTER_MS = 50;
+
+export function installPinGate(shell: Shell): PinGateFunctions {
+  const { $, S, platform } = shell;
+  const { onTap, typed, fill } = formControls(shell);
+  const sheet = $('#pinSheet');
+  const go = $<HTMLButtonElement>('#pinGo');
+  const lock = () => globalThis.ZarlenBookLock;
+  const shortest = () => lock()?.MIN_PIN ?? 6;
+  const isShown = () => sheet?.classList.contains('on') ?? false;
+  const refuse = (message: string) => shell.err('pinErr', message);
+  const close = () => shell.sheet('#pinSheet', false);
+
+  function leadOf(form: GateForm, detail: string): Phrase {
+    if (form === 'set') {
+      const message =
+        'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.';
+      return [message, { count: shortest() }];
+    }
+    if (form !== 'unlock') return detail;
+    if (!S.tenant) return 'The books for this business are locked on this device.';
+    return ['The books for {business} are locked on this device.', { business: S.tenant }];
+  }
+
+  function showPinGate(form: GateForm, detail = ''): void {
+    const { title, fields, main, second } = GATES[form];
+    tell($('#pinTitle'), title);
+    tell($('#pinSub'), leadOf(form, detail));
+    $('#pinIn')
+      ?.closest('.fld')
+      ?.classList.toggle('hide', fields === 0);
+    $('#pinAgainF')?.classList.toggle('hide', fields < 2);
+    $('#pinForgot')?.classList.toggle('hide', form !== 'unlock');
+    label('#pinGo', main);
+    label('#pinOut', second);
+    fill('#pinIn, #pinIn2', '');
+    refuse('');
+    shell.sheet('#pinSheet', true);
+    platform.timers.after(FOCUS_AFTER_MS, () => {
+      // Never taken from somebody who is typing already.
+      if (!isShown() || sheet?.contains(document.activeElement)) return;
+      $(fields === 0 ? '#pinGo' : '#pinIn')?.focus();
+    });
+  }
+
+  function label(selector: string, [mode, text]: readonly [string, string]): void {
+    const button = $(selector);
+    if (!button) return;
+    button.dataset.mode = mode;
+    tell(button, text);
+  }
+
+  async function setPin(): Promise<void> {
+    const pin = typed('#pinIn');
+    if (pin.length < shortest()) throw new Error(say(['Use at least {count} characters.', { count: shortest() }]));
+    if (pin !== typed('#pinIn2')) throw new Error('The two PINs do not match.');
+    await lock()?.setPin(pin);
+    // What lies on the device was readable until now.
+    const [, saved] = await Promise.all([
+      globalThis.ZarlenDB?.db?.rewriteNow(),
+      shell.bookIsOpen() ? shell.persistNow() : true,
+    ]);
+    if (!saved) throw new Error('The PIN is set, but the books could not be saved sealed yet. Try saving again.');
+    close();
+    shell.lockUI();
+    shell.toast('PIN set. The books on this device are sealed.');
+  }
+
+  async function unlock(): Promise<void> {
+    try {
+      await lock()?.unlock(typed('#pinIn'));
+    } catch (error) {
+      fill('#pinIn', '');
+      throw error;
+    }
+    close();
+    const key = shell.STORE_STATE.STORE_KEY;
+    // Without a business the book opens as soon as one is active.
+    if (key) void shell.readBook(key);
+  }
+
+  async function retry(): Promise<void> {
+    const identity = globalThis.ZarlenTenantSession?.context();
+    if (identity && !(await shell.openBook(identity))) return;
+    close();
+    // What kept this book closed did the same to the other.
+    await globalThis.__zarlenBootCanonicalDatabase?.();
+  }
+
+  /** The old copy may hold work that is nowhere else, so it takes a second press and a way to the server. */
+  async function discard(mode: MainMode): Promise<void> {
+    if (!globalThis.ZarlenUploader?.isAuthenticated() || !platform.network.online()) {
+      return refuse('The books can only be downloaded again while you are signed in and online.');
+    }
+    if (mode === 'discard') {
+      label('#pinGo', ['discard-now', 'Discard it now']);
+      return refuse('Records that never uploaded from this device will be lost. Press again to discard this copy.');
+    }
+    if (!(await shell.downloadBookAgain((message) => tell($('#pinSub'), message)))) {
+      return refuse('The books could not be downloaded. The old copy is still here. Try again.');
+    }
+    close();
+    // The key that was lost had sealed both.
+    await replaceDeviceBook(shell);
+  }
+
+  /**
+   * Without the PIN nobody reads this copy, but the server has what was uploaded. Whoever holds the device may be signed in
+   * here without being that person, so the server hears the password again, and the second step.
+   */
+  async function giveUpCopy(): Promise<void> {
+    const { ZarlenUploader: uploader, DodevaVtepUp: stepUp, ZarlenTenantSession: session } = globalThis;
+    const identity = session?.context();
+    if (!identity || !uploader?.isAuthenticated() || !stepUp || !platform.network.online()) {
+      return refuse(
+        'Without the PIN the books can only come from the server. Connect and sign in with your password first.',
+      );
+    }
+    const owner = businessOwner();
+    const isSure = await confirm({
+      title: say('Delete the books from this device?'),
+      message: say(
+        'Nobody can open them without the PIN. What was uploaded is safe and downloads again. Whatever was entered on this device and never uploaded is lost for good.',
+      ),
+      confirmText: say('Delete and download again'),
+    });
+    if (!isSure || !(await stepUp.ask(uploader.post)) || !owner.holds()) return;
+    await discardDeviceCopy(platform, identity);
+    if (owner.holds()) await retry();
+  }
+
+  const work: Readonly<Record<MainMode, (mode: MainMode) => Promise<void>>> = {
+    unlock,
+    set: setPin,
+    retry,
+    discard,
+    'discard-now': discard,
+  };
+
+  onTap('#pinGo', async (button) => {
+    const mode = button.dataset.mode as MainMode | undefined;
+    if (!lock() || !mode) return;
+    const done = busy(button);
+    refuse('');
+    try {
+      await work[mode](mode);
+    } catch (error) {
+      refuse(refusalOf(error, mode === 'set' ? 'Could not set the PIN' : 'Could not unlock'));
+      $('#pinIn')?.focus();
+    } finally {
+      done();
+    }
+  });
+
+  onTap('#pinForgot', async (button) => {
+    const done = busy(button);
+    refuse('');
+    try {
+      await giveUpCopy();
+    } catch (error) {
+      refuse(reasonOf(error, 'The books could not be deleted from this device. Try again.'));
+    } finally {
+      done();
+    }
+  });
+
+  onTap('#pinOut', ({ dataset }) => {
+    if (dataset.mode === 'cancel') close();
+    else $('#signOut')?.click();
+  });
+
+  for (const field of shell.$$('#pinIn, #pinIn2')) {
+    field.addEventListener('keydown', ({ key }) => {
+      if (key !== 'Enter') return;
+      const isAskedAgain = field.id === 'pinIn' && !$('#pinAgainF')?.classList.contains('hide');
+      if (isAskedAgain) $('#pinIn2')?.focus();
+      else go?.click();
+    });
+  }
+
+  // The other tab, which had the books, may just have been closed.
+  listen(platform.page, 'visibilitychange', () => {
+    const isSeen = platform.page.document.visibilityState === 'visible';
+    if (isSeen && isShown() && go?.dataset.mode === 'retry') go.click();
+  });
+
+  listen(platform.page, 'zarlen:book-lock', ({ locked }) => {
+    shell.lockUI();
+    if (!locked) return;
+    shell.closeSheets();
+    if (!isShown()) showPinGate('unlock');
+  });
+
+  return { showPinGate, ...installBookLocking(shell) };
+}
+
+function refusalOf(error: unknown, otherwise: string): string {
+  const reason = reasonOf(error, otherwise);
+  const retryAt = error instanceof Object && 'retryAt' in error ? Number(error.retryAt) : 0;
+  if (!retryAt) return reason;
+  const time = new Date(retryAt).toLocaleTimeString();
+  return `${say(reason).replace(/\.?$/, '.')} ${say(['You can try again at {time}.', { time }])}`;
+}

@@ -1,0 +1,128 @@
+import { busy } from '../../../core/busy-button.ts';
+import { html } from '../../../core/markup.ts';
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { saveKeptRecords } from '../../../services/book/device-rebuild/kept-records-file.ts';
+import { RebuildError } from '../../../services/book/device-rebuild/rebuild-error.ts';
+import type { RebuildSummary } from '../../../services/book/device-rebuild.ts';
+import { gotNoAnswer } from '../../../shared/api-error.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+
+/**
+ * The screen that covers the shell while this device needs a rebuild, and the file of the kept records. The sync screen
+ * shows and hides it.
+ */
+export interface RecoveryFunctions {
+  /** Saves the records that a rebuild kept; `say` shows a message where the caller wants it. */
+  downloadKeptRecords(say: (text: string) => void): Promise<void>;
+  /** Shows the button for that file while there are such records. */
+  keptRecordsUI(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends RecoveryFunctions {}
+}
+
+const GUARD = html`<section id="recoveryGuard" role="alertdialog" aria-modal="true" aria-labelledby="recoveryTitle" hidden>
+  <h2 id="recoveryTitle">Device recovery required</h2>
+  <p>The server books changed. This device’s saved balances are from the previous book and cannot be used as current figures.</p>
+  <p>Local records and pending changes are kept. Sync is paused until both device books are rebuilt and verified.</p>
+  <p id="recoveryStatus" role="status" aria-live="polite"></p>
+  <button type="button" class="btn btn--primary" id="recoveryRebuild">Rebuild this device from the server</button>
+  <button type="button" class="btn" id="recoveryKept">Download the kept records</button>
+  <button type="button" class="btn" id="recoverySignOut">Sign out safely</button>
+</section>`;
+
+export function installRecovery(shell: Shell): RecoveryFunctions {
+  const { $, platform } = shell;
+  $('#dodevaVhell')?.insertAdjacentHTML('beforeend', GUARD);
+  const { onTap } = formControls({ ...shell, $: shell.$, $$: shell.$$, tap: () => shell.tap() });
+  const writeTo = (selector: string) => (text: string) => {
+    const line = $(selector);
+    if (line) line.textContent = text;
+  };
+
+  async function rebuild(button: HTMLButtonElement): Promise<void> {
+    const status = $('#recoveryStatus');
+    const service = globalThis.ZarlenDeviceRebuild;
+    if (!service) return tell(status, 'The rebuild module did not load. Reload the page and try again.');
+    const done = busy(button);
+    try {
+      const outcome = told(await service.run(writeTo('#recoveryStatus')));
+      tell(status, ...outcome);
+      // The screen has gone by now, and the person with it.
+      tell($('#keptStat'), ...outcome);
+      shell.notice(outcome.map(say).join(' '));
+      keptRecordsUI();
+      // What failed before belongs to the old books, and only a download that succeeds says so.
+      void shell.callIfThere('pullNow');
+    } catch (error) {
+      tell(status, ...reasonsOf(error), 'Nothing was uploaded; you can try again.');
+    } finally {
+      done();
+    }
+  }
+
+  async function downloadKeptRecords(write: (text: string) => void): Promise<void> {
+    const service = globalThis.ZarlenDeviceRebuild;
+    if (!service) return;
+    try {
+      const records = await service.keptRecords();
+      if (records.length > 0) await saveKeptRecords(records, platform);
+      else write(say('Nothing has been kept on this device yet; the rebuild keeps a copy first.'));
+    } catch (error) {
+      write(`${say('Could not read the kept records:')} ${reasonOf(error, 'unknown error')}`);
+    }
+  }
+
+  /** What was kept for the life of an earlier page is no longer there. */
+  async function lookAgain(): Promise<void> {
+    keptRecordsUI();
+    if ($('#keptDl.hide')) return;
+    await globalThis.ZarlenDeviceRebuild?.keptRecords().catch(() => {});
+    keptRecordsUI();
+  }
+
+  function keptRecordsUI(): void {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const index = tenantId && platform.storage.local.readJson(businessKey(businessKeys.quarantineIndex, tenantId));
+    $('#keptDl')?.classList.toggle('hide', !Array.isArray(index) || index.length === 0);
+  }
+
+  onTap('#recoveryRebuild', rebuild);
+  onTap('#recoveryKept', () => downloadKeptRecords(writeTo('#recoveryStatus')));
+  onTap('#recoverySignOut', () => $('#signOut')?.click());
+  onTap('#keptDl', () => downloadKeptRecords(writeTo('#keptStat')));
+  // What it says of an earlier rebuild is over.
+  listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
+  listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
+  listen(platform.page, 'zarlen:book-ready', () => void lookAgain());
+  return { downloadKeptRecords, keptRecordsUI };
+}
+
+const NUMBERS_SHOWN = 5;
+
+function told({ accounts, kept, missing }: RebuildSummary): Phrase[] {
+  const numbers = missing.slice(0, NUMBERS_SHOWN).join(', ') + (missing.length > NUMBERS_SHOWN ? ' …' : '');
+  const gone: Phrase = [
+    '{count} document(s) that had been uploaded are no longer in the server books: {numbers}. They are among the kept records.',
+    { count: missing.length, numbers },
+  ];
+  return [
+    ['Rebuilt and verified: {accounts} account balances agree with the server.', { accounts }],
+    ['{count} record(s) that never uploaded are kept for download.', { count: kept.records }],
+    ...(missing.length > 0 ? [gone] : []),
+    'Sync has resumed.',
+  ];
+}
+
+function reasonsOf(error: unknown): Phrase[] {
+  const [first] = error instanceof RebuildError ? error.mismatches : [];
+  const difference = first && 'account' in first && first.account;
+  return [
+    gotNoAnswer(error) ? 'The server could not be reached.' : reasonOf(error, 'The rebuild stopped.'),
+    ...(difference ? [['First difference: account {account}.', { account: difference }] satisfies Phrase] : []),
+  ];
+}

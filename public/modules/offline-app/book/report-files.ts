@@ -1,0 +1,166 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { type DocumentLease, documentLease } from '../../../services/document-delivery.ts';
+import { fileWords, printableReport, type ReportOwner, reportCSV } from '../../../services/files/shell-exports.ts';
+import type { SaveFile } from '../../../services/files/shell-save-file.ts';
+import type { DocumentAction } from '../../../services/report-document-access.ts';
+import type { DrawnReport, ReportState } from '../../../shared/drawn-report.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+
+/** Reports and ledgers as files. They hold the very figures that the person saw, or nothing is written. */
+export interface ReportFileFunctions {
+  saveFile: SaveFile;
+  /** Today, as it stands in the names of files. */
+  stamp(): string;
+  exportReportCSV(): Promise<void>;
+  exportReportPrintable(): Promise<void>;
+  /** Asks for the right to print or export a report. Gives a check for the moment before it leaves the screen. */
+  authorizeShellReport(name: string, actions: readonly DocumentAction[], isCurrent: () => boolean): Promise<() => void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ReportFileFunctions {}
+  interface ShellStates {
+    readonly REPORT_STATE: ReportState;
+  }
+}
+declare module '../../../shared/shell-records.ts' {
+  interface ShellSettings {
+    /** The report on the screen; null when its card had no figures to show yet. */
+    curRep?: string | null;
+    /** The ledger on the screen, and its title. */
+    ledKey?: string;
+    ledTitle?: string;
+  }
+}
+
+const CSV = 'text/csv;charset=utf-8';
+/** The tab needs a moment to lay the page out. */
+const PRINT_AFTER_MS = 400;
+const LEDGER_COLUMNS = ['Date', 'Ref', 'Description', 'Contra', 'Debit', 'Credit', 'Balance'];
+
+/** A report as the person saw it when they asked for a file. */
+interface SeenReport {
+  readonly key: string;
+  readonly report: DrawnReport;
+  readonly lease: DocumentLease;
+  readonly isShown: () => boolean;
+  /** The same figures still stand there, if in a newer drawing. */
+  readonly isCurrent: () => boolean;
+}
+
+export function installReportFiles(shell: Shell): ReportFileFunctions {
+  const { $, S, REPORT_STATE, platform, toast } = shell;
+  const { onTap } = formControls(shell);
+  /** One file after the other. */
+  let isPending = false;
+
+  const saveFile = shellForwarder(() => globalThis.DodevaVhellSaveFile, shell);
+  const stamp = () => shell.isoToday();
+  const owner = (): ReportOwner => ({ currency: S.cur, business: S.tenant });
+  const isPageShown = (page: string) => $(`#p-${page}`)?.classList.contains('on') === true;
+  const nameOf = (title: string, ending: string) => `${fileWords(title)}-${stamp()}.${ending}`;
+
+  async function authorizeShellReport(
+    name: string,
+    actions: readonly DocumentAction[],
+    isCurrent: () => boolean,
+  ): Promise<() => void> {
+    const { authorizeReportAction, reportSources } = await import('../../../services/report-document-access.ts');
+    return authorizeReportAction(reportSources(name), actions, { root: platform.page, isCurrent, offline: !S.online });
+  }
+
+  function seenReport(): SeenReport | null {
+    const key = S.curRep;
+    const report = key ? REPORT_STATE.R?.[key] : undefined;
+    if (!key || !report) {
+      const none: Phrase =
+        key === null ? 'This report has no figures to export yet — sign in and sync first' : 'Open a report first';
+      toast(say(none));
+      return null;
+    }
+    const figures = JSON.stringify(report);
+    const lease = documentLease(platform.page);
+    const isShown = () => lease() && S.curRep === key && isPageShown('report');
+    const isCurrent = () => isShown() && JSON.stringify(REPORT_STATE.R?.[key]) === figures;
+    return { key, report, lease, isShown, isCurrent };
+  }
+
+  async function withReport(
+    actions: readonly DocumentAction[],
+    write: (seen: SeenReport, check: () => void) => unknown,
+  ): Promise<boolean> {
+    if (isPending) return false;
+    const seen = seenReport();
+    if (!seen) return false;
+    isPending = true;
+    try {
+      const check = await authorizeShellReport(seen.key, actions, seen.isCurrent);
+      check();
+      await write(seen, check);
+      return true;
+    } catch (error) {
+      if (seen.isCurrent()) toast(reasonOf(error, say('unknown error')));
+      else if (seen.isShown()) {
+        toast(say('The figures changed while this was being prepared. Check the report and try again.'));
+      }
+      return false;
+    } finally {
+      isPending = false;
+    }
+  }
+
+  async function exportReportCSV(): Promise<void> {
+    await withReport(['export'], ({ report }) => saveFile(nameOf(report.n, 'csv'), reportCSV(report, owner()), CSV));
+  }
+
+  async function exportReportPrintable(): Promise<void> {
+    if (isPending || !S.curRep || !REPORT_STATE.R?.[S.curRep]) return void (await withReport([], () => {}));
+    // Only a press may open a tab, and the answer about the rights comes too late for that.
+    const tab = platform.phone?.files ? null : globalThis.open('', '_blank');
+    const isWritten = await withReport(['print', 'export'], ({ report }, check) => {
+      const content = printableReport(report, owner());
+      if (!tab) return saveFile(nameOf(report.n, 'html'), content, 'text/html;charset=utf-8');
+      tab.document.write(content);
+      tab.document.close();
+      platform.timers.after(PRINT_AFTER_MS, () => {
+        try {
+          check();
+          tab.print();
+        } catch (error) {
+          tab.close();
+          toast(reasonOf(error, say('unknown error')));
+        }
+      });
+    });
+    if (!isWritten) tab?.close();
+  }
+
+  async function exportLedger(button: HTMLButtonElement): Promise<void> {
+    const table = $('#ledTable');
+    if (button.disabled || !table) return;
+    const [figures, key, lease] = [table.innerHTML, S.ledKey, documentLease(platform.page)];
+    const isCurrent = () =>
+      lease() && table.isConnected && table.innerHTML === figures && S.ledKey === key && isPageShown('ledger');
+    button.disabled = true;
+    try {
+      const check = await authorizeShellReport('gl', ['export'], isCurrent);
+      check();
+      const rows = shell
+        .$$<HTMLTableRowElement>('tbody tr', table)
+        .map(({ cells }) => [...cells].map((cell) => cell.textContent.trim()));
+      await saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV);
+    } catch (error) {
+      toast(reasonOf(error, say('unknown error')));
+    } finally {
+      button.disabled = false;
+    }
+  }
+
+  onTap('#repCsv', exportReportCSV);
+  onTap('#repPrint', exportReportPrintable);
+  onTap('#ledCsv', exportLedger);
+
+  return { saveFile, stamp, exportReportCSV, exportReportPrintable, authorizeShellReport };
+}

@@ -1,0 +1,132 @@
+import type { LocalBook } from '../../../../packages/database/open-book.ts';
+import { say, tell } from '../../../core/phrases.ts';
+import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
+import type { DailyState } from '../../../services/imports/shell-import-all-data.ts';
+import { listen } from '../../../shared/events.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
+import type { Shell } from '../context.ts';
+import { formControls } from '../form-controls.ts';
+
+/** Checked backups, the server's restore and a fresh start. */
+export interface RestoreFunctions {
+  importAllData(file: File): Promise<void>;
+  restoreVerifiedBackup(): Promise<void>;
+  startFreshOnServer(): Promise<void>;
+  /** Who works with the server's backups; null, and the person is told, without a connection or sign-in. */
+  backupSession(): Readonly<TenantIdentity> | null;
+  /** Fails unless nothing waits in the device book's queue. */
+  assertCanonicalRestoreQueueClear(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends RestoreFunctions {}
+  interface ShellStates {
+    readonly DAILY_STATE: DailyState;
+  }
+}
+
+const SECOND_TAP_MS = 4_000;
+/** Who taps everything twice hasn't read yet what the second tap does. */
+const READS_FOR_MS = 1_000;
+
+export function installRestore(shell: Shell): RestoreFunctions {
+  const { $, DAILY_STATE, platform } = shell;
+  const { onTap } = formControls(shell);
+  const picker = $<HTMLInputElement>('#impFile');
+  const importAllData = shellForwarder(() => globalThis.DodevaVhellImportAllData, shell);
+  const restoreVerifiedBackup = shellForwarder(() => globalThis.DodevaVhellRestoreVerifiedBackup, shell);
+  const startFreshOnServer = shellForwarder(() => globalThis.DodevaVhellStartFreshOnServer, shell);
+
+  function forget(): void {
+    DAILY_STATE.pendingVerifiedBackup = null;
+    $('#backupReview')?.replaceChildren();
+  }
+  forget();
+  listen(platform.page, 'zarlen:tenant-reset', forget);
+  listen(platform.page, 'zarlen:tenant-active', forget);
+  // What it said of this device's book is over.
+  listen(platform.page, 'zarlen:sync-epoch-restored', forget);
+
+  onTap('#impAll', () => picker?.click());
+  picker?.addEventListener('change', () => {
+    const [file] = picker.files ?? [];
+    if (file) void importAllData(file);
+    // The same file may be chosen again.
+    picker.value = '';
+  });
+
+  $('#backupReview')?.addEventListener('click', ({ target }) => {
+    const action = target instanceof Element && target.closest<HTMLElement>('[data-daily]')?.dataset.daily;
+    if (!action) return;
+    shell.tap();
+    if (action === 'backup-restore') void restoreVerifiedBackup();
+    if (action !== 'backup-cancel') return;
+    forget();
+    tell($('#backupReview'), 'Restore cancelled');
+  });
+
+  let disarm: (() => void) | null = null;
+  let armedAt = 0;
+  onTap('#startFresh', (row) => {
+    if (disarm) {
+      if (platform.clock.elapsed() - armedAt < READS_FOR_MS) return;
+      disarm();
+      void startFreshOnServer();
+      return;
+    }
+    armedAt = platform.clock.elapsed();
+    const title = row.querySelector('b');
+    tell(title, 'Tap again to clear everything');
+    const stopTimer = platform.timers.after(SECOND_TAP_MS, () => disarm?.());
+    disarm = () => {
+      stopTimer();
+      disarm = null;
+      tell(title, 'Start fresh');
+    };
+  });
+
+  return {
+    importAllData,
+    restoreVerifiedBackup,
+    startFreshOnServer,
+
+    backupSession() {
+      const context = workingOnline(shell);
+      if (!context) shell.toast(say('Connect and sign in to this business for a verified backup'));
+      return context;
+    },
+
+    assertCanonicalRestoreQueueClear() {
+      const book = globalThis.__ZARLEN_V6_LOCAL__;
+      if (!book) throw new Error('Open the device accounting book before restoring.');
+      if (queueOf(book) === 0) return;
+      throw new Error('Resolve or export pending device accounting changes before restoring.');
+    },
+  };
+}
+
+/** Who works with the server now. */
+export function workingOnline({ S }: Pick<Shell, 'S'>): Readonly<TenantIdentity> | null {
+  const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated();
+  return (isOnline && globalThis.ZarlenTenantSession?.context()) || null;
+}
+
+/** What waits in the queue and what was refused, whichever kind of book the page has. */
+function queueOf(book: object): number {
+  const counts = countsOf(book);
+  if (!counts) throw new Error('Could not inspect the device accounting queue.');
+  if (counts.every((count) => Number.isSafeInteger(count) && count >= 0)) {
+    return counts.reduce((sum, count) => sum + count, 0);
+  }
+  throw new Error('Could not verify the device accounting queue.');
+}
+
+function countsOf(book: Partial<QueuedBook & CountedBook>): number[] | undefined {
+  if (book.pendingCount && book.openConflicts) return [book.pendingCount(), book.openConflicts().length];
+  const stats = book.getOutboxStats?.();
+  return stats && [stats.pendingOperations, stats.failedOperations, stats.openConflicts];
+}
+
+type QueuedBook = Pick<LocalBook, 'pendingCount' | 'openConflicts'>;
+type CountedBook = Pick<BrowserLocalDatabase, 'getOutboxStats'>;

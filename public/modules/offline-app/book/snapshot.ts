@@ -1,0 +1,101 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
+import type { BookDocument, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+const SAVED_SETTINGS = [
+  'biz',
+  'bizUnsent',
+  'grn',
+  'gdn',
+  'raw',
+  'wip',
+  'fin',
+  'gst',
+  'gstUnsent',
+  'taxExcl',
+  'taxZero',
+  'theme',
+  'serverStd',
+  'zeroTaxCode',
+  'taxReviewBlocked',
+  'taxLocationPolicy',
+  'taxReviewedRates',
+] as const satisfies readonly (keyof BusinessSettings)[];
+
+/** The theme belongs to the device, whichever business it opens. */
+const READ_SETTINGS = SAVED_SETTINGS.filter((name) => name !== 'theme');
+
+/** The book in memory as it is saved. */
+export function takeSnapshot({ D, S, SEQ, PULL_STATE }: Shell, tenantId: string, saved_at: string): BookSnapshot {
+  return {
+    v: 1,
+    tenantId,
+    chart: CHART_VERSION,
+    saved_at,
+    tenant: S.tenant,
+    settings: { ...pick(S, SAVED_SETTINGS), taxReviewBlocked: S.taxReviewBlocked === true },
+    seq: { ...SEQ },
+    pull_cursor: PULL_STATE.bookCursor ?? null,
+    data: pick(D, SAVED_LISTS),
+  };
+}
+
+/** Puts a saved book into memory. False, and nothing changed, when it isn't this business's or not of a known form. */
+export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, tenantId: string, saved: unknown) {
+  if (!isSnapshot(saved) || saved.tenantId !== tenantId) return false;
+  const { data, chart, tenant, settings, seq, pull_cursor: cursor } = saved;
+  replaceLists(D, data);
+  for (const list of [D.items, D.customers, D.suppliers, D.accounts]) {
+    // An edit takes the `sy` away, so nothing waits in a record that has one.
+    for (const record of list) if (record.fresh && record.sy) record.fresh = false;
+  }
+  D.invoices = foldRepeated(D.invoices);
+  D.bills = foldRepeated(D.bills);
+  D.payments = foldRepeated(D.payments);
+  remapAccountCodes(D, chart);
+  Object.assign(SEQ, seq);
+  if (tenant) S.tenant = tenant;
+  Object.assign(S, pick(settings ?? {}, READ_SETTINGS));
+  PULL_STATE.bookCursor = typeof cursor === 'number' && cursor >= 0 ? cursor : null;
+  return true;
+}
+
+/** The lists that are given replace those of the book; it keeps the others. */
+export function replaceLists(book: ShellBook, lists: Partial<ShellBook>): void {
+  Object.assign(book, Object.fromEntries(Object.entries(lists).filter(([, list]) => Array.isArray(list))));
+}
+
+/** New lists in place of the old ones, which a save under way may still hold. */
+export function emptyLists(book: ShellBook): void {
+  replaceLists(book, Object.fromEntries(Object.keys(book).map((name) => [name, []])));
+}
+
+/**
+ * A document that came back from the server beside the device's own row becomes one: in the place and with the party of the
+ * first row, with everything else as the server has it. A row with an unsent edit stays apart.
+ */
+function foldRepeated<Document extends BookDocument>(documents: Document[]): Document[] {
+  const first = new Map<string, Document>();
+  return documents.filter((document) => {
+    if (!document.uid) return true;
+    const keeper = first.get(document.uid);
+    if (!keeper) {
+      first.set(document.uid, document);
+      return true;
+    }
+    if (keeper.fresh || document.fresh || !document.sy) return true;
+    const { cust, sup, party } = keeper;
+    Object.assign(keeper, document, cust && { cust }, sup && { sup }, party && { party });
+    return false;
+  });
+}
+
+const isSnapshot = (value: unknown): value is Partial<BookSnapshot> & Pick<BookSnapshot, 'data'> =>
+  isRecord(value) && value.v === 1 && isRecord(value.data);
+
+/** The named fields that the record has. */
+function pick<From extends object, Name extends keyof From>(record: From, names: readonly Name[]): Pick<From, Name> {
+  const held = names.filter((name) => record[name] !== undefined);
+  return Object.fromEntries(held.map((name) => [name, record[name]])) as Pick<From, Name>;
+}

@@ -1,0 +1,156 @@
+import { say } from '../../../core/phrases.ts';
+import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';
+import type { Quote } from '../../../services/values/shell-calc.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { CounterLine } from '../../../shared/counter-state.ts';
+import { pageMoney } from '../../../shared/money.ts';
+import { groupThousands } from '../../../shared/pay-block.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { Party, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** The bill of the counter: what is on it, what it comes to, and what may be put on it. It draws nothing. */
+export interface CounterBillFunctions {
+  cust(code: string | null): Party | undefined;
+  inCart(code: string): CounterLine | undefined;
+  /** Prices the bill as it stands, or other lines and another discount. Fails with a sentence that says why it can't. */
+  calc(cart?: readonly CounterLine[], discount?: string | 0): Quote;
+  /** The cash handed over; null when what was typed is no amount, and then it never counts as enough. */
+  posTenderMinor(): bigint | null;
+  posPrice(price: StoredDecimal | undefined): string;
+  posMoney(minor: bigint): string;
+  /** Of the chosen customer. Fails with a sentence while it isn't known. */
+  posCreditState(total: bigint): Credit;
+  /** Puts one more unit on the bill. */
+  addLine(code: string): void;
+  chgLine(code: string, step: 1 | -1): void;
+  /** What the next press of a quantity key changes. */
+  lastChangedLine(): CounterLine | undefined;
+  /** Why the bill can't get these lines; null when it can. */
+  counterCartChangeRefusal(cart: readonly CounterLine[]): string | null;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterBillFunctions {}
+}
+
+const UNIT = 10_000n;
+const NO_STOCK = 'Stock quantity is unavailable';
+
+export function installCounterBill(shell: Shell): CounterBillFunctions {
+  const { D, S, COUNTER_STATE, callIfThere } = shell;
+  const { quantity, signedQuantity, quantityText } = documentMoney;
+  const calc = shellForwarder(() => globalThis.DodevaVhellCalc, shell, { P: COUNTER_STATE });
+  const cust = (code: string | null) => (code ? D.customers.find(({ c }) => c === code) : undefined);
+  const inCart = (code: string) => COUNTER_STATE.cart.find(({ c }) => c === code);
+
+  let lastChanged = '';
+
+  /** The bill with another quantity of the item; without it when none is left. */
+  function proposed(code: string, scaled: bigint): CounterLine[] {
+    const line = { c: code, q: quantityText(scaled) };
+    if (!inCart(code)) return [...COUNTER_STATE.cart, line];
+    return COUNTER_STATE.cart.flatMap((other) => (other.c !== code ? other : scaled > 0n ? line : []));
+  }
+
+  /** Changes the bill, or says why not. `label` names the step that undoes it. */
+  function change(code: string, label: string, quantityWanted: () => bigint | undefined): void {
+    const before = shell.counterUndoState();
+    try {
+      const wanted = quantityWanted();
+      if (wanted === undefined) return;
+      const lines = proposed(code, wanted);
+      const refusal = counterCartChangeRefusal(lines);
+      if (refusal) {
+        shell.toast(say(refusal));
+        return;
+      }
+      COUNTER_STATE.cart = lines;
+      lastChanged = code;
+    } catch {
+      shell.toast(say(NO_STOCK));
+      return;
+    }
+    callIfThere('hideCounterSaleDone');
+    shell.posBill();
+    shell.recordCounterUndo(label, before);
+  }
+
+  const onlyInStock = (stock: bigint) =>
+    shell.toast(say(['Only {quantity} in stock', { quantity: quantityText(stock) }]));
+
+  function counterCartChangeRefusal(cart: readonly CounterLine[]): string | null {
+    const typed = callIfThere('counterDiscountRefusal');
+    if (typed) return typed;
+    const discount = shell.exactMoneyText(COUNTER_STATE.disc);
+    if (discount instanceof Error) return 'Correct the bill discount before changing items.';
+    try {
+      const tooLittle = discount > calc(cart, 0).subtotalMinor;
+      return tooLittle ? 'Reduce the bill discount before reducing item quantities.' : null;
+    } catch (error) {
+      // What can't be priced must still come off the bill.
+      if (isSmaller(cart)) return null;
+      const reason = error instanceof Error && error.message;
+      return `Bill was not changed: ${reason || 'Exact sale preview is unavailable.'}`;
+    }
+  }
+
+  const isSmaller = (cart: readonly CounterLine[]) =>
+    cart.every(({ c, q }) => quantity(q) <= quantity(inCart(c)?.q ?? '0'));
+
+  return {
+    cust,
+    inCart,
+    calc,
+
+    posTenderMinor() {
+      const tender = shell.exactMoneyText(COUNTER_STATE.tender);
+      return tender instanceof Error ? null : tender;
+    },
+
+    posPrice(price) {
+      const contract = globalThis.ZarlenLedgerSummaryContract;
+      if (!contract) throw new Error('Financial amount is unavailable');
+      return contract.format(String(price ?? ''), S.cur);
+    },
+
+    posMoney: (minor) => groupThousands(pageMoney().format(minor, S.cur)),
+
+    posCreditState(total) {
+      const book = shell.canonicalRead();
+      return posMoney.credit(cust(COUNTER_STATE.cust), total, book);
+    },
+
+    addLine(code) {
+      const item = shell.item(code);
+      if (!item) return;
+      change(code, say(['Add {item}', { item: item.n }]), () => {
+        const stock = signedQuantity(item.s);
+        if (stock <= 0n) return undefined;
+        const line = inCart(code);
+        const wanted = line ? quantity(line.q) + UNIT : stock < UNIT ? stock : UNIT;
+        if (wanted <= stock) return wanted;
+        onlyInStock(stock);
+        return undefined;
+      });
+    },
+
+    chgLine(code, step) {
+      const [item, line] = [shell.item(code), inCart(code)];
+      if (!item || !line || (step !== 1 && step !== -1)) return;
+      const label = say([step === 1 ? 'One more {item}' : 'One less {item}', { item: item.n }]);
+      change(code, label, () => {
+        const wanted = quantity(line.q) + BigInt(step) * UNIT;
+        if (step === -1) return wanted;
+        const stock = signedQuantity(item.s);
+        if (stock <= 0n) throw new Error(NO_STOCK);
+        if (wanted <= stock) return wanted;
+        onlyInStock(stock);
+        return stock;
+      });
+    },
+
+    lastChangedLine: () => inCart(lastChanged) ?? COUNTER_STATE.cart.at(-1),
+    counterCartChangeRefusal,
+  };
+}

@@ -1,0 +1,276 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { holdUploads } from '../../../local/unconfirmed-saves.ts';
+import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { posMoney } from '../../../services/till/shell-pos-money.ts';
+import type { Quote } from '../../../services/values/shell-calc.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { SaleDraft } from '../../../shared/document-posting.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
+import type { DocumentLine, Party } from '../../../shared/shell-records.ts';
+import type { AuthorityResult } from '../../../shared/write-through.ts';
+import type { Shell } from '../context.ts';
+import { codeOf, reasonOf } from '../form-controls.ts';
+import { problemPhrase } from './counter-refusals.ts';
+
+declare module '../../../shared/document-posting.ts' {
+  interface SaleDraft {
+    roundingMinor?: string;
+    /** It was rung up at the counter. */
+    src?: 'pos';
+  }
+}
+
+const NO_CONTROLS =
+  'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.';
+const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
+const NO_ZERO_CODE =
+  '"{item}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner\'s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
+const TOO_FEW =
+  'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
+
+/** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
+export function installCounterCheckout(shell: Shell): Record<string, never> {
+  const { $, S, COUNTER_STATE: bill, toast } = shell;
+
+  $('#posComplete')?.addEventListener('click', () => {
+    if (bill.saleReview) return;
+    shell.tap();
+    const quote = readyBill();
+    if (quote && mayBeOwed(quote) && mayBeSold(quote) && mayBePostedToday()) void post(quote);
+  });
+
+  /** What stands beside the button already is pointed at: said once more, it would cover itself. */
+  function refuse(phrase: Phrase): false {
+    const warnings = $('#posPayWarn');
+    if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
+    else toast(say(phrase));
+    return false;
+  }
+  const refusePosting = (reason: string) => refuse(['Sale was not posted: {reason}', { reason }]);
+
+  // What stands against the bill, in the order in which the person is told
+
+  function readyBill(): Quote | null {
+    const refusal = shell.counterPaymentRefusal() ?? shell.counterDiscountRefusal();
+    if (refusal) {
+      refuse(refusal);
+      return null;
+    }
+    try {
+      const quote = shell.calc();
+      if (bill.cart.length > 0) return isAsTold(quote) && isPaid(quote) ? quote : null;
+      refuse('Add at least one item');
+    } catch (error) {
+      refuse(reasonOf(error, 'Exact sale preview is unavailable.'));
+    }
+    return null;
+  }
+
+  /** Another tax rate may have begun at midnight. The customer was told the total that stands on the screen. */
+  function isAsTold({ totalMinor }: Quote): boolean {
+    const [told, total] = [$('#posTotal')?.textContent, shell.posMoney(totalMinor)];
+    if (!told || told === total) return true;
+    // The screen says that it is another one.
+    shell.posAll();
+    return false;
+  }
+
+  function isPaid({ totalMinor }: Quote): boolean {
+    const handed = shell.posTenderMinor();
+    if (bill.pay !== 'cash' || (handed !== null && handed >= totalMinor)) return true;
+    shell.posPayWarnOnly();
+    $('#posPayWarn')?.focus();
+    return false;
+  }
+
+  function mayBeOwed({ totalMinor }: Quote): boolean {
+    if (bill.pay !== 'account') return true;
+    try {
+      const credit = shell.posCreditState(totalMinor);
+      const refusal = posMoney.refusal(credit, shell.isCounterRole());
+      if (refusal) return refuse(refusal);
+      if (credit.over) toast(say(OVER_LIMIT));
+      return true;
+    } catch (error) {
+      return refuse(reasonOf(error, 'Customer credit evidence is unavailable'));
+    }
+  }
+
+  function mayBeSold(quote: Quote): boolean {
+    const refusal = shell.counterSaleRefusal(quote);
+    if (refusal) return refusePosting(say(refusal));
+    const isKnown = bill.cart.every(({ c }) => isOnServer(shell.item(c)));
+    return isKnown || refusePosting(shell.saleRefusalText('product-not-yet-on-server'));
+  }
+
+  function mayBePostedToday(): boolean {
+    const problem = periodProblem() ?? shell.counterTaxProblem();
+    bill.blockedSale = problem && { cart: shell.posCartKey(), problem };
+    if (!problem) return true;
+    // It may have been settled on another device: then the next press sells.
+    if (S.online) attempt(() => shell.callIfThere('learnServerTaxRate'));
+    shell.posPayWarnOnly();
+    return refuse(problemPhrase(problem));
+  }
+
+  function periodProblem() {
+    const controls = globalThis.__ZarlenOfflineSales;
+    if (!controls) return { code: 'SALE_PERIOD_REFUSED', message: NO_CONTROLS };
+    try {
+      controls.checkPeriod(shell.isoToday());
+      return null;
+    } catch (error) {
+      return { code: String(codeOf(error) ?? 'SALE_PERIOD_REFUSED'), message: reasonOf(error, NO_CONTROLS) };
+    }
+  }
+
+  /** The server wants a tax code of its own for what isn't taxed. */
+  function itemWithoutTaxCode(): string | undefined {
+    const needsCode = (shell.serverStdRate() ?? 0) > 0 && globalThis.__zarlenZeroTaxCode !== true;
+    const items = needsCode ? bill.cart.flatMap(({ c }) => shell.item(c) ?? []) : [];
+    return items.find((item) => shell.rateFor(item) === 0)?.n;
+  }
+
+  // Posting
+
+  async function post(quote: Quote): Promise<void> {
+    const no = shell.nextNo('inv', 'INV');
+    const untaxed = itemWithoutTaxCode();
+    if (untaxed !== undefined) return void refusePosting(say([NO_ZERO_CODE, { item: untaxed }]));
+
+    const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
+    const sale = draftOf(no, quote, customer?.n, customer?.c);
+    const stock = shell.counterStockSnapshot(bill.cart);
+    const prepared = {
+      no,
+      cart: bill.cart,
+      receipt: receiptOf(no, quote, customer?.n ?? null),
+      sale,
+      lowerStock: () => shell.applyCounterStockSnapshot(stock),
+      owns: ownerSnapshot(personAndBusiness).holds,
+      busy: false,
+      isListed: false,
+    };
+    // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
+    const begun = { no, id: shell.ensureUid(sale) };
+    bill.saleReview = begun;
+    await shell.keepBillOfSale(begun.id);
+    if (bill.saleReview !== begun) return;
+    bill.saleReview = null;
+    if (!prepared.owns() || shell.bookLocked()) return;
+
+    const answer = handOver(sale, customer);
+    if (!answer.ok || !answer.id) {
+      shell.forgetBillOfSale();
+      // It may have been drawn while it had to stay as it was.
+      shell.posAll();
+      return sayRefusal(answer);
+    }
+
+    // It is sold. From here on nothing may fail before the counter knows it, or the bill would be sold again.
+    const { id, result } = answer;
+    const amounts = attempt(() => counterPostedAmounts(result, S.cur, exactAmount)) ?? null;
+    Object.assign(sale, { v6: true, uid: id }, amounts?.fields);
+    const review: PostedSale = { ...prepared, id, amounts };
+    bill.saleReview = review;
+    holdUploads('sale', id);
+    await shell.confirmCounterSaleStorage(review);
+  }
+
+  const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });
+
+  function handOver(sale: SaleDraft, customer: Party | null): AuthorityResult {
+    try {
+      return shell.writeThroughSale(sale, customer);
+    } catch (error) {
+      // The engine answers and never fails: it was not asked.
+      return { ok: false, reason: reasonOf(error, '') };
+    }
+  }
+
+  async function sayRefusal(answer: AuthorityResult): Promise<void> {
+    const owner = globalThis.ZarlenTenantSession?.context();
+    // The reason is written anew once the bill has been kept as a draft.
+    await answer.draftSave;
+    if (globalThis.ZarlenTenantSession?.context() !== owner) return;
+    const scarce = answer.reason === 'INSUFFICIENT_STOCK' && scarceItem();
+    refusePosting(scarce ? say([TOO_FEW, scarce]) : shell.saleRefusalText(answer.reason));
+  }
+
+  /** What was sold elsewhere while the bill was on hold, or another till had it. */
+  function scarceItem() {
+    const { quantity, signedQuantity, quantityText } = documentMoney;
+    for (const { c, q } of bill.cart) {
+      const item = shell.item(c);
+      const left = attempt(() => signedQuantity(item?.s));
+      if (item && left !== undefined && quantity(q) > left) return { item: item.n, quantity: quantityText(left) };
+    }
+    return undefined;
+  }
+
+  /** A book that was closed and opened again is still theirs. */
+  function personAndBusiness(): unknown[] {
+    const { tenantId, userId } = globalThis.ZarlenTenantSession?.context() ?? {};
+    return [tenantId, userId, S.cur];
+  }
+
+  function lines(): Required<Pick<DocumentLine, 'c' | 'n' | 'q' | 'r' | 'k'>>[] {
+    return bill.cart.map(({ c, q }) => {
+      const item = shell.item(c);
+      return { c, n: item?.n ?? c, q, r: item?.p ?? '', k: item?.k ?? 0 };
+    });
+  }
+
+  function draftOf(no: string, quote: Quote, party = 'Walk-in', cust?: string): SaleDraft {
+    const items = bill.cart.flatMap(({ c }) => shell.item(c) ?? []);
+    const standard = items.find((item) => shell.taxOf(item).code === 'STD');
+    // The rate that is set on this device may still wait for the server.
+    const rate = standard ? shell.rateFor(standard) : S.gst;
+    return {
+      ...(quote.calculationVersion && { calculationVersion: quote.calculationVersion }),
+      no,
+      ref: no,
+      party,
+      ...(cust && { cust }),
+      dt: shell.isoToday(),
+      due: shell.today(),
+      amt: quote.total,
+      tax: quote.tax,
+      discountMinor: String(quote.discountMinor),
+      roundingMinor: String(quote.roundingMinor),
+      rate,
+      mixed: items.some((item) => shell.rateFor(item) !== rate),
+      res: 'sale',
+      ln: lines(),
+      src: 'pos',
+      st: bill.pay === 'cash' ? 'Paid' : 'Open',
+      fresh: true,
+    };
+  }
+
+  function receiptOf(no: string, quote: Quote, party: string | null): CounterReceipt {
+    const cash = bill.pay === 'cash';
+    const { sub, disc, tax, total, totalMinor } = quote;
+    return {
+      no,
+      date: shell.isoToday(),
+      party,
+      payName: cash ? 'Cash' : 'On account',
+      currency: S.cur,
+      lines: lines().map(({ n, q, r }, at) => ({
+        name: n,
+        qty: String(q),
+        // Older books hold prices with commas, or as numbers.
+        rate: shell.majorOf(shell.toMinor(r) ?? 0),
+        amount: quote.lines[at]?.subtotal ?? '',
+      })),
+      ...{ sub, disc, tax, total, totalMinor, cash },
+      tenderMinor: (cash && shell.posTenderMinor()) || 0n,
+    };
+  }
+
+  return {};
+}

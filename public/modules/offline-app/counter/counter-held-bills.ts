@@ -1,0 +1,223 @@
+import { say } from '../../../core/phrases.ts';
+import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
+import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
+import { type HeldBill, nextBill } from '../../../shared/counter-state.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
+
+/**
+ * Parking one customer's bill to serve the next. The parked bills and the open one outlive the page and the session: whoever
+ * comes back to this business finds them as they were.
+ */
+export interface HeldBillFunctions {
+  holdBill(): void;
+  /** Brings back the bill that was held last. */
+  recallBill(): void;
+  /** Belongs after every change of the bill. Ends when it is on disk, or can't be. */
+  keepOpenBill(): Promise<void>;
+  /** The next visit would find all bills as they are. */
+  areBillsKept(): boolean;
+  /**
+   * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
+   * sold, says so, and holds the bill if it wasn't. Ends once that is on disk; a storage that fails or gives no answer
+   * keeps nobody from selling.
+   */
+  keepBillOfSale(id: string): Promise<void>;
+  /** The sale is stored, or it is certain that there is none. */
+  forgetBillOfSale(): void;
+  /** Does what may give items other codes. The lines of the bills go on meaning the same goods. */
+  keepBillItems<Result>(change: () => Result): Result;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends HeldBillFunctions {}
+}
+
+interface KeptBill extends HeldBill {
+  /** The sale that was being stored. */
+  saleId?: string;
+  /** Nobody put it aside: it lies on the counter. */
+  wasOpen?: boolean;
+}
+
+const ENDED = 'saleEnded';
+const ENDED_MS = 10_000;
+const LONGEST_KEEP_MS = 2_000;
+
+export function installHeldBills(shell: Shell): HeldBillFunctions {
+  const { $, D, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  /** Reads the bills of the last visit, once for each business; undefined until then. */
+  let reading: Promise<boolean> | undefined;
+  let selling: KeptBill | undefined;
+  let interrupted: HeldBill | undefined;
+  const keeper = createDraftKeeper('counter-held-bills', billsToKeep);
+
+  async function read(): Promise<boolean> {
+    const owner = businessOwner();
+    try {
+      const kept = await keeper.load();
+      if (!owner.holds()) return false;
+      if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
+      findMeant();
+      return true;
+    } catch (error) {
+      console.warn('[counter] held bills could not be read:', error);
+      // Those of the business that is open by now may have been read meanwhile.
+      if (!owner.holds()) return false;
+      keeper.release();
+      reading = undefined;
+      return false;
+    }
+  }
+
+  /** The last visit may have ended while it stored a sale. The book knows whether there is one. */
+  function settled({ saleId, wasOpen, ...held }: KeptBill): HeldBill[] {
+    if (wasOpen) interrupted = held;
+    if (!saleId) return [held];
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (!book) throw new Error('The book is not open yet');
+    const isSold = bookHolds(book, 'sales', saleId);
+    const text = isSold
+      ? 'The last sale was saved before this page closed. The search at the top finds it.'
+      : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
+    shell.toast(say(text), ENDED_MS);
+    const run = () => {
+      shell.go(isSold ? 'invoices' : 'pos');
+      if (isSold) $(`#${ENDED}`)?.remove();
+      else recallBill();
+    };
+    showOnDashboard(shell, { id: ENDED, text, action: { label: isSold ? 'Sales Invoices' : 'Recall held', run } });
+    return isSold ? [] : [held];
+  }
+
+  async function showKept(): Promise<void> {
+    if (reading) return;
+    reading = read();
+    if (!(await reading)) return;
+    shell.posAll();
+    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) recallBill();
+    interrupted = undefined;
+  }
+
+  function billsToKeep(): readonly KeptBill[] | undefined {
+    // What is being sold must never lie there again.
+    const isOpen = bill.cart.length > 0 && !bill.saleReview;
+    const open = selling ?? (isOpen && { ...openBill(), wasOpen: true });
+    const bills = open ? [...bill.held, open] : bill.held;
+    return bills.length > 0 ? bills.map(withIds) : undefined;
+  }
+
+  /** Another item or customer may have the code when the bill is read again. */
+  const withIds = ({ cart, cust, ...kept }: KeptBill): KeptBill => ({
+    ...kept,
+    cart: cart.map((line) => ({ ...line, c: shell.item(line.c)?.uid ?? line.c })),
+    cust: cust && (D.customers.find(({ c }) => c === cust)?.uid ?? cust),
+  });
+
+  /** Gives what bills name by an id its present code, as soon as it is there. */
+  function findMeant(): void {
+    for (const each of [bill, ...bill.held]) {
+      for (const line of each.cart) {
+        if (!shell.item(line.c)) line.c = D.items.find(({ uid }) => uid === line.c)?.c ?? line.c;
+      }
+      each.cust = D.customers.find(({ uid }) => uid && uid === each.cust)?.c ?? each.cust;
+    }
+  }
+
+  async function keep(): Promise<void> {
+    reading ??= read();
+    if (await reading) await keeper.keep();
+  }
+
+  function openBill(): HeldBill {
+    const { cart, disc, cmode, cust, pay, bank } = bill;
+    return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank };
+  }
+
+  function park(): void {
+    bill.held = [...bill.held, openBill()];
+    Object.assign(bill, nextBill());
+    globalThis.ZarlenUndo?.clear('pos');
+  }
+
+  function holdBill(): void {
+    const refusal = callIfThere('counterDiscountRefusal') || callIfThere('counterPaymentRefusal');
+    if (refusal || bill.cart.length === 0) {
+      shell.toast(say(refusal || 'Nothing to hold'));
+      return;
+    }
+    park();
+    shell.posAll();
+    // On a phone the goods for the next customer are far above the button.
+    $('#posQ')?.focus();
+    shell.toast(say(['Bill held · {count} on hold', { count: bill.held.length }]));
+  }
+
+  function recallBill(): void {
+    const last = bill.held.at(-1);
+    if (!last || bill.cart.length > 0) {
+      shell.toast(say(last ? 'Hold or clear the current bill before recalling another.' : 'No held bills'));
+      return;
+    }
+    const pay = last.cmode === 'credit' ? last.pay : 'cash';
+    Object.assign(bill, last, { pay, tender: 0, held: bill.held.slice(0, -1) });
+    globalThis.ZarlenUndo?.clear('pos');
+    // What was typed there was meant for another bill.
+    $('#posDisc')?.removeAttribute('aria-invalid');
+    $(`#${ENDED}`)?.remove();
+    // Its change is another customer's.
+    callIfThere('hideCounterSaleDone');
+    shell.posAll();
+    shell.toast(say('Held bill recalled'));
+  }
+
+  for (const button of ['#posHoldBtn', '#posHold2', '#posRecall']) {
+    $(button)?.addEventListener('click', () => {
+      shell.tap();
+      if (button === '#posRecall') recallBill();
+      else holdBill();
+    });
+  }
+  listen(platform.page, 'zarlen:tenant-reset', () => {
+    reading = undefined;
+    selling = undefined;
+    keeper.release();
+    $(`#${ENDED}`)?.remove();
+  });
+  listen(platform.page, 'zarlen:book-ready', () => void showKept());
+
+  return {
+    holdBill,
+    recallBill,
+    keepOpenBill: keeper.keep,
+    areBillsKept: keeper.isKept,
+    async keepBillOfSale(saleId) {
+      // Where there is no book on disk that the next visit could ask, it must not find the bill.
+      if (!callIfThere('bookSessionOnly')) selling = { ...openBill(), saleId };
+      await Promise.race([keep(), platform.timers.wait(LONGEST_KEEP_MS)]);
+    },
+    forgetBillOfSale() {
+      if (!selling) return;
+      selling = undefined;
+      void keeper.keep();
+    },
+    keepBillItems(change) {
+      const goods = [bill, ...bill.held].flatMap(({ cart }) =>
+        cart.map((line) => ({ line, item: shell.item(line.c) ?? { c: line.c } })),
+      );
+      const result = change();
+      const moved = goods.filter(({ line, item }) => item.c !== line.c);
+      for (const { line, item } of moved) line.c = item.c;
+      findMeant();
+      if (moved.length === 0) return result;
+      globalThis.ZarlenUndo?.clear('pos');
+      void keeper.keep();
+      return result;
+    },
+  };
+}
+
+const isHeldBill = (value: Partial<KeptBill> | null): value is KeptBill =>
+  Array.isArray(value?.cart) && value.cart.every(({ c, q }) => typeof c === 'string' && typeof q === 'string');

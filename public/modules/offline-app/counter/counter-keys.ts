@@ -1,0 +1,102 @@
+import { say } from '../../../core/phrases.ts';
+import { topLayer } from '../../../services/shell-accessibility/layers.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+const BILL_BESIDE_GOODS = '(min-width: 760px)';
+
+/** The counter without a mouse. */
+export function installCounterKeys(shell: Shell): Record<string, never> {
+  const { $, COUNTER_STATE: bill } = shell;
+  const search = $<HTMLInputElement>('#posQ');
+  const tender = $<HTMLInputElement>('#posTender');
+  const complete = $('#posComplete');
+  complete?.setAttribute('aria-keyshortcuts', 'Control+Enter');
+
+  if (search) {
+    bindTillKeys({
+      search,
+      isAtWork: () => $('#p-pos')?.classList.contains('on') === true && !topLayer() && !bill.saleReview,
+      addTyped,
+      stepLastLine(by) {
+        const line = shell.lastChangedLine();
+        if (line) {
+          shell.chgLine(line.c, by);
+          showLine(line.c);
+        }
+        return line !== undefined;
+      },
+      focusFirstTile: () => $('#posGrid [data-add]:not([aria-disabled])')?.focus(),
+      enterIn(field) {
+        if (['posTender', 'posDisc'].includes(field.id)) takeBarcodeFrom(field);
+      },
+      goOn,
+    });
+  }
+
+  function addTyped(text: string): void {
+    const exact = shell.itemByBarcode(text);
+    const item = typeof exact === 'string' ? onlyItemLike(text) : exact;
+    if (item && search) {
+      search.value = '';
+      bill.q = '';
+      const before = shell.inCart(item.c)?.q;
+      shell.addLine(item.c);
+      if (shell.inCart(item.c)?.q !== before) {
+        showLine(item.c);
+        return;
+      }
+      search.value = text;
+      bill.q = text;
+    }
+    search?.select();
+    if (!item) shell.toast(say(String(exact)));
+    else if (!isInStock(item)) shell.toast(say(['{item} has no more stock available.', { item: item.n }]));
+  }
+
+  /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
+  function showLine(code: string): void {
+    if (!matchMedia(BILL_BESIDE_GOODS).matches) return;
+    const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
+    line?.scrollIntoView({ block: 'nearest' });
+  }
+
+  /** Somebody scanned one more thing while an amount was being typed: its digits are no money. */
+  function takeBarcodeFrom(field: HTMLInputElement): void {
+    const text = field.value.trim();
+    const code = barcodesAtEnd(text).find((digits) => typeof shell.itemByBarcode(digits) !== 'string');
+    if (!code) return;
+    field.value = text.slice(0, -code.length);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    search?.focus();
+    addTyped(code);
+  }
+
+  /** People don't type capitals, and know the name better than the code. */
+  function onlyItemLike(text: string): StockItem | undefined {
+    const wanted = text.toLowerCase();
+    const items = shell.liveItems();
+    const byCode = items.filter(({ c }) => c.toLowerCase() === wanted);
+    const [item, another] = byCode.length > 0 ? byCode : items.filter(({ n }) => n.toLowerCase().includes(wanted));
+    return another ? undefined : item;
+  }
+
+  function goOn(): void {
+    const handed = shell.posTenderMinor();
+    const total = attempt(() => shell.calc().totalMinor) ?? 0n;
+    const isShort = bill.pay === 'cash' && (handed === null || handed < total || bill.cart.length === 0);
+    if (isShort) {
+      tender?.focus();
+      tender?.select();
+    } else {
+      complete?.click();
+    }
+  }
+
+  return {};
+}
+
+const isInStock = ({ s }: StockItem) => (attempt(() => documentMoney.signedQuantity(s)) ?? 0n) > 0n;

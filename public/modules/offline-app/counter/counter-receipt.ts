@@ -1,0 +1,158 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
+import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
+import {
+  type CounterReceipt,
+  changeOf,
+  counterReceiptDocument,
+  counterReceiptSale,
+  receiptFileName,
+} from '../../../services/papers/shell-counter-receipt.ts';
+import { printThermalReceipt } from '../../../services/papers/thermal-receipt.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+
+/** The sale that was finished last, at the top of the counter, with its receipt. */
+export interface CounterReceiptFunctions {
+  showCounterSaleDone(review: PostedSale): void;
+  /** The last sale's receipt is no longer offered. */
+  hideCounterSaleDone(): void;
+  /** The number of a sale that was finished a moment ago, also when the counter has gone since. */
+  saleJustDone(): string | undefined;
+  /** Never fails: the person is told. */
+  counterReceipt(action: ReceiptAction): Promise<void>;
+  /** The counter opens: a receipt must come without a connection too. */
+  preloadCounterReceipt(): void;
+}
+
+type ReceiptAction = 'print' | 'download' | 'share';
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterReceiptFunctions {}
+}
+
+const JUST_DONE_MS = 30_000;
+const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
+const HELD_BY_PAGE =
+  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.';
+const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
+
+export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
+  const { $, S, majorOf, platform } = shell;
+  const page = $('#p-pos');
+  /** Only a sale whose posted total is the one that the customer was told. */
+  let counterSaleDone: CounterReceipt | null = null;
+  let latest: { readonly no: string; readonly at: number } | undefined;
+  let isLoaded = false;
+
+  const box = () => $('#posSaleDone');
+  const writer = () => globalThis.ZarlenAccountingPdf;
+
+  function hideCounterSaleDone(): void {
+    counterSaleDone = null;
+    box()?.remove();
+    // Its message would lie over the goods of the next bill.
+    if (latest) shell.withdraw(`${latest.no} ·`);
+  }
+
+  function showCounterSaleDone({ amounts, receipt }: PostedSale): void {
+    if (!page) return;
+    hideCounterSaleDone();
+    latest = { no: receipt.no, at: platform.clock.elapsed() };
+    const agrees = amounts?.total === receipt.totalMinor;
+    if (agrees) counterSaleDone = receipt;
+    const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
+    page.querySelector('.phead')?.insertAdjacentHTML(
+      'afterend',
+      html`<section class="card sale-end" id="posSaleDone">
+        <div role="alert">
+          <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
+          <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
+          ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
+          ${safeHtml(S.online ? '' : html`<p data-waits>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}
+          ${safeHtml(agrees ? '' : html`<p role="alert">${inMarkup(UNCONFIRMED)}</p>`)}
+        </div>
+        <div class="answers">
+          ${safeHtml(agrees ? receiptButtons() : '')}${safeHtml(choice('new', 'New sale', 'btn btn--primary'))}
+        </div>
+      </section>`,
+    );
+    box()?.scrollIntoView({ block: 'nearest' });
+  }
+
+  function receiptButtons(): string {
+    const file = platform.phone ? choice('share', 'Share PDF') : choice('download', 'Save PDF');
+    return choice('print', 'Print receipt') + (writer() ? file : '');
+  }
+
+  async function counterReceipt(action: ReceiptAction): Promise<void> {
+    const receipt = counterSaleDone;
+    if (!receipt) {
+      shell.toast(say('This receipt is no longer available. Open the sale from Sales to print it.'));
+      return;
+    }
+    try {
+      if (action !== 'print') await deliver(receipt, action);
+      else if (!printThermalReceipt(counterReceiptSale(receipt, majorOf), { business_name: S.tenant })) {
+        throw new Error(say('Printing is unavailable on this screen'));
+      }
+    } catch (error) {
+      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+    }
+  }
+
+  async function deliver(receipt: CounterReceipt, action: 'download' | 'share'): Promise<void> {
+    const isCurrent = () => counterSaleDone === receipt && page?.classList.contains('on') === true;
+    const generation = globalThis.ZarlenTenantSession?.generation();
+    const delivery = documentPlatform(platform);
+    const model = counterReceiptDocument(receipt, { business: S.tenant, online: S.online, majorOf });
+    const branded = await shell.withLetterhead(model, isCurrent);
+    const bytes = isCurrent() && (await writer()?.render(branded));
+    if (!bytes) return;
+    await deliverPdf(bytes, receiptFileName(receipt), {
+      platform: delivery,
+      generation,
+      currentGeneration: () => globalThis.ZarlenTenantSession?.generation(),
+      isCurrent,
+      action,
+    });
+  }
+
+  page?.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[data-receipt]') : null;
+    if (!button) return;
+    shell.tap();
+    if (button.dataset.receipt !== 'new') return void counterReceipt(button.dataset.receipt as ReceiptAction);
+    hideCounterSaleDone();
+    $('#posQ')?.focus();
+  });
+  listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    if (pending === 0) box()?.querySelector('[data-waits]')?.remove();
+  });
+  // The sale may be in the old books only.
+  listen(platform.page, 'zarlen:sync-epoch-restored', hideCounterSaleDone);
+
+  return {
+    showCounterSaleDone,
+    hideCounterSaleDone,
+    saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
+    counterReceipt,
+    preloadCounterReceipt() {
+      const loading = isLoaded ? undefined : writer()?.load();
+      isLoaded = loading !== undefined || isLoaded;
+      // Tried again when the counter is drawn next.
+      loading?.catch(() => {
+        isLoaded = false;
+      });
+    },
+  };
+}
+
+const changeLine = (amount: string) =>
+  html`<p class="sale-end__change">${inMarkup('change')} <b class="num">${amount}</b></p>`;
+
+const choice = (action: string, name: string, kind = 'btn') =>
+  html`<button type="button" class="${kind}" data-receipt="${action}">${inMarkup(name)}</button>`;

@@ -1,0 +1,201 @@
+import { taxReviewProblem } from '../../../../packages/accounting-core/tax-review.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import type { BlockedSale } from '../../../shared/counter-state.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+
+/** Why a bill can't be sold, and the warnings beside Complete Sale that say so before it is pressed. */
+export interface CounterRefusalFunctions {
+  /** Why the bill can't be paid the chosen way; null when it can. */
+  counterPaymentRefusal(): string | null;
+  /** What is wrong with the typed discount; null when nothing is. */
+  counterDiscountRefusal(): string | null;
+  /** The tax codes of the bill, each once. */
+  counterTaxCodes(): string[];
+  /** What the tax rules have against posting under these codes today; null when nothing. */
+  taxProblemOf(codes: readonly string[]): Problem | null;
+  /** The same for the bill. */
+  counterTaxProblem(): Problem | null;
+  /** The same for the screen, or why the last press was refused; empty when nothing. */
+  counterTaxWarnHtml(): string;
+  /** Markup of the way to the tax reviews, if they settle the problem. */
+  counterTaxAction(problem: Problem): string;
+  /** Once they are settled the person is back at the bill, or `goOn` does what fits. */
+  openTaxReviews(goOn?: () => void): void;
+  /** Belongs after the tax rules were learned: shows what is still to settle, then the bill that waited for it. */
+  goOnWithBill(): void;
+  /** Writes only the warnings beside Complete Sale. */
+  posPayWarnOnly(): void;
+  /** What the bill is: a kept refusal belongs to it alone. */
+  posCartKey(): string;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterRefusalFunctions {}
+}
+
+type Problem = BlockedSale['problem'];
+
+const SHORT =
+  'Enter the full cash tender, or select a customer and On A/c for a credit sale. The bill is kept and has not been posted.';
+
+/** A person settles them where the tax rules are reviewed. */
+const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
+
+/** The settings page draws its cards first. */
+const CARDS_AFTER_MS = 300;
+const CARD_TRIES = 10;
+
+/** The sentence with its tax code and day in slots: only so it has a translation. */
+export function problemPhrase({ message, taxCode, date }: Problem): Phrase {
+  if (!taxCode || !date) return message;
+  const template = message.replace(` ${taxCode} `, ' {code} ').replace(` ${date} `, ' {date} ');
+  return [template, { code: taxCode, date }];
+}
+
+export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
+  const { $, S, root, COUNTER_STATE: bill, platform } = shell;
+
+  /** The visit to the settings on which the refused bill is being settled. */
+  let settlingOn: number | undefined;
+  /** Something was recorded there. */
+  let hasSettled = false;
+  let goOn: (() => void) | undefined;
+
+  const posCartKey = () =>
+    JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
+
+  function counterPaymentRefusal(): string | null {
+    if (bill.pay === 'cash') return null;
+    if (bill.pay === 'account') {
+      return bill.cmode === 'credit' ? null : 'Select a customer before selling on account';
+    }
+    return 'This Counter supports Cash or On A/c. Use New Sale for a bank transfer.';
+  }
+
+  function counterDiscountRefusal(): string | null {
+    const field = $<HTMLInputElement>('#posDisc');
+    if (!field) return null;
+    const discount = shell.exactMoneyText(field.value);
+    if (discount instanceof Error) return `Correct the bill discount: ${discount.message}`;
+    const quote = attempt(() => shell.calc()) ?? attempt(() => shell.calc(bill.cart, 0));
+    const isTooMuch = quote !== undefined && discount > quote.subtotalMinor;
+    return isTooMuch ? 'Correct the bill discount: it cannot exceed the subtotal.' : null;
+  }
+
+  function counterTaxCodes(): string[] {
+    const items = bill.cart.flatMap(({ c }) => shell.item(c) ?? []);
+    return [...new Set(items.map((item) => shell.taxOf(item).code))];
+  }
+
+  function taxProblemOf(codes: readonly string[]): Problem | null {
+    const { locations, rates } = shell.taxRules();
+    return taxReviewProblem(locations, rates, shell.isoToday(), codes);
+  }
+
+  const counterTaxProblem = () => (bill.cart.length > 0 ? taxProblemOf(counterTaxCodes()) : null);
+
+  function shownProblem(): Problem | null {
+    const { locations, rates } = shell.taxRules();
+    const kept = bill.blockedSale;
+    if (!locations || !rates) return kept?.cart === posCartKey() ? kept.problem : null;
+    const problem = counterTaxProblem();
+    if (!problem && kept?.problem.code.startsWith('TAX_')) bill.blockedSale = null;
+    return problem;
+  }
+
+  function counterTaxAction({ code }: Problem): string {
+    if (!SETTLED_BY_REVIEW.includes(code)) return '';
+    return html`<button type="button" class="link" data-open-tax-reviews>${inMarkup('Open tax reviews')}</button>`;
+  }
+
+  function counterTaxWarnHtml(): string {
+    const problem = shownProblem();
+    if (!problem) return '';
+    return html`<b>${inMarkup('Sale cannot be posted yet.')}</b>
+      <span data-problem="${problem.code}">${inMarkup(problemPhrase(problem))}</span> ${safeHtml(counterTaxAction(problem))}`;
+  }
+
+  function isShortOfCash(): boolean {
+    if (bill.pay !== 'cash' || bill.cart.length === 0) return false;
+    const [handed, quote] = [shell.posTenderMinor(), attempt(() => shell.calc())];
+    return handed === null || (quote !== undefined && handed < quote.totalMinor);
+  }
+
+  function openTaxReviews(next?: () => void): void {
+    goOn = next;
+    // The bill waits here, as the refusal says: there is nothing to ask.
+    const counter = $('#p-pos');
+    if (counter) globalThis.ZarlenDismissal?.markClean(counter);
+    const problem = problemToSettle();
+    shell.go('settings');
+    platform.timers.after(CARDS_AFTER_MS, () => {
+      settlingOn = shell.routeRevision();
+      hasSettled = false;
+      showCards(problem);
+    });
+  }
+
+  const problemToSettle = () => (goOn ? taxProblemOf(['STD']) : counterTaxProblem());
+
+  /** Which rules there are to review follows from the registration. */
+  function showCards(problem: Problem | null): void {
+    const cards = ['#taxCountryHost', '#taxLocationHost'];
+    showCard(problem?.code === 'TAX_LOCATION_UNCONFIGURED' ? cards.reverse() : cards);
+  }
+
+  function goOnWithBill(): void {
+    if (!hasSettled || settlingOn !== shell.routeRevision()) return;
+    hasSettled = false;
+    const problem = problemToSettle();
+    if (problem) showCards(problem);
+    else if (goOn) goOn();
+    else if (bill.cart.length > 0) shell.go('pos');
+  }
+
+  /** The first card that has something to show. A slow connection is given time: a late card would push this one away. */
+  function showCard(cards: readonly string[], tries = CARD_TRIES): void {
+    const [wanted, other] = cards.map((id) => $(id));
+    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes();
+    if (!areDrawn && S.online && tries > 0) {
+      platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
+      return;
+    }
+    const card = wanted?.hasChildNodes() ? wanted : other;
+    const section = card?.closest('details');
+    if (section) section.open = true;
+    card?.scrollIntoView({ block: 'start' });
+    card?.setAttribute('tabindex', '-1');
+    card?.focus({ preventScroll: true });
+  }
+
+  for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
+    listen(platform.page, event, () => {
+      hasSettled = true;
+    });
+  }
+  root.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[data-open-tax-reviews]')) openTaxReviews();
+  });
+
+  return {
+    counterPaymentRefusal,
+    counterDiscountRefusal,
+    counterTaxCodes,
+    taxProblemOf,
+    counterTaxProblem,
+    counterTaxWarnHtml,
+    counterTaxAction,
+    openTaxReviews,
+    goOnWithBill,
+    posCartKey,
+
+    posPayWarnOnly() {
+      const sentences = [counterDiscountRefusal(), counterPaymentRefusal(), isShortOfCash() ? SHORT : null];
+      const warnings = sentences.flatMap((sentence) => (sentence ? [inMarkup(sentence).markup] : []));
+      shell.showCounterWarnings([counterTaxWarnHtml(), ...warnings]);
+    },
+  };
+}

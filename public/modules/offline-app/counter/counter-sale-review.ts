@@ -1,0 +1,144 @@
+import { say, tell } from '../../../core/phrases.ts';
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { changeOf } from '../../../services/papers/shell-counter-receipt.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
+import { send } from '../../../shared/events.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { Shell } from '../context.ts';
+import { drawInTurn } from '../renders.ts';
+
+/** A sale that was posted, while it isn't certain that this device has stored it: the counter waits for it. */
+export interface SaleReviewFunctions {
+  /** Stores the sale on this device, and finishes it. Never posts it again. */
+  confirmCounterSaleStorage(review: PostedSale | null): Promise<void>;
+  counterSaleStored(review: PostedSale, isShown: () => boolean): void;
+  counterSaleLost(review: PostedSale): void;
+  /** Draws how the storing stands, or takes that away again. */
+  renderCounterSaleReview(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SaleReviewFunctions {}
+}
+
+const LOST =
+  '{number} was not kept on this device and was not sent. The bill is still here: check it and complete it again.';
+
+export function installSaleReview(shell: Shell): SaleReviewFunctions {
+  const { $, COUNTER_STATE: bill, platform } = shell;
+  const page = $('#p-pos');
+  const confirmCounterSaleStorage = shellForwarder(() => globalThis.DodevaVhellConfirmCounterSaleStorage, shell, {
+    P: bill,
+  });
+  /** The record that the counter waits for, whole. */
+  let posted: PostedSale | null = null;
+
+  const status = element('p', { role: 'status' });
+  const retry = element('button', { type: 'button', class: 'btn' });
+  const box = element('section', { class: 'card sale-end', id: 'posSaleReview' }, element('div', {}, status), retry);
+  retry.addEventListener('click', () => void confirmCounterSaleStorage(posted));
+
+  /** What the box makes unusable, so that nothing else is made usable again. */
+  const stopped = new Set<Element>();
+
+  function renderCounterSaleReview(): void {
+    if (!page) return;
+    if (posted !== bill.saleReview) posted = null;
+    if (!bill.saleReview) {
+      box.remove();
+      for (const part of stopped) part.removeAttribute('inert');
+      stopped.clear();
+      return;
+    }
+    // Until it is posted there is nothing that could be tried again.
+    const isBusy = posted?.busy !== false;
+    if (!box.isConnected) {
+      page.querySelector('.phead')?.after(box);
+      box.scrollIntoView({ block: 'start' });
+    }
+    for (const part of page.children) {
+      if (part === box || part.hasAttribute('inert')) continue;
+      part.setAttribute('inert', '');
+      stopped.add(part);
+    }
+    tell(
+      status,
+      ['{number} ·', { number: bill.saleReview.no }],
+      isBusy
+        ? 'Saving this sale to the device. Keep this ticket open.'
+        : 'Device save is not confirmed. Retry saving this sale before taking another bill.',
+    );
+    tell(retry, 'Retry saving this sale');
+    retry.disabled = isBusy;
+    box.setAttribute('aria-busy', String(isBusy));
+    const complete = $<HTMLButtonElement>('#posComplete');
+    if (complete) complete.disabled = true;
+  }
+
+  // Scripts and keys reach what is inert.
+  for (const type of ['click', 'input', 'change', 'keydown', 'keyup', 'keypress']) {
+    page?.addEventListener(
+      type,
+      (event) => {
+        if (!bill.saleReview || (event.target instanceof Node && box.contains(event.target))) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      },
+      { capture: true },
+    );
+  }
+
+  return {
+    renderCounterSaleReview,
+
+    async confirmCounterSaleStorage(review) {
+      posted = review;
+      const isShown = shell.captureWriteView();
+      await confirmCounterSaleStorage(review);
+      if (posted && bill.saleReview === posted && isShown()) retry.focus();
+    },
+
+    counterSaleStored(review, isShown) {
+      shell.forgetBillOfSale();
+      if (!isShown()) return;
+      if (page) globalThis.ZarlenDismissal?.markClean(page);
+      shell.toast(sayStored(review));
+      send(platform.page, 'zarlen:counter-sale-saved', review);
+      shell.showCounterSaleDone(review);
+      $('#posQ')?.focus({ preventScroll: true });
+      platform.timers.after(0, () => {
+        if (!isShown()) return;
+        shell.withReadCache(() => drawInTurn(shell, CHANGED_BY_SALE, '[counter]'));
+      });
+    },
+
+    counterSaleLost({ no }) {
+      shell.forgetBillOfSale();
+      shell.toast(say([LOST, { number: no }]), LOST_MS);
+    },
+  };
+
+  function sayStored({ no, amounts, receipt }: PostedSale): string {
+    const start = { number: no };
+    if (!amounts) {
+      const unknown = '{number} · Saved; total unavailable. Check Sales before issuing a receipt';
+      return say([unknown, start]) + shell.savedHere();
+    }
+    const { total } = amounts;
+    const method = say(receipt.payName);
+    const change = changeOf(receipt, total);
+    const sentence = say(['{number} · {total} by {method}', { ...start, total: shell.posMoney(total), method }]);
+    const back = change > 0n ? ` · ${say(['change {amount}', { amount: shell.posMoney(change) }])}` : '';
+    return sentence + back + shell.savedHere();
+  }
+}
+
+const LOST_MS = 8_000;
+
+const CHANGED_BY_SALE = [
+  ['buildHub'],
+  ['renderTxn'],
+  ['renderCOA'],
+  ['renderLedgerView'],
+  ['renderDashboard'],
+] as const;

@@ -1,0 +1,288 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
+import { onLanguageChange } from '../../../services/i18n/merchant-i18n-redraw.ts';
+import { attempt, type CounterValues, write } from '../../../services/till/shell-pos/values.ts';
+import { posScreen } from '../../../services/till/shell-pos.ts';
+import type { Shell } from '../context.ts';
+
+/** The counter page: it draws the bill and turns taps and typing into changes of it. */
+export interface CounterScreenFunctions {
+  /** The whole counter. */
+  posAll(): void;
+  /** What changes with the lines of the bill. */
+  posBill(): void;
+  /** What the bill comes to, the ways to pay, the warnings, Complete Sale and the credit panel. */
+  posPay(): void;
+  /** Writes the warnings beside Complete Sale, each as markup, and dims the button while there are any. */
+  showCounterWarnings(warnings: readonly string[]): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterScreenFunctions {}
+}
+
+/** So many goods are drawn at once, and again so many when somebody scrolls to their end. */
+const PORTION = 120;
+const NEAR_THE_END_PX = 400;
+
+const OTHER_TOTAL = 'The total is {total} now. Tell the customer, then complete the sale.';
+
+/** What marks a control, with its item, category, way to pay or amount. */
+const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-pcat', 'data-pay', 'data-tender'] as const;
+
+export function installCounterScreen(shell: Shell): CounterScreenFunctions {
+  const { $, $$, D, S, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  const page = $('#p-pos');
+  const grid = $('#posGrid');
+  let portion = PORTION;
+  let hasMore = false;
+  let isScrolled = false;
+
+  const values: CounterValues = {
+    $,
+    COUNTER_STATE: bill,
+    D,
+    S,
+    item: shell.item,
+    cust: shell.cust,
+    inCart: shell.inCart,
+    liveItems: shell.liveItems,
+    partyLabel: shell.partyLabel,
+    rateFor: shell.rateFor,
+    taxOf: shell.taxOf,
+    calc: () => shell.calc(),
+    posMoney: shell.posMoney,
+    posPrice: shell.posPrice,
+    posTenderMinor: shell.posTenderMinor,
+    posCreditState: shell.posCreditState,
+    isCounterRole: () => callIfThere('isCounterRole') ?? false,
+    mayReceive: () => (S.biz === 'retail' || S.grn === true) && callIfThere('dailyMayCreate', 'purchase') === true,
+  };
+
+  // Drawing
+
+  function drawGoods(): void {
+    hasMore = posScreen.posGrid(values, portion);
+  }
+
+  /** Other goods: from their beginning. */
+  function drawOtherGoods(): void {
+    portion = PORTION;
+    drawGoods();
+    // Asking where it stands would lay out the page with every letter.
+    if (isScrolled) grid?.scrollTo({ top: 0 });
+    isScrolled = false;
+  }
+
+  function posBill(): void {
+    keepingFocus(() => {
+      drawGoods();
+      posScreen.posCart(values);
+      posPay();
+    });
+  }
+
+  /** What the customer was told, and for which bill. */
+  let told: { readonly bill: string; readonly total: bigint } | undefined;
+
+  /** A price or a tax rate came from elsewhere while the bill was open. */
+  function sayOtherTotal(): void {
+    if (!page?.classList.contains('on') || bill.saleReview) return;
+    const total = attempt(() => shell.calc().totalMinor);
+    const key = callIfThere('posCartKey');
+    if (total === undefined || !key) return;
+    const isOther = bill.cart.length > 0 && told?.bill === key && told.total !== total;
+    told = { bill: key, total };
+    if (isOther) shell.toast(say([OTHER_TOTAL, { total: shell.posMoney(total) }]));
+  }
+
+  function posPay(): void {
+    sayOtherTotal();
+    keepingFocus(() => {
+      // Together: what one says the other must say too.
+      posScreen.posTotals(values);
+      const warnings = posScreen.posPay(values);
+      const refusal = callIfThere('counterDiscountRefusal') || callIfThere('counterPaymentRefusal');
+      const tax = callIfThere('counterTaxWarnHtml');
+      showCounterWarnings([tax ?? '', ...warnings, refusal ? inMarkup(refusal).markup : '']);
+      const complete = $<HTMLButtonElement>('#posComplete');
+      if (complete) complete.disabled = Boolean(refusal || bill.saleReview || !attempt(values.calc));
+    });
+    void callIfThere('keepOpenBill');
+  }
+
+  function showCounterWarnings(warnings: readonly string[]): void {
+    const lines = warnings.map((warning) => warning && html`<div>${safeHtml(warning)}</div>`).join('');
+    const box = html`<div class="warnbox"><b aria-hidden="true">⚠</b><span>${safeHtml(lines)}</span></div>`;
+    write($('#posPayWarn'), lines && box);
+    $('#posComplete')?.classList.toggle('dim', lines !== '');
+  }
+
+  function posAll(): void {
+    const isShown = page?.classList.contains('on') ?? false;
+    if (isShown) callIfThere('preloadCounterReceipt');
+    const isIdle = !isShown && D.items.length > 0 && bill.cart.length === 0 && !bill.saleReview;
+    grid?.setAttribute('aria-busy', String(isIdle));
+    if (isIdle) {
+      write(grid, '');
+      write($('#posCats'), '');
+    } else {
+      keepingFocus(() => {
+        posScreen.posCats(values);
+        posBill();
+      });
+      const held = $('#posHoldN');
+      if (held) held.textContent = String(bill.held.length);
+      for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
+      const search = $<HTMLInputElement>('#posQ');
+      if (search && search.value !== bill.q) search.value = bill.q;
+    }
+    callIfThere('renderCounterSaleReview');
+    void callIfThere('keepOpenBill');
+  }
+
+  /** The control that has the focus may be drawn anew; somebody who works with the keyboard must not notice. */
+  function keepingFocus(draw: () => void): void {
+    const had = page?.contains(document.activeElement) ? document.activeElement : null;
+    const mark = MARKS.find((name) => had?.hasAttribute(name));
+    draw();
+    if (!had || !mark || had.isConnected) return;
+    const name = CSS.escape(had.getAttribute(mark) ?? '');
+    const places = [`[${mark}="${name}"]`, `[data-add="${name}"]:not([aria-disabled])`, '#posQ'];
+    for (const place of places) {
+      const control = $(place);
+      control?.focus({ preventScroll: true });
+      if (control && document.activeElement === control) return;
+    }
+  }
+
+  // Taps
+
+  const state = () => JSON.stringify([bill.cart, bill.pay, bill.bank, bill.tender]);
+
+  /** Leaving the counter asks first once the bill was changed. */
+  function act(action: () => void): void {
+    const before = state();
+    action();
+    if (page && state() !== before) globalThis.ZarlenDismissal?.markDirty(page);
+  }
+
+  const TAPS: Readonly<Record<string, (value: string) => void>> = {
+    'data-add': shell.addLine,
+    'data-inc': (code) => shell.chgLine(code, 1),
+    'data-dec': (code) => shell.chgLine(code, -1),
+    'data-pcat'(category) {
+      bill.cat = category;
+      keepingFocus(() => {
+        posScreen.posCats(values);
+        drawOtherGoods();
+      });
+    },
+    'data-pay'(key) {
+      bill.pay = key === 'account' ? 'account' : 'cash';
+      posPay();
+    },
+    'data-tender'(amount) {
+      bill.tender = amount;
+      posPay();
+    },
+    'data-cmode'(mode) {
+      bill.cmode = mode === 'credit' ? 'credit' : 'walkin';
+      if (bill.cmode === 'walkin') bill.pay = 'cash';
+      for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
+      posPay();
+    },
+  };
+
+  page?.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element)) return;
+    for (const [mark, action] of Object.entries(TAPS)) {
+      const control = target.closest(`[${mark}]`);
+      if (!control) continue;
+      shell.tap();
+      leaveDiscount();
+      act(() => action(control.getAttribute(mark) ?? ''));
+      return;
+    }
+  });
+
+  /** On some phones a tap leaves the focus in the field, and what is being typed is not drawn over. */
+  function leaveDiscount(): void {
+    const field = $('#posDisc');
+    if (field && field === document.activeElement) field.blur();
+  }
+
+  $('#posToBill')?.addEventListener('click', () => {
+    shell.tap();
+    $('#posGrid + .sec')?.scrollIntoView({ block: 'start' });
+  });
+
+  $('#posClear')?.addEventListener('click', () => {
+    shell.tap();
+    leaveDiscount();
+    const before = shell.counterUndoState();
+    Object.assign(bill, { cart: [], disc: 0, tender: 0 });
+    posAll();
+    shell.recordCounterUndo(say('Clear bill'), before);
+    if (page && !bill.saleReview) globalThis.ZarlenDismissal?.markClean(page);
+    shell.toast(say('Bill cleared'));
+  });
+
+  grid?.addEventListener('scroll', () => {
+    isScrolled = true;
+    if (!hasMore || grid.scrollTop + grid.clientHeight < grid.scrollHeight - NEAR_THE_END_PX) return;
+    portion += PORTION;
+    keepingFocus(drawGoods);
+  });
+
+  // Typing
+
+  const TYPED: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
+    posQ({ value }) {
+      bill.q = value;
+      drawOtherGoods();
+    },
+    posTender({ value }) {
+      bill.tender = value.trim() || 0;
+      posPay();
+    },
+    posDisc(field) {
+      const text = field.value.trim();
+      const discount = shell.exactMoneyText(text);
+      const subtotal = (attempt(values.calc) ?? attempt(() => shell.calc(bill.cart, 0)))?.subtotalMinor;
+      const isBad = discount instanceof Error || (subtotal !== undefined && discount > subtotal);
+      field.setAttribute('aria-invalid', String(isBad));
+      if (!isBad) bill.disc = text || 0;
+      posPay();
+    },
+  };
+  page?.addEventListener('input', ({ target }) => {
+    if (target instanceof HTMLInputElement) TYPED[target.id]?.(target);
+  });
+  $('#posCust')?.addEventListener('change', ({ target }) => {
+    bill.cust = (target as HTMLSelectElement).value || null;
+    posPay();
+  });
+
+  if (page) {
+    globalThis.ZarlenDismissal?.register(page, {
+      close() {},
+      uncertain: () => bill.saleReview !== null,
+      retainDraft() {
+        if (!callIfThere('bookLocked') && globalThis.ZarlenTenantSession?.context()) return;
+        throw new Error('Unlock the current business book before leaving this draft.');
+      },
+      discard() {
+        if (bill.saleReview) return;
+        Object.assign(bill, { cart: [], disc: 0, tender: 0 });
+        posAll();
+      },
+    });
+  }
+  // Names of controls are composed.
+  onLanguageChange(platform.page, () => {
+    if (page?.classList.contains('on')) posAll();
+  });
+
+  return { posAll, posBill, posPay, showCounterWarnings };
+}

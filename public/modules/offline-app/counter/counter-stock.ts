@@ -1,0 +1,112 @@
+import type { CounterStockState } from '../../../services/shell-refresh-counter-stock.ts';
+import type { StockValuation, ValuationRead } from '../../../services/shell-stock.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { CounterLine } from '../../../shared/counter-state.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** The quantities on hand that the counter sells from. */
+export interface CounterStockFunctions {
+  /** Take it just before a sale is posted, and apply it once the sale was accepted. */
+  counterStockSnapshot(lines: readonly Pick<CounterLine, 'c' | 'q'>[]): StockSnapshotEntry[];
+  /** Lowers what was sold, unless something else changed the quantity meanwhile. */
+  applyCounterStockSnapshot(entries: readonly StockSnapshotEntry[]): void;
+  /** Takes the quantities from the server; gives how many changed. Never fails. */
+  refreshCounterStock(): Promise<number>;
+  renderStock(): void;
+  /** For whom the server's stock is read; null when it can't be read. */
+  stockReadContext(): OwnerSnapshot | null;
+  /** An answer that was asked for then may still be used. */
+  stockReadIsCurrent(read: OwnerSnapshot): boolean;
+}
+
+/** Quantities in ten-thousandths; undefined when they can't be read, and then nothing is lowered. */
+export interface StockSnapshotEntry {
+  code: string;
+  product: StockItem | undefined;
+  before: bigint | undefined;
+  quantity: bigint | undefined;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CounterStockFunctions {}
+  interface ShellStates {
+    readonly COUNTER_STOCK_STATE: CounterStockState;
+    /** What the server said of the stock's value; the Stock page shows it. */
+    readonly STOCK_VALUATION_STATE: { valuation?: StockValuation | null; read?: ValuationRead | null };
+  }
+}
+
+/** After any of these an answer may be older than what it tells. */
+const OUTDATED_BY = [
+  'zarlen:server-write',
+  'zarlen:remote-change',
+  'zarlen:tenant-reset',
+  'zarlen:tenant-active',
+  'zarlen:session-cleared',
+  'offline',
+  'online',
+] as const;
+
+export function installCounterStock(shell: Shell): CounterStockFunctions {
+  const { $, D, S, STOCK_VALUATION_STATE, platform, callIfThere } = shell;
+  let revision = 0;
+  for (const event of OUTDATED_BY) {
+    listen(platform.page, event, () => {
+      revision += 1;
+    });
+  }
+  listen(platform.page, 'zarlen:tenant-reset', () => {
+    Object.assign(STOCK_VALUATION_STATE, { valuation: null, read: null });
+  });
+
+  return {
+    counterStockSnapshot: (lines) =>
+      lines.map(({ c: code, q }) => {
+        const product = shell.item(code);
+        return {
+          code,
+          product,
+          before: attempt(() => documentMoney.signedQuantity(product?.s)),
+          quantity: attempt(() => documentMoney.quantity(q)),
+        };
+      }),
+
+    applyCounterStockSnapshot(entries) {
+      for (const { code, product, before, quantity } of entries) {
+        if (!product || product !== shell.item(code) || before === undefined || quantity === undefined) continue;
+        if (attempt(() => documentMoney.signedQuantity(product.s)) !== before) continue;
+        product.s = documentMoney.quantityText(before - quantity);
+      }
+    },
+
+    refreshCounterStock: shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell, {
+      renderDashboard: () => callIfThere('renderDashboard'),
+    }),
+
+    renderStock() {
+      const { DodevaVhellStock: register, Money: money } = globalThis;
+      const isShown = $('#p-stock')?.classList.contains('on');
+      // An empty book is drawn at once: another business's goods must not stay.
+      if (!register || !money || (!isShown && D.items.length > 0)) return;
+      register.render({
+        $,
+        items: D.items,
+        categories: D.categories,
+        currency: S.cur,
+        money,
+        ...STOCK_VALUATION_STATE,
+      });
+    },
+
+    stockReadContext() {
+      if (!globalThis.ZarlenTenantSession?.context()) return null;
+      return businessOwner(() => [D, S.cur, S.online, globalThis.ZarlenUploader, revision]);
+    },
+    stockReadIsCurrent: (read) => read.holds() && S.online && globalThis.ZarlenUploader?.isAuthenticated() === true,
+  };
+}

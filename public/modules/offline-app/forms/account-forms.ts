@@ -1,0 +1,121 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
+import {
+  type Choice,
+  chipsField,
+  choiceField,
+  fieldForm,
+  fieldId,
+  markupField,
+  moneyField,
+  noteField,
+  optionsMarkup,
+  refuseField,
+  textField,
+} from '../../../services/forms/shell-form-runtime.ts';
+import { CLS } from '../../../shared/account-classes.ts';
+import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { finishSave } from './finish-save.ts';
+
+const CLASSES = Object.keys(CLS) as AccountClass[];
+const CLASS_CHOICES: readonly Choice[] = CLASSES.map((kind) => [kind, CLS[kind].label]);
+/** A head that came from the server has none of them until somebody chooses. */
+const subChoices = (kind: AccountClass, chosen = CLS[kind].sub[0]): readonly Choice[] => [
+  ...(CLS[kind].sub.includes(chosen ?? '') ? [] : [[chosen ?? '', chosen || '—'] as const]),
+  ...CLS[kind].sub.map((sub): Choice => [sub, sub]),
+];
+
+/** A new account, and the form in which one is changed or deleted. */
+export function installAccountForms(shell: Shell): object {
+  const { $, $$, FORMS_STATE: FORMS } = shell;
+
+  function offerSubs(kind: AccountClass): void {
+    const select = $(`#${fieldId('sub')}`);
+    if (select) select.innerHTML = optionsMarkup(subChoices(kind));
+  }
+
+  const codeLine = (kind: AccountClass) => {
+    const { label, base } = CLS[kind];
+    const series = ['{type} · {base} series', { type: say(label), base }] as const;
+    return html`${inMarkup('Account code')} <b class="num">${shell.nextAccountCode(kind) ?? '—'}</b>
+      <span class="pill">${inMarkup(series)}</span>`;
+  };
+
+  FORMS.account = fieldForm(shell, {
+    t: 'New Account',
+    s: 'Pick the classification — the code is generated from it.',
+    fields: () => ({
+      kind: chipsField('Classification', CLASS_CHOICES),
+      sub: choiceField('Sub-classification', subChoices('asset')),
+      code: markupField(html`<p id="${fieldId('code')}" role="status">${safeHtml(codeLine('asset'))}</p>`),
+      name: textField('Account name', { example: 'e.g. Petty Cash', needs: 'Enter an account name' }),
+      opening: moneyField('Opening balance', { allowNegative: true }),
+      note: noteField('The opening balance is posted to the ledger as of today, against opening equity.'),
+    }),
+    live() {
+      for (const chip of $$<HTMLInputElement>(`[name="${fieldId('kind')}"]`)) {
+        chip.addEventListener('change', () => {
+          const kind = chip.value as AccountClass;
+          offerSubs(kind);
+          const line = $(`#${fieldId('code')}`);
+          if (line) line.innerHTML = codeLine(kind);
+        });
+      }
+    },
+    save({ kind, sub, name, opening }) {
+      if (opening.minor !== 0n && (kind === 'revenue' || kind === 'expense')) {
+        return refuseField(shell, 'opening', 'Only what the business owns or owes has an opening balance.');
+      }
+      // The next free code is found anew: somebody may have taken the one on screen.
+      const head = shell.createAccountHead(kind as AccountClass, sub, name, opening.major);
+      if (head) {
+        const { label } = CLS[head.k];
+        const message = ['{type} account {code} created', { type: say(label), code: head.c }] as const;
+        return finishSave(shell, { page: 'coa', added: ['account', head.c], message });
+      }
+      return refuseField(
+        shell,
+        'kind',
+        'All codes of this classification are taken. Rename an unused account instead.',
+      );
+    },
+  });
+
+  const [title, subtitle] = ['Account', 'Open a chart head to rename it, recode it if unused, or delete it.'];
+  const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
+
+  FORMS.accountEdit = fieldForm(shell, {
+    ...{ t: title, s: subtitle, te: title, se: subtitle },
+    edits: true,
+    fields(head: AccountHead = NO_HEAD) {
+      const isProtected = shell.isProtectedHead(head);
+      const isActive = head.c !== '' && shell.headHasActivity(head.c);
+      const remove = html`<button type="button" class="btn btn--danger" id="${fieldId('delete')}">
+        ${inMarkup('Delete account')}</button>`;
+      const note = isProtected
+        ? 'System-required head — code is fixed and it cannot be deleted.'
+        : 'This head has journal activity. Code and classification stay fixed. It cannot be deleted.';
+      return {
+        code: textField('Code', { value: head.c, max: 20, fixed: isProtected || isActive }),
+        name: textField('Account name', { value: head.n }),
+        kind: choiceField('Classification', CLASS_CHOICES, { value: head.k, disabled: isProtected || isActive }),
+        sub: choiceField('Sub-classification', subChoices(head.k, head.s), { value: head.s }),
+        end: isProtected || isActive ? noteField(note) : markupField(remove),
+      };
+    },
+    live(head: AccountHead = NO_HEAD) {
+      const kind = $<HTMLSelectElement>(`#${fieldId('kind')}`);
+      kind?.addEventListener('change', () => offerSubs(kind.value as AccountClass));
+      $(`#${fieldId('delete')}`)?.addEventListener('click', () => {
+        shell.tap();
+        if (!shell.deleteAccountHead(head.c)) return;
+        shell.persist();
+        shell.closeSheets();
+      });
+    },
+    save: ({ kind, ...edit }, head = NO_HEAD) => shell.saveAccountHead(head.c, { ...edit, kind: kind as AccountClass }),
+  });
+
+  return {};
+}

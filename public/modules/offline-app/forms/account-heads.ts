@@ -1,0 +1,113 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { CLS } from '../../../shared/account-classes.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { AccountClass, AccountHead, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { finishSave } from './finish-save.ts';
+
+/** Adding, changing and deleting the accounts of the chart. What is refused is told to the person. */
+export interface AccountHeadFunctions {
+  /** The next free code of a class; null when its series is full. */
+  nextAccountCode(kind: AccountClass): string | null;
+  /** Adds a head under that code; null when that can't be. */
+  createAccountHead(kind: AccountClass, sub: string, name: string, opening?: StoredDecimal): AccountHead | null;
+  saveAccountHead(code: string, edit: AccountEdit): boolean;
+  deleteAccountHead(code: string): boolean;
+  openAccountHead(code: string): void;
+  /** The system posts to it by its code. */
+  isProtectedHead(head: AccountHead | null | undefined): boolean;
+}
+
+export interface AccountEdit {
+  code: string;
+  name: string;
+  kind: AccountClass;
+  sub: string;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends AccountHeadFunctions {}
+}
+
+const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100', '3900', '4000', '5000'];
+
+/** Codes go up in tens from the first of their class, and never reach the next class. */
+const STEP = 10;
+const SERIES = 1_000;
+
+const RENDERS = [['renderCOA'], ['buildHub']] as const;
+
+export function installAccountHeads(shell: Shell): AccountHeadFunctions {
+  const { D } = shell;
+  const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
+
+  function nextAccountCode(kind: AccountClass): string | null {
+    const taken = new Set(D.accounts.map(({ c }) => Number(c)));
+    const { base } = CLS[kind];
+    for (let code = base + STEP; code < base + SERIES; code += STEP) if (!taken.has(code)) return String(code);
+    return null;
+  }
+
+  function refuse(problem: Phrase): false {
+    shell.toast(say(problem));
+    return false;
+  }
+
+  /** Why the head can't become that, if it can't. */
+  function problemWith(head: AccountHead, { code, name, kind }: AccountEdit): string | undefined {
+    if (!name) return 'Enter an account name';
+    if (!code) return 'Enter an account code';
+    const isActive = shell.headHasActivity(head.c);
+    if (code !== head.c) {
+      if (isProtectedHead(head) || isActive) return 'Cannot change the code of an account with activity';
+      if (shell.acctOf(code)) return 'That account code is already in use';
+    }
+    return isActive && kind !== head.k ? 'Cannot change the type of an account with journal lines' : undefined;
+  }
+
+  return {
+    nextAccountCode,
+    isProtectedHead,
+
+    createAccountHead(kind, sub, name, opening = 0) {
+      const code = name && Object.hasOwn(CLS, kind) && nextAccountCode(kind);
+      if (!code) return null;
+      const head: AccountHead = {
+        c: code,
+        n: name,
+        k: kind,
+        s: sub || (CLS[kind].sub[0] ?? ''),
+        b: opening,
+        fresh: true,
+      };
+      D.accounts.push(head);
+      finishSave(shell, { renders: RENDERS });
+      return head;
+    },
+
+    saveAccountHead(code, edit) {
+      const head = shell.acctOf(code);
+      const problem = head ? problemWith(head, edit) : 'Account not found';
+      if (!head || problem) return refuse(problem ?? '');
+      shell.editRecord(head, { c: edit.code, n: edit.name, k: edit.kind, s: edit.sub });
+      return finishSave(shell, { renders: RENDERS, message: ['{name} updated', { name: edit.code }] });
+    },
+
+    deleteAccountHead(code) {
+      const head = shell.acctOf(code);
+      if (!head) return refuse('Account not found');
+      if (isProtectedHead(head)) return refuse('Cannot delete a system-required account');
+      if (shell.headHasActivity(code)) return refuse('Cannot delete account with activity');
+      // The server would send it back.
+      if (isOnServer(head)) {
+        D.acctTombs = [...(D.acctTombs ?? []), { c: code, uid: head.uid, n: head.n, was: { ...head } }];
+      }
+      D.accounts = D.accounts.filter(({ c }) => c !== code);
+      return finishSave(shell, { renders: RENDERS, page: 'coa', message: ['{code} deleted', { code }] });
+    },
+
+    openAccountHead(code) {
+      shell.openForm('accountEdit', shell.acctOf(code) ?? undefined);
+    },
+  };
+}

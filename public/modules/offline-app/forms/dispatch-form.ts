@@ -1,0 +1,219 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import {
+  type Choice,
+  type EntryForm,
+  type ExactQuantity,
+  type Field,
+  fieldForm,
+  itemField,
+  markupField,
+  noteField,
+  picker,
+  quantityField,
+  REFUSED,
+  refuseField,
+  textField,
+} from '../../../services/forms/shell-form-runtime.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { Party, StockItem, UnsettledDocument } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { finishSave } from './finish-save.ts';
+import { serverDocuments } from './server-documents.ts';
+
+/** One dispatch at a time. */
+const DISPATCH = 'dispatch';
+
+const TEXTS = {
+  offline: 'Connect to the internet to post a dispatch',
+  retry: 'Retry same dispatch',
+  failed: 'Dispatch confirmation unavailable:',
+  review: 'Review actual dispatch notes before another dispatch.',
+  unconfirmed: 'Dispatch confirmation is incomplete; retry the same dispatch.',
+  badCurrency: 'Dated dispatch currency needs a confirmed backend contract',
+  badAmount: 'Dispatch confirmation cost is invalid; retry the same dispatch.',
+};
+
+/** Goods that leave without an invoice. The server knows what they had cost, so it posts them. */
+export function installDispatchForm(shell: Shell): object {
+  const { $, D, FORMS_STATE: FORMS } = shell;
+  const documents = serverDocuments(shell, {
+    number: 'challan_no',
+    amount: 'cost',
+    date: 'dispatch_date',
+    texts: TEXTS,
+  });
+  const held = () => documents.unsettled(DISPATCH);
+
+  interface Dispatch {
+    customer: Party | undefined;
+    item: StockItem;
+    quantity: ExactQuantity;
+    reason: string;
+    vehicle: string;
+    driver: string;
+  }
+
+  /** Why the goods can't leave. */
+  function problemWith({ customer, item, quantity }: Dispatch): false | undefined {
+    if (!isOnServer(item)) {
+      return refuseField(shell, 'item', [
+        'Dispatch was not posted: {name} has not reached the server yet',
+        { name: item.n },
+      ]);
+    }
+    let onHand: bigint;
+    try {
+      onHand = documentMoney.signedQuantity(item.s);
+    } catch {
+      return refuseField(shell, 'item', 'Dispatch was not posted: stock quantity is unavailable');
+    }
+    if (quantity.scaled > onHand) {
+      const values = { quantity: documentMoney.quantityText(onHand), name: item.n };
+      return refuseField(shell, 'quantity', ['Only {quantity} of {name} in stock', values]);
+    }
+    if (customer && !isOnServer(customer)) {
+      return refuseField(shell, 'customer', 'Dispatch was not posted: customer has not reached the server yet');
+    }
+    return undefined;
+  }
+
+  function requestOf({ customer, item, quantity, reason, vehicle, driver }: Dispatch) {
+    const warehouse_id = shell.tillLocation();
+    return {
+      path: '/delivery-challans',
+      body: {
+        id: shell.newUid(),
+        reason,
+        dispatch_date: shell.isoToday(),
+        ...(warehouse_id && { warehouse_id }),
+        ...(customer?.uid && { customer_id: customer.uid }),
+        ...(vehicle && { vehicle_no: vehicle }),
+        ...(driver && { driver_name: driver }),
+        items: [{ product_id: item.uid, qty: quantity.text }],
+      },
+      moves: [{ c: item.c, n: item.n, s: item.s, q: `-${quantity.text}` }],
+      ...(customer && { party: { c: customer.c, n: customer.n } }),
+    };
+  }
+
+  async function post(dispatch?: Dispatch): Promise<void> {
+    const posted = await documents.send(DISPATCH, () =>
+      dispatch && problemWith(dispatch) === undefined ? requestOf(dispatch) : null,
+    );
+    if (!posted) return;
+    const { sent, number, minor, isShown } = posted;
+    const [goods] = sent.moves;
+    const quantity = quantityOf(sent);
+    const cost = shell.majorOf(minor);
+    const { id, customer_id, dispatch_date } = sent.body;
+    if (!D.gdns?.some(({ uid }) => uid === id)) {
+      D.gdns = [
+        {
+          no: number,
+          party: sent.party?.n ?? '—',
+          ...(customer_id !== undefined && { cust: String(customer_id) }),
+          dt: String(dispatch_date),
+          q: quantity,
+          item: goods?.n ?? '',
+          val: cost,
+          valm: String(minor),
+          uid: String(id),
+          sy: shell.platform.clock.iso(),
+        },
+        ...(D.gdns ?? []),
+      ];
+    }
+    const values = { number, quantity, name: goods?.n ?? '', cost: documentMoney.amount(cost) };
+    finishSave(shell, {
+      renders: [['renderGDN'], ['renderStock'], ['posAll'], ['renderDashboard']],
+      page: isShown ? 'gdn' : undefined,
+      message: ['{number} · {quantity} × {name} dispatched at cost {cost}', values],
+    });
+    void documents.refresh();
+  }
+
+  // The form. What is unsettled stands in it as it was sent, whatever has become of the records since.
+
+  const customerField: Field<Party | undefined> = {
+    draw(id) {
+      const live = D.customers.filter(({ arch }) => !arch);
+      const choices = live.map((party): Choice => [party.c, shell.partyLabel(D.customers, party), party.p]);
+      const { c = '', n = '' } = held()?.party ?? {};
+      return picker(id, 'Customer (optional)', 'No customer', withHeld(choices, c, n), c);
+    },
+    read: (id) => D.customers.find(({ c }) => c === $<HTMLSelectElement>(`#${id}`)?.value),
+  };
+
+  const goodsField: Field<StockItem> = {
+    draw(id) {
+      const choices = shell.liveItems().map(({ c, n, bc }): Choice => [c, n, bc]);
+      const { c = '', n = '' } = held()?.moves[0] ?? {};
+      return picker(id, 'Item', 'Select item…', withHeld(choices, c, n), c);
+    },
+    read: itemField().read,
+  };
+
+  const form = fieldForm(shell, {
+    t: 'New Goods Dispatch Note',
+    s: 'Goods leaving without an invoice leave stock at cost.',
+    saveLabel: 'Complete Dispatch',
+    fields() {
+      const sent = held();
+      const text = (name: string) => String(sent?.body[name] ?? '');
+      return {
+        customer: customerField,
+        item: goodsField,
+        quantity: {
+          draw: quantityField('Quantity dispatched', { value: sent ? quantityOf(sent) : '' }).draw,
+          read: (id) => shell.readQtyField(id, 'Quantity') ?? REFUSED,
+        } satisfies Field<ExactQuantity>,
+        reason: textField('Reason', {
+          ...{ value: text('reason'), max: 500, example: 'e.g. Samples for a trade show' },
+          needs: 'Enter the reason these goods are leaving',
+        }),
+        vehicle: textField('Vehicle number (optional)', { value: text('vehicle_no'), max: 60 }),
+        driver: textField('Driver (optional)', { value: text('driver_name'), max: 120 }),
+        earlier: registerField(TEXTS.review, 'Goods Dispatch', 'gdn'),
+        invoiced: noteField(
+          'For goods already sold on an invoice, use Sales & Orders → the invoice’s DC button: that challan does not move stock again.',
+        ),
+      };
+    },
+    save: async (dispatch) => {
+      await post(dispatch);
+      return false;
+    },
+  });
+
+  const isEmpty = () => !held() && shell.liveItems().length === 0;
+
+  FORMS.gdn = {
+    ...form,
+    body: () => (isEmpty() ? noteField('Add a stock item first.').draw('', shell) : form.body()),
+    init() {
+      if (isEmpty()) {
+        const button = $<HTMLButtonElement>('#formSave');
+        if (button) button.disabled = true;
+        return () => false;
+      }
+      const save = form.init();
+      documents.open(DISPATCH);
+      return documents.saver(DISPATCH, async () => (held() ? post() : save()));
+    },
+  } satisfies EntryForm;
+
+  return {};
+}
+
+const quantityOf = ({ moves }: UnsettledDocument): string => moves[0]?.q.replace('-', '') ?? '';
+
+/** With the record of an unsettled document, which may have gone from the list. */
+const withHeld = (choices: readonly Choice[], code: string, name: string): readonly Choice[] =>
+  !code || choices.some(([value]) => value === code) ? choices : [...choices, [code, name]];
+
+/** A remark with the way to the list that it speaks of. */
+export const registerField = (remark: string, label: string, page: string): Field<undefined> =>
+  markupField(html`<p class="other-road">${inMarkup(remark)}
+    <button type="button" class="btn" data-close data-go="${safeHtml(page)}">${inMarkup(label)}</button></p>`);

@@ -1,0 +1,39 @@
+import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
+import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
+import type { AccountingDocumentModel } from '../../../shared/accounting-document.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+
+/** The letterhead of every document that the shell makes. */
+export interface DocumentLetterheadFunctions {
+  /** The document under the confirmed letterhead of the business. Fails when it is no longer the one that was asked for. */
+  withLetterhead(model: AccountingDocumentModel, isCurrent?: () => boolean): Promise<AccountingDocumentModel>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends DocumentLetterheadFunctions {}
+}
+
+export function installDocumentLetterhead({ S, platform }: Shell): DocumentLetterheadFunctions {
+  async function getSettings(): Promise<unknown> {
+    const uploader = globalThis.ZarlenUploader;
+    if (!uploader?.isAuthenticated()) throw new Error('Business identity needs a signed-in connection');
+    return uploader.get('/settings');
+  }
+
+  return {
+    async withLetterhead(model, isCurrent = () => true) {
+      const owner = businessOwner(() => [globalThis.ZarlenUploader]);
+      const isOurs = () => owner.holds() && isCurrent();
+      const verify = () => {
+        if (!isOurs()) throw new Error('The document changed during export');
+      };
+      verify();
+      const review = { isCurrent: isOurs, getSettings, offline: !S.online, platform };
+      const { identity, note } = await reviewedDocumentIdentity(review);
+      verify();
+      const branded = withPdfIdentity(model, identity);
+      return note ? { ...branded, notes: [model.notes, note].filter(Boolean).join(' ') } : branded;
+    },
+  };
+}

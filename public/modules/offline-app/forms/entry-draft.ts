@@ -1,0 +1,192 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { say } from '../../../core/phrases.ts';
+import { type FormKind, isTouched } from '../../../services/forms/shell-form-runtime.ts';
+import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
+import { listen } from '../../../shared/events.ts';
+import type { AccountHead, Party, StockItem } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { contentOf, enter, typedFields } from '../counter/unposted-undo.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
+
+/** A half-typed entry form outlives the page and the session: its person is offered it at the next visit. */
+export interface EntryDraftFunctions {
+  /** Belongs to every entry form that opens, with the record that it edits. */
+  watchEntryForm(kind: string, edited?: object): void;
+  /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
+  dropEntryDraft(): Promise<void>;
+  /** Keeps what stands in the open form. What is typed there is kept without being asked. */
+  keepEntryDraft(): void;
+  /** The open form with what stands in it. */
+  entryNow(): EntryDraft | undefined;
+  /** Opens a form as it was left. */
+  resumeEntry(entry: EntryDraft): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends EntryDraftFunctions {}
+}
+
+export interface EntryDraft {
+  readonly kind: FormKind;
+  /** The record that is edited. */
+  readonly edited?: Meant;
+  /** What stands in the fields, by their ids and in their order; of a record that is edited, what isn't as it was. */
+  readonly fields: readonly (readonly [id: string, content: string | boolean, chosen?: Meant | null])[];
+}
+
+/** A record by what lasts: another one may have its code when the entry is taken up again. */
+interface Meant {
+  readonly list: (typeof LISTS)[number];
+  readonly name: string;
+  readonly uid?: string;
+}
+
+const LISTS = ['accounts', 'customers', 'suppliers', 'items'] as const;
+type Named = AccountHead | Party | StockItem;
+
+/**
+ * The first belongs to a sale that was chosen before, the second keeps its words itself, and what somebody earns is left on no
+ * device that others use.
+ */
+const NOT_KEPT = ['return', 'aientry', 'employee'];
+const NOTE = 'entryDraft';
+/** A storage that gives no answer keeps nobody from saving. */
+const LONGEST_DROP_MS = 2_000;
+
+export function installEntryDraft(shell: Shell): EntryDraftFunctions {
+  const { $, D, FORMS_STATE: FORMS, platform } = shell;
+  const [sheet, body] = [$('#formSheet'), $('#formBody')];
+  let form: { kind: FormKind; edited: object | undefined } | undefined;
+  let draft: EntryDraft | undefined;
+  /** Of the last visit, until the person goes on with it or gives it up. */
+  let left: EntryDraft | undefined;
+  let isRead = false;
+  const keeper = createDraftKeeper('entry-form', () => draft ?? left);
+
+  async function change(next: EntryDraft | undefined): Promise<void> {
+    draft = next;
+    const markKept = (isKept: boolean) => sheet?.toggleAttribute('data-draft-kept', isKept);
+    markKept(false);
+    await keeper.keep();
+    markKept(draft !== undefined && keeper.isKept());
+  }
+
+  function entryNow(): EntryDraft | undefined {
+    if (!form || !body) return undefined;
+    const { kind, edited } = form;
+    const record = edited && meant((one) => one === edited);
+    const fields = typedFields(body)
+      .filter((field) => !edited || isTouched(field))
+      .map((field) => [field.id, contentOf(field), chosenIn(field) ?? null] as const);
+    return { kind, ...(record && { edited: record }), fields };
+  }
+
+  function meant(isIt: (record: Named) => boolean): Meant | undefined {
+    for (const list of LISTS) {
+      const record = (D[list] as Named[]).find(isIt);
+      if (record) return { list, name: record.n, ...(record.uid && { uid: record.uid }) };
+    }
+    return undefined;
+  }
+
+  /** Choices have the code of their record for a value, and name it. */
+  function chosenIn(field: ReturnType<typeof typedFields>[number]): Meant | undefined {
+    const [option] = 'selectedOptions' in field ? field.selectedOptions : [];
+    return option?.value ? meant(({ c, n }) => c === option.value && option.text.includes(n)) : undefined;
+  }
+
+  const recordOf = ({ list, name, uid }: Meant): Named | undefined =>
+    (D[list] as Named[]).find((record) => (uid ? record.uid === uid : record.n === name));
+
+  function keepEntryDraft(): void {
+    if (!sheet?.classList.contains('on') || body?.getAttribute('aria-busy') === 'true') return;
+    const entry = entryNow();
+    if (entry) void change(entry);
+  }
+
+  async function offer(): Promise<void> {
+    if (isRead) return;
+    isRead = true;
+    try {
+      const kept = await keeper.load();
+      if (!isEntryDraft(kept)) return;
+      left = kept;
+    } catch (error) {
+      console.warn('[form] the unfinished entry could not be read:', error);
+      return;
+    }
+    const text = say(['You have not finished this entry: {form}', { form: say(FORMS[left.kind]?.t ?? '') }]);
+    showOnDashboard(shell, { id: NOTE, text, action: { label: 'Continue', run: goOn }, onDismiss: giveUp });
+  }
+
+  function giveUp(): void {
+    left = undefined;
+    $(`#${NOTE}`)?.remove();
+    void keeper.keep();
+  }
+
+  function goOn(): void {
+    if (left) resumeEntry(left);
+    giveUp();
+  }
+
+  function resumeEntry({ kind, edited, fields }: EntryDraft): void {
+    const record = edited && recordOf(edited);
+    if (edited && !record) {
+      shell.toast(say('That record is no longer here'));
+      return;
+    }
+    shell.openForm(kind, record);
+    // What was sent before stands there as it was sent.
+    const isOpen = form?.kind === kind && body?.dataset.reviewLocked === undefined;
+    if (isOpen) for (const [id, content, chosen] of fields) write(id, chosen ? (recordOf(chosen)?.c ?? '') : content);
+  }
+
+  function write(id: string, content: string | boolean): void {
+    const find = () => typedFields(body as Element).find((field) => field.id === id);
+    // A voucher may have had more lines.
+    if (!find()) $('#jvAdd')?.click();
+    const field = find();
+    if (field) enter(field, content);
+  }
+
+  for (const type of ['input', 'change']) body?.addEventListener(type, keepEntryDraft);
+  if (sheet) {
+    // However it was closed.
+    new MutationObserver(() => {
+      if (sheet.classList.contains('on')) return;
+      form = undefined;
+      if (draft) void change(undefined);
+    }).observe(sheet, { attributeFilter: ['class'] });
+  }
+
+  function release(): void {
+    keeper.release();
+    form = draft = left = undefined;
+    isRead = false;
+    $(`#${NOTE}`)?.remove();
+  }
+  listen(platform.page, 'zarlen:tenant-reset', release);
+  listen(platform.page, 'zarlen:book-lock', ({ locked }) => {
+    if (locked) release();
+  });
+  listen(platform.page, 'zarlen:book-ready', () => void offer());
+
+  return {
+    watchEntryForm(kind, edited) {
+      form = NOT_KEPT.includes(kind) ? undefined : { kind: kind as FormKind, edited };
+      if (draft) void change(undefined);
+    },
+    dropEntryDraft() {
+      // Who passed the offer by and entered it anew must not be asked to enter it once more.
+      if (left && left.kind === form?.kind && !left.edited === !form.edited) giveUp();
+      return Promise.race([change(undefined), platform.timers.wait(LONGEST_DROP_MS)]);
+    },
+    keepEntryDraft,
+    entryNow,
+    resumeEntry,
+  };
+}
+
+const isEntryDraft = (value: unknown): value is EntryDraft =>
+  isRecord(value) && typeof value.kind === 'string' && Array.isArray(value.fields) && value.fields.every(Array.isArray);

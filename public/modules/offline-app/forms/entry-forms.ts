@@ -1,0 +1,199 @@
+import { say, tell } from '../../../core/phrases.ts';
+import { serveNarrowingFields } from '../../../services/dialogs/narrow-choices.ts';
+import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { ProductEditor } from '../../../shared/product-editor.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+
+/** Opens and saves the entry forms. How one is written stands at the top of `shell-form-runtime.ts`. */
+export interface EntryFormFunctions {
+  /** Opens a form; `record` is what it edits. Forms that edit nothing ignore it. */
+  openForm(kind: string, record?: object): void;
+  /** Opens the form of the customer, supplier or item with that code. */
+  openEditor(kind: string, code: string): void;
+  /** What was entered is settled, and the sheet shows something else now: nothing is left to save. */
+  endForm(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends EntryFormFunctions {}
+  interface ShellStates {
+    /** Every entry form by its key. Each form's section adds its own. */
+    readonly FORMS_STATE: FormTable;
+  }
+}
+
+const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'items' } as const;
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
+const CONTROLS = 'input, select, textarea, button';
+/** Where Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
+const FIELDS = 'input:not([type="radio"]:not(:checked)), select';
+
+export function installEntryForms(shell: Shell): EntryFormFunctions {
+  const { $, $$, D, S, FORMS_STATE: FORMS, callIfThere, platform } = shell;
+  const { onTap } = formControls(shell);
+  const body = $('#formBody');
+  const button = $<HTMLButtonElement>('#formSave');
+  let saveFn: SaveForm | null = null;
+  let stockEditorLoading = false;
+
+  function openForm(kind: string, record?: object): void {
+    const item = record as StockItem | undefined;
+    if (kind === 'item' && S.online && (!item || isOnServer(item)) && shell.offers('loadProductEditor')) {
+      void openProductEditor(item);
+      return;
+    }
+    const form: EntryForm | undefined = FORMS[kind as FormKind];
+    if (!form || !body || !button) return;
+    const edited = form.edits ? record : undefined;
+    tell($('#formT'), edited ? (form.te ?? `Edit ${form.t.replace(/^(Add|New) /, '')}`) : form.t);
+    tell($('#formS'), (edited && form.se) || form.s);
+    for (const mark of ['noVoice', 'commandOrigin', 'reviewLocked']) delete body.dataset[mark];
+    body.setAttribute('aria-busy', 'false');
+    body.innerHTML = form.body(edited);
+    tell(button, form.saveLabel ?? 'Save');
+    button.disabled = false;
+    button.hidden = kind === 'aientry';
+    // A form that fails to start must not save with the function of the last one.
+    saveFn = null;
+    saveFn = form.init(edited);
+    shell.sheet('#formSheet', true);
+    // It may have been scrolled with the last form.
+    body.closest('.sheet')?.scrollTo(0, 0);
+    callIfThere('startFormUndo', kind);
+    callIfThere('watchEntryForm', kind, edited);
+    // Once the page has noticed the sheet, and noted where the focus goes back to.
+    platform.timers.nextFrame(enterFields);
+  }
+
+  function enterFields(): void {
+    if (!body?.contains(document.activeElement)) $('input, select, textarea', body ?? undefined)?.focus();
+  }
+
+  function endForm(): void {
+    saveFn = null;
+    if (button) button.hidden = true;
+    body?.setAttribute('aria-busy', 'false');
+  }
+
+  async function save(): Promise<void> {
+    const owner = saveFn;
+    if (!owner || !body || !button || button.disabled) return;
+    // Nothing would keep it.
+    if (callIfThere('bookIsOpen') === false) return shell.toast(say('The books are not open yet. Your draft is kept.'));
+    button.disabled = true;
+    callIfThere('restartFormUndo');
+    const controls = $$<Control>(CONTROLS, body).map((control) => ({ control, disabled: control.disabled }));
+    for (const { control } of controls) {
+      control.disabled = true;
+      control.removeAttribute('aria-invalid');
+    }
+    body.setAttribute('aria-busy', 'true');
+    const focused = body.ownerDocument.activeElement;
+    let isSent = true;
+    try {
+      await callIfThere('dropEntryDraft');
+      const answering = saveFn === owner && owner();
+      // What is refused at once went nowhere.
+      isSent = answering !== false;
+      const answer = await answering;
+      if (answer !== false && saveFn === owner) {
+        shell.persist();
+        shell.closeSheets();
+        callIfThere('warnIfCashBelowZero');
+      }
+    } catch (error) {
+      if (saveFn === owner) shell.toast(reasonOf(error, say('Entry was not saved. Your draft is kept.')));
+    }
+    if (saveFn !== owner || !button.isConnected || body.dataset.reviewLocked !== undefined) return;
+    button.disabled = false;
+    body.setAttribute('aria-busy', 'false');
+    for (const { control, disabled } of controls) if (control.isConnected) control.disabled = disabled;
+    if (!isSent) callIfThere('keepEntryDraft');
+    refocus(focused);
+  }
+
+  /** A control that is disabled loses the focus, and the field that was refused could not take it. */
+  function refocus(focused: Element | null): void {
+    if (!$('#formSheet')?.classList.contains('on')) return;
+    const refused = $('[aria-invalid="true"]', body ?? undefined);
+    if (refused) refused.focus();
+    else if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
+  }
+
+  onTap('#formSave', save);
+  serveNarrowingFields(shell.root);
+  // Before the field's own listeners, which may refuse what is typed now.
+  body?.addEventListener('input', ({ target }) => (target as Control).removeAttribute('aria-invalid'), true);
+  // Whoever types many entries stays on the keys, and a scanner ends its code with Enter too: it never saves half a form.
+  body?.addEventListener('keydown', (event) => {
+    const { key, target, isComposing, defaultPrevented } = event;
+    if (key !== 'Enter' || isComposing || defaultPrevented) return;
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+    event.preventDefault();
+    const fields = $$<Control>(FIELDS, body).filter((field) => !field.disabled && field.checkVisibility());
+    const next = fields[fields.indexOf(target) + 1] ?? button;
+    next?.focus();
+    if (next instanceof HTMLInputElement) next.select();
+  });
+  // The next business must neither see nor save what was typed for the last one.
+  onRelease(platform.page, 'identity', (event) => {
+    if (event === 'zarlen:book-lock') return;
+    endForm();
+    body?.replaceChildren();
+  });
+
+  // Stock items that the server knows are edited there.
+
+  async function openProductEditor(item: StockItem | undefined): Promise<void> {
+    if (stockEditorLoading || shell.bookLocked()) return;
+    const isOwned = shell.captureWriteView();
+    const adders = $$<HTMLButtonElement>('#p-stock [data-sheet="item"]');
+    const setLoading = (loading: boolean) => {
+      stockEditorLoading = loading;
+      for (const adder of adders) {
+        adder.disabled = loading;
+        adder.setAttribute('aria-busy', String(loading));
+      }
+    };
+
+    async function saved(): Promise<void> {
+      if (isOwned()) await shell.pullNow();
+      if (!isOwned()) return;
+      for (const redraw of ['renderStock', 'posAll', 'buildHub'] as const) callIfThere(redraw);
+    }
+
+    setLoading(true);
+    shell.toast(say('Opening the product form…'));
+    try {
+      const editor: ProductEditor = await shell.loadProductEditor();
+      if (!isOwned()) return;
+      if (item) await editor.openProductEditorByIdentity(item.uid ?? '', item.c, saved, isOwned);
+      else await editor.openProductEditor(null, saved, isOwned);
+    } catch (error) {
+      if (isOwned()) shell.toast(reasonOf(error, String(error)));
+    } finally {
+      setLoading(false);
+    }
+  }
+
+  return {
+    openForm,
+    openEditor(kind, code) {
+      if (!Object.hasOwn(EDITED_LISTS, kind)) return;
+      const list = D[EDITED_LISTS[kind as keyof typeof EDITED_LISTS]];
+      const record = list.findLast(({ c }) => String(c) === code);
+      if (!record) {
+        shell.toast(say('That record is no longer here'));
+        return;
+      }
+      shell.closeSheets();
+      openForm(kind, record);
+    },
+    endForm,
+  };
+}

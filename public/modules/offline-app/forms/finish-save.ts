@@ -1,0 +1,31 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import type { Shell } from '../context.ts';
+import { drawInTurn } from '../renders.ts';
+
+/** What follows the saving of a record. */
+interface SavedRecord {
+  /** The lists that show it. */
+  renders?: Parameters<typeof drawInTurn>[1];
+  message?: Phrase | undefined;
+  /** Where it stands now. */
+  page?: string | undefined;
+  /** The form it was entered in, and its code, for who waits for it elsewhere. */
+  added?: readonly [kind: string, code: string] | undefined;
+}
+
+/** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
+export function finishSave(shell: Shell, { renders = [], message, page, added }: SavedRecord): true {
+  shell.withReadCache(() => drawInTurn(shell, renders, '[form]'));
+  shell.queue();
+  if (added && shell.callIfThere('goBackWith', ...added)) {
+    // Where it was needed.
+  } else if (page) {
+    // A form that is still open would hold its page back.
+    shell.closeSheets();
+    if (!shell.offers('hasScreen') || shell.hasScreen(page)) shell.go(page);
+    // The form may have been opened from the account's drawer, which would go on covering the page.
+    else shell.callIfThere('drawers', false, false);
+  }
+  if (message) shell.toast(say(message));
+  return true;
+}

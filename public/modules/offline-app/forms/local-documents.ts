@@ -1,0 +1,86 @@
+import { say } from '../../../core/phrases.ts';
+import { isKeptByPageOnly } from '../../../shared/device-book.ts';
+import type { DocumentCounters } from '../../../shared/shell-records.ts';
+import { newDocumentCounters } from '../book/records.ts';
+import type { Shell } from '../context.ts';
+
+/** Documents that only this device has so far: their numbers, and what is said of them. */
+export interface LocalDocumentFunctions {
+  /** The next provisional number of a kind: "INV-1043". It is used up, whatever becomes of the document. */
+  nextNo(kind: keyof DocumentCounters, prefix: string): string;
+  /**
+   * The end of a sentence about a document that still has to be sent: whether this device keeps it, or this page alone.
+   * `kept` takes the place of the usual words where it does.
+   */
+  savedHere(kept?: string): string;
+  /** Why the engine took no sale, for the person. */
+  saleRefusalText(reason: string | undefined): string;
+  /** The same for a purchase or a payment. */
+  refusalText(reason: string | undefined): string;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends LocalDocumentFunctions {}
+}
+
+/** What records mean that only this device has: documents name those that the server knows. */
+const notYet = (whatOf: string) =>
+  `${whatOf} has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.`;
+const REFUSED: Readonly<Record<string, string>> = {
+  'supplier-not-yet-on-server': notYet('this supplier'),
+  'customer-not-yet-on-server': notYet('this customer'),
+  'party-not-yet-on-server': notYet('this name'),
+  'product-not-yet-on-server': notYet('an item'),
+  MISSING_PARTY:
+    "this name has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
+};
+
+export const PERIOD_IS_CLOSED = 'The fiscal period of this date is closed. Choose a date in an open period.';
+const REFUSED_ENTRY: Readonly<Record<string, string>> = { ...REFUSED, 'period-closed': PERIOD_IS_CLOSED };
+
+/** What the engine's words for a refusal mean at the counter. */
+const REFUSED_SALE: Readonly<Record<string, string>> = {
+  ...REFUSED,
+  NO_PRODUCT:
+    "an item in this sale has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
+  INSUFFICIENT_STOCK: 'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.',
+  TOO_FEW_LINES: 'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',
+};
+
+export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
+  const { D, SEQ } = shell;
+  const lastReceipt = (prefix: string) =>
+    D.invoices.reduce((last, { ref = '' }) => {
+      const number = ref.startsWith(`${prefix}-`) ? Number(ref.slice(prefix.length + 1)) : 0;
+      return Number.isSafeInteger(number) && number > last ? number : last;
+    }, 0);
+
+  /**
+   * Other devices count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number:
+   * that of a sale goes with it, and of the others each has taken one.
+   */
+  function lastNumber(kind: keyof DocumentCounters, prefix: string): number {
+    const first = newDocumentCounters()[kind];
+    if (kind === 'inv') return lastReceipt(prefix);
+    if (kind === 'grn') return first + D.bills.length;
+    if (kind !== 'rcpt' && kind !== 'pay') return 0;
+    return first + D.payments.filter(({ dir }) => dir >= 0 === (kind === 'rcpt')).length;
+  }
+
+  const textOf = (meaning: string | undefined, reason = '') => meaning && `${say(meaning)} (${reason})`;
+
+  return {
+    nextNo(kind, prefix) {
+      SEQ[kind] = Math.max(SEQ[kind] || 0, lastNumber(kind, prefix)) + 1;
+      return `${prefix}-${SEQ[kind]}`;
+    },
+    savedHere(kept = 'saved on this phone, waiting to upload') {
+      return ` · ${say(isKeptByPageOnly() ? 'waiting to upload: keep this page open' : kept)}`;
+    },
+    saleRefusalText(reason) {
+      return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';
+    },
+    refusalText: (reason) =>
+      textOf(REFUSED_ENTRY[reason ?? ''], reason) || say(reason || 'canonical accounting unavailable'),
+  };
+}

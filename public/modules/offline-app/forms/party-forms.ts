@@ -1,0 +1,124 @@
+import {
+  type ExactAmount,
+  fieldForm,
+  moneyField,
+  noteField,
+  textField,
+} from '../../../services/forms/shell-form-runtime.ts';
+import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { normName } from '../lookups.ts';
+import { finishSave } from './finish-save.ts';
+
+/** What makes the two forms differ. */
+const PARTIES = {
+  customers: {
+    kind: 'customer',
+    prefix: 'CUST-',
+    page: 'debtors',
+    side: 'deb',
+    label: 'Customer name',
+    examples: ['e.g. Bilal Traders', '03xx-xxxxxxx'],
+    needs: 'Enter a customer name',
+    added: '{name} added — now in Debtors',
+    note: 'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.',
+  },
+  suppliers: {
+    kind: 'supplier',
+    prefix: 'SUPP-',
+    page: 'creditors',
+    side: 'cred',
+    label: 'Supplier name',
+    examples: ['e.g. Lahore Packaging Co', '042-xxxxxxx'],
+    needs: 'Enter a supplier name',
+    added: '{name} added — now in Creditors',
+    note: 'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.',
+  },
+} as const;
+
+type PartyList = keyof typeof PARTIES;
+
+/** Customers and suppliers: each form adds one, or changes it. */
+export function installPartyForms(shell: Shell): object {
+  const { $, D, FORMS_STATE: FORMS, toast, editRecord } = shell;
+  const ground = { $, D, toast, editRecord, normName };
+
+  const fieldsOf = (list: PartyList, party: Party | undefined) => {
+    const { label, examples, needs } = PARTIES[list];
+    const [first] = party?.a ?? [];
+    const opening = party && (party.obm == null ? String(first ?? 0) : shell.majorOf(party.obm));
+    return {
+      name: textField(label, { value: party?.n, example: examples[0], needs }),
+      phone: textField('Phone', {
+        value: party?.p === '—' ? '' : party?.p,
+        example: examples[1],
+        type: 'tel',
+        max: 40,
+      }),
+      opening: openingField(party, opening ?? ''),
+    };
+  };
+
+  function saveParty(list: PartyList, edit: PartyEdit, party: Party | undefined, more: Partial<Party> = {}): boolean {
+    const { kind, prefix, page, side, added } = PARTIES[list];
+    const { name, phone, opening } = edit;
+    const code = party?.c ?? shell.nextCode(D[list], prefix);
+    if (party) {
+      if (!applyPartyEdit(ground, party, edit, list, more)) return false;
+    } else {
+      D[list].push({
+        c: code,
+        n: name,
+        p: phone || '—',
+        a: [opening?.major ?? '0', 0, 0, 0],
+        obm: String(opening?.minor ?? 0),
+        ...more,
+        fresh: true,
+      });
+    }
+    const till = list === 'customers' ? ([['posPay']] as const) : [];
+    return finishSave(shell, {
+      renders: [['renderParties'], ['renderLedger', side], ['buildHub'], ...till],
+      message: [party ? '{name} updated' : added, { name }],
+      page: party ? undefined : page,
+      added: party ? undefined : [kind, code],
+    });
+  }
+
+  FORMS.customer = fieldForm(shell, {
+    t: 'Add Customer',
+    s: 'Posts to control account 1100 and appears in the Debtors ledger.',
+    te: 'Edit Customer',
+    se: 'Changes the name, phone and credit limit. The balance is not touched.',
+    edits: true,
+    fields: (customer?: Party) => ({
+      ...fieldsOf('customers', customer),
+      limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
+      noLimit: noteField('Without a credit limit, nothing is sold to this customer on account.'),
+      note: noteField(PARTIES.customers.note),
+    }),
+    save: ({ limit, ...edit }, customer) => saveParty('customers', edit, customer, limitTerms(limit, customer)),
+  });
+
+  FORMS.supplier = fieldForm(shell, {
+    t: 'Add Supplier',
+    s: 'Posts to control account 2000 and appears in the Creditors ledger.',
+    te: 'Edit Supplier',
+    se: 'Changes the name and phone. The balance is not touched.',
+    edits: true,
+    fields: (supplier?: Party) => ({ ...fieldsOf('suppliers', supplier), note: noteField(PARTIES.suppliers.note) }),
+    save: (edit, supplier) => saveParty('suppliers', edit, supplier),
+  });
+
+  return {};
+}
+
+/** No limit and a limit of zero both mean that nothing is sold on credit; an edit tells the server so. */
+function limitTerms({ minor, major }: ExactAmount, customer: Party | undefined): Partial<Party> {
+  if (customer && String(minor) === String(customer.clm ?? 0)) return {};
+  return { lim: major, clm: minor > 0n || customer ? String(minor) : null };
+}
+
+const limitOf = (shell: Shell, { clm, lim }: Party) =>
+  clm === undefined ? String(lim ?? '') : shell.majorOf(clm ?? 0);

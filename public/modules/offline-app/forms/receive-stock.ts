@@ -1,0 +1,447 @@
+import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
+import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { cachedPurchaseTaxRule } from '../../../../packages/database/offline/purchase-tax-rules.ts';
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import {
+  type Choice,
+  choiceField,
+  type EntryForm,
+  type ExactAmount,
+  type Field,
+  fieldForm,
+  fieldId,
+  itemField,
+  labelled,
+  markupField,
+  moneyField,
+  noteField,
+  partyField,
+  quantityField,
+  REFUSED,
+  refuseField,
+} from '../../../services/forms/shell-form-runtime.ts';
+import { afterReceipt, quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
+import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { PurchaseDraft } from '../../../shared/document-posting.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { Party, StockItem } from '../../../shared/shell-records.ts';
+import { newBusinessSettings } from '../book/records.ts';
+import type { Shell } from '../context.ts';
+import { problemPhrase } from '../counter/counter-refusals.ts';
+import { reasonOf } from '../form-controls.ts';
+import { finishSave } from './finish-save.ts';
+
+/** Goods as the person entered them. */
+interface Receipt {
+  supplier: Party;
+  item: StockItem;
+  quantity: { scaled: bigint; text: string };
+  price: ExactAmount;
+  priceMode: PriceMode;
+  ratePpm: number;
+  /** Undefined: as the rate makes it. */
+  claimedTax: bigint | undefined;
+}
+
+/** The id under which a purchase is posted, and its terms. */
+interface Ticket {
+  readonly id: string;
+  readonly terms: string;
+}
+
+const PRICE_MODES: readonly Choice[] = [
+  ['exclusive', 'No · add tax'],
+  ['inclusive', 'Yes · tax included'],
+];
+const RATE = /^\d+(?:\.\d{1,4})?$/;
+const MAX_PPM = 1_000_000;
+const NO_ZERO_CODE =
+  'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
+
+const TAX_IN_PRICE =
+  'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
+
+const NO_SUPPLIER = {
+  note: 'Add a supplier first — stock has to be received from someone.',
+  kind: 'supplier',
+  button: 'Add supplier',
+};
+const NO_ITEM = {
+  note: 'Add a stock item first, or import your item list from Settings.',
+  kind: 'item',
+  button: 'Add item',
+};
+
+const RENDERS = [
+  ['renderParties'],
+  ['renderLedger', 'cred'],
+  ['renderTxn'],
+  ['renderCOA'],
+  ['renderLedgerView'],
+  ['renderDashboard'],
+  ['renderStock'],
+  ['renderGRN'],
+  ['posAll'],
+  ['buildHub'],
+] as const;
+
+/** Goods that come in from a supplier: stock rises, and what is owed. Posted on this device. */
+export function installReceiveStock(shell: Shell): object {
+  const { $, D, S, FORMS_STATE: FORMS, platform } = shell;
+  /** Kept while the form is open: pressed again, Save reaches the same purchase. */
+  let ticket: string | undefined;
+  /** A purchase that the book holds although its saving failed. Entered again, it must not be bought again. */
+  let unconfirmed: Ticket | undefined;
+  onRelease(platform.page, 'identity', (event) => {
+    if (event !== 'zarlen:book-lock') unconfirmed = undefined;
+  });
+
+  const typed = (name: string) => $<HTMLInputElement | HTMLSelectElement>(`#${fieldId(name)}`)?.value.trim() ?? '';
+  function write(name: string, value: string): void {
+    const control = $<HTMLInputElement | HTMLSelectElement>(`#${fieldId(name)}`);
+    if (control) control.value = value;
+  }
+
+  function readRate(text: string): number | null {
+    const ppm = RATE.test(text) ? shell.ratePpm(text) : null;
+    return ppm !== null && ppm <= MAX_PPM ? ppm : null;
+  }
+
+  /** How purchases of the item are taxed today. Fails with a sentence where the rules leave it open. */
+  function ruleFor(item: StockItem | undefined) {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    return book ? cachedPurchaseTaxRule(book, item ? shell.taxOf(item).code : 'STD', shell.isoToday()) : undefined;
+  }
+
+  /** What a person has to settle before the item can be bought; null when nothing. */
+  function taxProblem(item: StockItem | undefined) {
+    try {
+      ruleFor(item);
+      return null;
+    } catch {
+      return shell.taxProblemOf([item ? shell.taxOf(item).code : 'STD']);
+    }
+  }
+
+  /** Nothing is claimed back then: the supplier's tax is part of what the goods cost. */
+  function isTaxInPrice(item: StockItem | undefined, ratePpm: number): boolean {
+    const location = taxLocationOn(S.taxLocationPolicy, shell.isoToday());
+    const isUntaxed = location?.registration_status === 'not_registered' && shell.taxOf(item ?? { t: 1 }).ppm === 0;
+    return isUntaxed && ratePpm > 0;
+  }
+
+  // The preview
+
+  /** Until the taxes of the business were read, the shell's first rate is nobody's choice. */
+  const isRateSet = () => Boolean(S.taxReviewedRates) || S.gst !== newBusinessSettings().gst;
+
+  function applyTaxRule(): void {
+    const item = shell.item(typed('item'));
+    write('rate', isRateSet() ? String(item ? shell.rateFor(item) : S.gst) : '');
+    try {
+      const rule = ruleFor(item);
+      if (!rule) return;
+      write('rate', String(percentOf(rule.rate_ppm)));
+      write('priceMode', rule.mode);
+    } catch {
+      // The preview says why.
+    }
+  }
+
+  function goodsValue(): bigint | null {
+    const price = shell.exactMoneyText(typed('price'));
+    try {
+      const quantity = documentMoney.quantity(typed('quantity'));
+      return typeof price === 'bigint' ? shell.extendMinor(quantity, price) : null;
+    } catch {
+      return null;
+    }
+  }
+
+  function preview(): void {
+    const goods = goodsValue();
+    const figure = $(`#${fieldId('value')}`);
+    const show = (minor: bigint | null) => {
+      if (figure) figure.textContent = minor === null ? '—' : grouped(minor);
+    };
+    show(goods);
+    const remark = $(`#${fieldId('posts')}`);
+    const ratePpm = readRate(typed('rate'));
+    if (ratePpm === null) {
+      tell(remark, 'Enter a tax rate from 0 to 100% (up to four decimal places)');
+      return;
+    }
+    const item = shell.item(typed('item'));
+    const problem = taxProblem(item);
+    if (problem) {
+      tell(remark, problemPhrase(problem));
+      remark?.insertAdjacentHTML('beforeend', ` ${shell.counterTaxAction(problem)}`);
+      $('[data-open-tax-reviews]', remark ?? undefined)?.addEventListener('click', settleTaxes);
+      return;
+    }
+    if (isTaxInPrice(item, ratePpm)) {
+      tell(remark, TAX_IN_PRICE);
+      return;
+    }
+    try {
+      const rule = ruleFor(item);
+      const priceMode = typed('priceMode') as PriceMode;
+      const quote = quoteReceipt({ goods: goods ?? 0n, ratePpm, priceMode, rule });
+      if (goods !== null) show(quote.stockValue);
+      tell(remark, remarkOn(quote));
+    } catch (error) {
+      tell(remark, reasonOf(error, String(error)));
+    }
+  }
+
+  /** The form waits out of sight with all that was typed. */
+  function settleTaxes(event: Event): void {
+    event.stopPropagation();
+    const sheet = $('#formSheet');
+    const item = $(`#${fieldId('item')}`);
+    if (sheet) globalThis.ZarlenDismissal?.markClean(sheet);
+    shell.sheet('#formSheet', false);
+    shell.openTaxReviews(() => {
+      // Another form may have taken its place.
+      if (!item?.isConnected) return;
+      shell.sheet('#formSheet', true);
+      shell.callIfThere('watchEntryForm', 'grn');
+      applyTaxRule();
+      preview();
+    });
+  }
+
+  const grouped = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
+
+  function remarkOn({ tax, owed, isClaimedBack }: ReceiptQuote): Phrase {
+    const claimed = typed('claimedTax');
+    if (claimed && shell.exactMoneyText(claimed) !== tax) {
+      return [
+        'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.',
+        { currency: S.cur, tax: grouped(tax) },
+      ];
+    }
+    return [
+      'Tax {rate}% {tax} · owed {owed} · debit {accounts} · credit 2000',
+      {
+        rate: typed('rate'),
+        tax: grouped(tax),
+        owed: grouped(owed),
+        accounts: tax > 0n && isClaimedBack ? '1200 + 1300' : '1200',
+      },
+    ];
+  }
+
+  // Posting
+
+  function termsOf({ supplier, item, quantity, price, priceMode, ratePpm, claimedTax }: Receipt): string {
+    const goods = [supplier.uid, item.uid, quantity.text, price.major];
+    return JSON.stringify([shell.isoToday(), goods, priceMode, ratePpm, String(claimedTax ?? '')]);
+  }
+
+  function recordOf(receipt: Receipt, uid: string): PurchaseDraft & { uid: string } {
+    const { supplier, item, quantity, price, priceMode, ratePpm, claimedTax } = receipt;
+    return {
+      no: shell.nextNo('grn', 'GRN'),
+      party: supplier.n,
+      sup: supplier.c,
+      dt: shell.isoToday(),
+      due: shell.today(),
+      st: 'Open',
+      res: 'purchase',
+      priceMode,
+      taxRatePpm: ratePpm,
+      ...(claimedTax !== undefined && { taxMinor: String(claimedTax) }),
+      ln: [{ c: item.c, n: item.n, q: quantity.text, r: price.major }],
+      src: 'grn',
+      fresh: true,
+      uid,
+      durable: true,
+    };
+  }
+
+  async function post(receipt: Receipt): Promise<boolean> {
+    const owner = businessOwner();
+    await shell.sendFirst(receipt.supplier, receipt.item);
+    if (!owner.holds()) return false;
+    const terms = termsOf(receipt);
+    ticket ??= unconfirmed?.terms === terms ? unconfirmed.id : shell.newUid();
+    const id = ticket;
+    const bill = recordOf(receipt, id);
+    const answer = await shell.writeThroughPurchase(bill, receipt.supplier);
+    if (!answer.ok) await answer.draftSave;
+    if (!owner.holds()) return false;
+    if (!answer.ok) {
+      if (isInBook(id)) unconfirmed = { id, terms };
+      shell.toast(say(['Purchase was not posted: {reason}', { reason: shell.refusalText(answer.reason) }]));
+      return false;
+    }
+    if (unconfirmed?.id === id) unconfirmed = undefined;
+    const posted = isRecord(answer.result) ? answer.result : {};
+    const owed = postedAmount(posted.total);
+    Object.assign(
+      bill,
+      { v6: true, uid: answer.id ?? id },
+      owed !== null && { amt: shell.majorOf(owed), amtm: String(owed) },
+    );
+    takeIn(receipt, postedAmount(posted.inventory_cost));
+    D.bills.unshift(bill);
+    const message = savedMessage(bill.no, receipt, owed);
+    return finishSave(shell, { renders: RENDERS, page: 'grn', added: ['grn', receipt.item.c], message });
+  }
+
+  /** Null when the book doesn't say it exactly. */
+  function postedAmount(value: unknown): bigint | null {
+    try {
+      const minor = globalThis.Money ? documentMoney.major(value, globalThis.Money, S.cur) : -1n;
+      return minor < 0n ? null : minor;
+    } catch {
+      return null;
+    }
+  }
+
+  /** For the lists of this device, until the server tells what it has. */
+  function takeIn({ item, quantity }: Receipt, cost: bigint | null): void {
+    try {
+      if (cost === null) throw new Error('The cost of the goods is unavailable');
+      const unitCost = () => postedAmount(item.k ?? 0) ?? unreadable();
+      const after = afterReceipt(item, unitCost, { quantity: quantity.scaled, cost });
+      item.s = documentMoney.quantityText(after.stock);
+      item.k = shell.majorOf(after.unitCost);
+    } catch {
+      delete item.k;
+      try {
+        item.s = documentMoney.quantityText(documentMoney.signedQuantity(item.s ?? 0) + quantity.scaled);
+      } catch {
+        delete item.s;
+      }
+    }
+  }
+
+  function savedMessage(no: string, { item, quantity, price }: Receipt, owed: bigint | null): Phrase {
+    if (owed === null) return 'Purchase posted; amount unavailable. Sync to refresh balances.';
+    const value = shell.extendMinor(quantity.scaled, price.minor);
+    const goods = { no, quantity: quantity.text, name: item.n, price: price.major, value: grouped(value) };
+    const message = '{no} · {quantity} × {name} at {price} = {value} · owed {owed}';
+    return [owed === value ? message : `${message} with tax`, { ...goods, owed: grouped(owed) }];
+  }
+
+  // The form
+
+  const goodsField = itemField('Item', {
+    text: ({ n, s }) => say(['{name} — {quantity} on hand', { name: n, quantity: String(s ?? 0) }]),
+  });
+
+  const rateField: Field<number> = {
+    draw: (id) =>
+      labelled(id, 'Tax rate (%)', html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr">`),
+    read(id) {
+      const ppm = readRate(typed('rate'));
+      if (ppm !== null) return ppm;
+      refuseField(shell, id.slice(fieldId('').length), 'Enter a valid tax rate from 0 to 100%');
+      return REFUSED;
+    },
+  };
+
+  const form = fieldForm(shell, {
+    t: 'Receive Stock',
+    s: 'Books goods in from a supplier: raises stock and the amount you owe.',
+    fields: () => ({
+      supplier: partyField('Received from', 'suppliers'),
+      item: goodsField,
+      quantity: {
+        draw: quantityField('Quantity received').draw,
+        read: (id) => shell.readQtyField(id, 'Quantity') ?? REFUSED,
+      } satisfies Field<Receipt['quantity']>,
+      price: {
+        draw: moneyField('Quoted unit price').draw,
+        read: (id) => shell.readMoneyField(id, 'Cost per unit', { required: true, positive: true }) ?? REFUSED,
+      } satisfies Field<ExactAmount>,
+      priceMode: choiceField('Price includes tax', PRICE_MODES),
+      rate: rateField,
+      claimedTax: {
+        draw: moneyField('Supplier tax amount (optional)', { example: say('Calculated from the rate when blank') })
+          .draw,
+        read: (id) =>
+          typed('claimedTax') ? (shell.readMoneyField(id, 'Supplier tax amount')?.minor ?? REFUSED) : undefined,
+      } satisfies Field<bigint | undefined>,
+      note: noteField('Choose the supplier’s price basis. Tax and recoverability follow the configured dated rule.'),
+      preview: markupField(html`<div role="status">
+        <p class="other-road">${inMarkup('Stock value')} <b class="num" id="${fieldId('value')}"></b></p>
+        <p class="hint" id="${fieldId('posts')}"></p>
+      </div>`),
+    }),
+    live() {
+      ticket = undefined;
+      applyTaxRule();
+      const rate = $<HTMLInputElement>(`#${fieldId('rate')}`);
+      if (!isRateSet()) {
+        void shell.learnServerTaxRate()?.then(() => {
+          if (!rate?.isConnected || rate.value) return;
+          applyTaxRule();
+          preview();
+        });
+      }
+      for (const name of ['quantity', 'price', 'rate', 'claimedTax', 'priceMode']) {
+        $(`#${fieldId(name)}`)?.addEventListener('input', preview);
+      }
+      $(`#${fieldId('item')}`)?.addEventListener('change', () => {
+        applyTaxRule();
+        preview();
+      });
+      preview();
+    },
+    save({ supplier, item, quantity, price, priceMode, rate, claimedTax }) {
+      const problem = taxProblem(item);
+      if (problem) {
+        shell.toast(say(problemPhrase(problem)));
+        return false;
+      }
+      if (isTaxInPrice(item, rate)) return refuseField(shell, 'rate', TAX_IN_PRICE);
+      const isUntaxed = rate === 0 && (shell.serverStdRate() ?? 0) > 0;
+      if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
+        return refuseField(shell, 'rate', [NO_ZERO_CODE, { name: item.n }]);
+      }
+      return post({ supplier, item, quantity, price, priceMode: priceMode as PriceMode, ratePpm: rate, claimedTax });
+    },
+  });
+
+  /** What has to be there before goods can come in, and the form that makes it. */
+  const missing = () => {
+    if (!D.suppliers.some(({ arch }) => !arch)) return NO_SUPPLIER;
+    return shell.liveItems().length > 0 ? undefined : NO_ITEM;
+  };
+
+  FORMS.grn = {
+    ...form,
+    body() {
+      const problem = missing();
+      if (!problem) return form.body();
+      const { note, kind, button } = problem;
+      return html`${safeHtml(noteField(note).draw('', shell))}
+        <button type="button" class="btn" data-sheet="${kind}">${inMarkup(button)}</button>`;
+    },
+    init() {
+      if (!missing()) return form.init();
+      const button = $<HTMLButtonElement>('#formSave');
+      if (button) button.disabled = true;
+      return () => false;
+    },
+  } satisfies EntryForm;
+
+  return {};
+}
+
+function unreadable(): never {
+  throw new Error('The cost of the item is unavailable');
+}
+
+/** Also a purchase whose saving failed may be there. */
+function isInBook(id: string): boolean {
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  return book?.raw().get('SELECT 1 FROM purchases WHERE id = ?', [id]) !== undefined;
+}

@@ -1,0 +1,238 @@
+import { html } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import {
+  type EntryForm,
+  type Field,
+  fieldForm,
+  fieldId,
+  labelled,
+  markupField,
+  noteField,
+  REFUSED,
+  refuseField,
+  textField,
+} from '../../../services/forms/shell-form-runtime.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { SalesInvoice, UnsettledDocument } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { registerField } from './dispatch-form.ts';
+import { finishSave } from './finish-save.ts';
+import { type NewDocument, serverDocuments } from './server-documents.ts';
+
+/** Goods that a customer brings back. */
+export interface ReturnFunctions {
+  /** The sale for which the return form opens. */
+  returnInvoice(): SalesInvoice | undefined;
+  /** Posts the return, or sends the unsettled one of that sale again. Tells the person everything. */
+  postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void>;
+}
+
+export interface ReturnedLine {
+  /** Item code. */
+  c: string;
+  /** Quantity, as exact text. */
+  q: string;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ReturnFunctions {}
+}
+
+const CHOOSE = 'Choose the sale to return: open Sales Invoices and tap Return on it.';
+const QUANTITY = /^\d+(?:\.\d{1,4})?$/;
+const NOTHING = /^0*(?:\.0*)?$/;
+
+const TEXTS = {
+  offline: 'Connect to the internet to post a return',
+  retry: 'Retry same return',
+  failed: 'Return confirmation unavailable:',
+  review: 'Review actual returns before adding another return.',
+  unconfirmed: 'Return confirmation is incomplete; retry the same return.',
+  badCurrency: 'Dated return currency needs a confirmed backend contract',
+  badAmount: 'Return confirmation amount is invalid; retry the same return.',
+};
+
+const RETURNED = '{number} · Returned {amount} against {sale}';
+/** By where the server took the money from. */
+const GIVEN_BACK: Readonly<Record<string, string>> = {
+  cash: '{number} · Returned against {sale} · Give back {amount} in cash',
+  bank: '{number} · Returned against {sale} · Give back {amount} through the bank',
+  account: "{number} · Returned against {sale} · {amount} comes off the customer's account",
+};
+
+const TITLES = {
+  t: 'Return goods',
+  s: 'Review returned goods against the original posted sale.',
+  saveLabel: 'Complete Return',
+};
+
+const RENDERS = [
+  ['renderStock'],
+  ['renderTxn'],
+  ['renderParties'],
+  ['renderLedger', 'deb'],
+  ['renderLedgerView'],
+  ['renderDashboard'],
+  ['posAll'],
+  ['buildHub'],
+] as const;
+
+/** The server posts returns: it knows what was sold, at which discounts and tax, and what came back already. */
+export function installReturnForm(shell: Shell): ReturnFunctions {
+  const { $, S, FORMS_STATE: FORMS } = shell;
+  const documents = serverDocuments(shell, { number: 'return_no', amount: 'total', date: 'return_date', texts: TEXTS });
+  const keyOf = ({ uid, no }: SalesInvoice) => `return:${uid ?? no}`;
+  const unsettled = (sale: SalesInvoice) => documents.unsettled(keyOf(sale));
+
+  function returnInvoice(): SalesInvoice | undefined {
+    const { returnInv = '' } = S;
+    return returnInv.startsWith('u:') ? shell.invByUid(returnInv.slice(2)) : shell.invByNo(returnInv);
+  }
+
+  /** Null after the person was told what is wrong. */
+  function requestOf(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): NewDocument | null {
+    const refuse = (problem: Phrase) => {
+      shell.toast(say(problem));
+      return null;
+    };
+    if (!isOnServer(sale)) return refuse('Return was not posted: the sale has not reached the server yet');
+    const goods = lines.map(({ c, q }) => ({ c, q, item: shell.item(c) }));
+    const unknown = goods.find(({ item }) => !item?.uid);
+    if (unknown) return refuse(['Return was not posted: {code} has not reached the server yet', { code: unknown.c }]);
+    if (new Set(goods.map(({ item }) => item)).size < goods.length) {
+      return refuse('Return was not posted: quantity is unavailable or invalid');
+    }
+    return {
+      path: '/returns',
+      body: {
+        ...{ id: shell.newUid(), sale_id: sale.uid, return_date: shell.isoToday(), reason: reason || null },
+        items: goods.map(({ item, q }) => ({ product_id: item?.uid, qty: q })),
+      },
+      moves: goods.map(({ c, q, item }) => ({ c, n: item?.n ?? c, s: item?.s, q })),
+    };
+  }
+
+  async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void> {
+    const posted = await documents.send(keyOf(sale), () => requestOf(sale, lines, reason));
+    if (!posted) return;
+    const { number, minor, answer, isShown } = posted;
+    if (isShown) shell.closeSheets();
+    const amount = documentMoney.amount(shell.majorOf(minor));
+    finishSave(shell, {
+      renders: RENDERS,
+      message: [GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }],
+    });
+    void documents.refresh();
+  }
+
+  // The form
+
+  /** How much of a sale's line comes back; undefined for nothing of it. */
+  function readLine(id: string, line: SoldLine): ReturnedLine | undefined | typeof REFUSED {
+    const typed = $<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
+    if (NOTHING.test(typed)) return undefined;
+    const refuse = (problem: Phrase): typeof REFUSED => {
+      refuseField(shell, id.slice(fieldId('').length), problem);
+      return REFUSED;
+    };
+    const code = line.c;
+    if (!QUANTITY.test(typed)) {
+      return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
+    }
+    const [returned, sold] = [readQuantity(typed), readQuantity(line.qText ?? line.q)];
+    if (returned === null || sold === null) return refuse('Return quantity is invalid or unavailable');
+    const quantity = documentMoney.quantityText(returned);
+    if (returned <= sold) return { c: code, q: quantity };
+    const values = { quantity, code, sold: documentMoney.quantityText(sold) };
+    return refuse(['Cannot return {quantity} of {code} — the invoice had {sold}', values]);
+  }
+
+  function drawLine(id: string, line: SoldLine, sent: UnsettledDocument | null): string {
+    const sold = readQuantity(line.qText ?? line.q);
+    const values = {
+      name: shell.item(line.c)?.n ?? line.n ?? line.c,
+      sold: sold === null ? say('Unavailable') : documentMoney.quantityText(sold),
+    };
+    const value = sent?.moves.find(({ c }) => c === line.c)?.q ?? '';
+    const field = html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr" placeholder="0" value="${value}">`;
+    return labelled(id, ['{name} · {sold} · Return quantity', values], field);
+  }
+
+  function goodsField(sale: SalesInvoice): Field<ReturnedLine[]> {
+    const lines = linesOf(sale);
+    return {
+      draw: (id) => lines.map((line, at) => drawLine(`${id}-${at}`, line, unsettled(sale))).join(''),
+      read(id) {
+        const returned: ReturnedLine[] = [];
+        for (const [at, line] of lines.entries()) {
+          const read = readLine(`${id}-${at}`, line);
+          if (read === REFUSED) return REFUSED;
+          if (read) returned.push(read);
+        }
+        if (returned.length > 0) return returned;
+        refuseField(shell, `${id.slice(fieldId('').length)}-0`, 'Enter a quantity to return');
+        return REFUSED;
+      },
+    };
+  }
+
+  const formOf = (sale: SalesInvoice) =>
+    fieldForm(shell, {
+      ...TITLES,
+      fields: () => ({
+        sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
+          <bdi>${sale.party}</bdi></p>`),
+        note: noteField(
+          'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.',
+        ),
+        goods: goodsField(sale),
+        reason: textField('Reason', {
+          ...{ value: String(unsettled(sale)?.body.reason ?? ''), max: 2_000, example: 'e.g. damaged in transit' },
+          needs: 'Enter the reason for this return.',
+        }),
+        earlier: registerField(TEXTS.review, 'Returns', 'returns'),
+      }),
+      async save({ goods, reason }) {
+        await postReturn(sale, goods, reason);
+        return false;
+      },
+    });
+
+  let form: EntryForm | undefined;
+
+  FORMS.return = {
+    ...TITLES,
+    body() {
+      const sale = returnInvoice();
+      form = sale && formOf(sale);
+      return form?.body() ?? registerField(CHOOSE, 'Sales Invoices', 'invoices').draw('', shell);
+    },
+    init() {
+      const sale = returnInvoice();
+      const save = form?.init();
+      if (!sale || !save) {
+        return () => {
+          shell.toast(say(CHOOSE));
+          return false;
+        };
+      }
+      documents.open(keyOf(sale));
+      return documents.saver(keyOf(sale), async () => (unsettled(sale) ? postReturn(sale, [], '') : save()));
+    },
+  };
+
+  return { returnInvoice, postReturn };
+}
+
+/** Sales of other devices have their lines as the server posted them. */
+const linesOf = ({ ln, sln }: SalesInvoice) => (ln?.length ? ln : (sln ?? []));
+type SoldLine = ReturnType<typeof linesOf>[number];
+
+function readQuantity(value: unknown): bigint | null {
+  try {
+    return documentMoney.quantity(value);
+  } catch {
+    return null;
+  }
+}

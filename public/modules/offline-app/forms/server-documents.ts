@@ -1,0 +1,217 @@
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import type { ReviewRecord } from '../../../services/live-sale-review.ts';
+import { submitHeld } from '../../../services/reviews/held-submission.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import {
+  ApiError,
+  approvalRequired,
+  definiteRefusal,
+  gotNoAnswer,
+  heldForApproval,
+  settledFailure,
+} from '../../../shared/api-error.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { StockMove, UnsettledDocument } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** One kind of document that only the server posts. */
+export interface ServerDocumentKind {
+  /** The fields of the answer with the document's number and amount. */
+  number: string;
+  amount: string;
+  /** The field of the request with its date. */
+  date: string;
+  texts: {
+    offline: string;
+    /** On the button while the outcome is open. */
+    retry: string;
+    failed: string;
+    /** Said in place of a second document. */
+    review: string;
+    unconfirmed: string;
+    badCurrency: string;
+    badAmount: string;
+  };
+}
+
+export interface PostedDocument {
+  sent: UnsettledDocument;
+  number: string;
+  minor: bigint;
+  /** What the server told of it. */
+  answer: Answer;
+  /** The form is still open. */
+  isShown: boolean;
+}
+
+export type NewDocument = Omit<UnsettledDocument, 'of' | 'currency' | 'uncertain' | 'failure'>;
+
+/**
+ * What was sent stays in the book until its outcome is known, also when the form is closed, the page reloaded or the person
+ * signs out: until then the form shows it, locked, and can only send the very same.
+ */
+export function serverDocuments(shell: Shell, { number, amount, date, texts }: ServerDocumentKind) {
+  const { $, $$, D, S, platform } = shell;
+  const records = new Map<string, ReviewRecord<UnsettledDocument>>();
+  const sentHere = new WeakSet<UnsettledDocument>();
+  /** Stands in the form while it is open. */
+  let mark: Element | null = null;
+  onRelease(platform.page, 'identity', (event) => {
+    if (event !== 'zarlen:book-lock') records.clear();
+  });
+
+  function unsettled(of: string): UnsettledDocument | null {
+    const held = D.unsettled?.find((document) => document.of === of) ?? null;
+    // Sent on an earlier visit, and perhaps taken without anybody hearing of it.
+    if (held && !sentHere.has(held)) held.uncertain = true;
+    return held;
+  }
+
+  function recordOf(of: string): ReviewRecord<UnsettledDocument> {
+    const known = records.get(of);
+    if (known) return known;
+    const record: ReviewRecord<UnsettledDocument> = {
+      ...{ identity: null, busy: false, refresh: null },
+      get intent() {
+        return unsettled(of);
+      },
+      set intent(next) {
+        if (next) sentHere.add(next);
+        D.unsettled = [...(D.unsettled ?? []).filter((document) => document.of !== of), ...(next ? [next] : [])];
+        shell.persist();
+        void shell.callIfThere('keepUnsettled');
+      },
+    };
+    records.set(of, record);
+    return record;
+  }
+
+  const isShown = () => mark?.isConnected === true && $('#formSheet')?.classList.contains('on') === true;
+
+  /** Belongs after the form is drawn. */
+  function open(of: string): void {
+    mark = $('#formBody > *');
+    if (unsettled(of)) lock();
+  }
+
+  function lock(): void {
+    const body = $('#formBody');
+    if (!body) return;
+    body.dataset.reviewLocked = '';
+    body.setAttribute('aria-busy', 'false');
+    for (const field of $$<HTMLInputElement>('input, select, textarea', body)) field.disabled = true;
+    for (const button of $$<HTMLButtonElement>('button', body)) button.disabled = false;
+    const button = $<HTMLButtonElement>('#formSave');
+    if (button) button.disabled = false;
+    tell(button, texts.retry);
+  }
+
+  function refuse(problem: Phrase): null {
+    shell.toast(say(problem));
+    return null;
+  }
+
+  async function send(of: string, build: () => NewDocument | null): Promise<PostedDocument | null> {
+    const review = recordOf(of);
+    if (shell.bookLocked() || review.busy) return null;
+    if (!S.online) return refuse(texts.offline);
+    const held = unsettled(of);
+    if (held && held.currency !== S.cur) return refuse(texts.review);
+    const wanted = held ?? build();
+    if (!wanted) return null;
+
+    const owner = businessOwner();
+    let proof: Pick<PostedDocument, 'sent' | 'minor'> | undefined;
+    const result = await submitHeld<Omit<UnsettledDocument, 'uncertain' | 'failure'>>({
+      review,
+      active: owner.holds,
+      build: () => ({ ...wanted, of, currency: S.cur }),
+      async send({ path, body, uncertain }) {
+        // A page that dies now must still know what it sent.
+        await Promise.all([shell.persistNow(), shell.callIfThere('keepUnsettled')]);
+        owner.verify();
+        const answer = await shell.postCanonical(path, structuredClone(body)).catch(async (error) => {
+          const isRefused = error instanceof ApiError && definiteRefusal(error);
+          throw isRefused && uncertain && (await isAbsent(path, body.id)) ? settledFailure(error) : inPlainWords(error);
+        });
+        if (heldForApproval(answer)) throw approvalRequired(answer);
+        return answer;
+      },
+      accepts(answer, sent) {
+        proof = { sent, minor: amountOf(answer as Answer, sent) };
+        return true;
+      },
+      unconfirmed: texts.unconfirmed,
+    });
+    if (!owner.holds() || result.end === 'nothing') return null;
+    if (result.end === 'saved') {
+      const answer = result.answer as Answer;
+      if (!proof) return null;
+      if (answer.replayed === false) moveStock(proof.sent.moves);
+      return { ...proof, answer, number: String(answer[number]), isShown: isShown() };
+    }
+    const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
+    if (result.message) shell.toast(prefix + result.message);
+    // Nothing is left of it: a form that was locked for it has served its time.
+    const isOver = result.end === 'approval' || (held !== null && result.end === 'refused');
+    if (isOver && isShown()) shell.closeSheets();
+    return null;
+  }
+
+  /** Fails with a sentence where the answer doesn't prove that this very document was posted. */
+  function amountOf(answer: Answer, { body, currency }: Pick<UnsettledDocument, 'body' | 'currency'>): bigint {
+    const { id, currency: told = currency } = answer;
+    const money = globalThis.Money;
+    const isProof = id === body.id && String(answer[number] ?? '').trim() && typeof answer[amount] === 'string';
+    if (!isProof || (told !== null && told !== currency) || !money) throw new Error(say(texts.unconfirmed));
+    const day = String(body[date]);
+    if (money.currencyExponent(currency, day) !== money.currencyExponent(currency)) {
+      throw new Error(say(texts.badCurrency));
+    }
+    const minor = documentMoney.major(answer[amount], money, currency, day);
+    if (minor < 0n) throw new Error(say(texts.badAmount));
+    return minor;
+  }
+
+  function moveStock(moves: readonly StockMove[]): void {
+    for (const { c, s, q } of moves) {
+      const item = shell.item(c);
+      if (!item || s === undefined || item.s !== s) continue;
+      item.s = documentMoney.quantityText(documentMoney.signedQuantity(s) + documentMoney.signedQuantity(q));
+    }
+  }
+
+  return {
+    unsettled,
+    open,
+    /** Belongs after a posting. The stock comes last: an answer that a change overtakes is dropped. */
+    async refresh() {
+      await shell.pullNow();
+      await shell.refreshCounterStock();
+    },
+    /** The save function of the form: it never closes it by itself. */
+    saver: (of: string, post: () => Promise<unknown>) => async () => {
+      await post();
+      // Whatever kept it from being sent, the button must be there for the next try.
+      if (unsettled(of) && isShown()) lock();
+      return false;
+    },
+    send,
+  };
+}
+
+/** What browsers say of a lost line is no sentence for a shopkeeper. */
+const inPlainWords = (error: unknown) =>
+  gotNoAnswer(error) ? new Error(say('the server could not be reached')) : error;
+
+/** The server says that it never posted this document: no earlier sending has arrived. */
+async function isAbsent(path: string, id: unknown): Promise<boolean> {
+  const failure = await globalThis.ZarlenUploader?.get(`${path}/${id}`).then(
+    () => null,
+    (error) => error,
+  );
+  return failure instanceof ApiError && failure.status === 404;
+}
+
+type Answer = Readonly<Record<string, unknown>>;

@@ -1,0 +1,44 @@
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import type { ShellGround } from '../context.ts';
+
+interface DashboardNote {
+  id: string;
+  /** The page that has it, where it isn't the dashboard. */
+  page?: string;
+  text: string;
+  action?: { label: string; run(): void };
+  onDismiss?(): void;
+}
+
+/** Puts a note below the heading of the dashboard, where it stays until the person or its owner takes it away. */
+export function showOnDashboard(
+  { $ }: Pick<ShellGround, '$'>,
+  { id, page: name = 'dashboard', text, action, onDismiss }: DashboardNote,
+): void {
+  const page = $(`#p-${name}`);
+  if (!page || $(`#${id}`)) return;
+  const close = element(
+    'button',
+    { type: 'button', class: 'storage-advice-close', 'aria-label': 'Dismiss', 'data-i18n-aria-label': 'Dismiss' },
+    '×',
+  );
+  const note = element(
+    'div',
+    { id, class: 'storage-advice note', role: 'status' },
+    element('p', { 'data-i18n': text }, text),
+  );
+  close.addEventListener('click', () => {
+    onDismiss?.();
+    note.remove();
+  });
+  if (action) {
+    const button = element('button', { type: 'button', class: 'btn', 'data-i18n': action.label }, action.label);
+    button.addEventListener('click', action.run);
+    note.append(button);
+  }
+  note.append(close);
+  const heading = page.querySelector(':scope > .phead');
+  if (heading) heading.after(note);
+  else page.prepend(note);
+  globalThis.ZarlenI18n?.applyTo(note);
+}

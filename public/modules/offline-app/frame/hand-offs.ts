@@ -1,0 +1,68 @@
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+
+/** A customer or supplier that was chosen on one screen, for the form that opens next. */
+export interface HandOffFunctions {
+  applyPendingSaleCustomer(): void;
+  /** The parameters that tell Purchases its supplier. They are given once. */
+  takeSupplier(): Record<string, string>;
+  /** Drops what waits for this page. */
+  clearHandoff(page: string): void;
+}
+
+/** `id` is the server's. Whoever comes after the business was let go must not get it. */
+export interface HandedOver {
+  id: string;
+  generation: number;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends HandOffFunctions {}
+  interface ShellStates {
+    readonly HAND_OFF_STATE: {
+      pendingSaleCustomer?: HandedOver | null;
+      pendingSupplierPurchase?: HandedOver | null;
+    };
+  }
+}
+
+export function installHandOffs(shell: Shell): HandOffFunctions {
+  const { $, HAND_OFF_STATE } = shell;
+  const isOurs = ({ generation }: HandedOver) => generation === globalThis.ZarlenTenantSession?.generation();
+
+  function applyPendingSaleCustomer(): void {
+    const pending = HAND_OFF_STATE.pendingSaleCustomer;
+    if (!pending) return;
+    if (!isOurs(pending)) {
+      HAND_OFF_STATE.pendingSaleCustomer = null;
+      return;
+    }
+    const customers = $<HTMLSelectElement>('#mh-salesnew #saleCustomer');
+    if (!customers || customers.disabled) return;
+    HAND_OFF_STATE.pendingSaleCustomer = null;
+    if (![...customers.options].some(({ value }) => value === pending.id)) {
+      const sentence = 'This customer is not in the online sale form yet. Sync the customer and try again.';
+      shell.toast(shell.syncWord(sentence));
+      return;
+    }
+    customers.value = pending.id;
+    customers.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+  listen(shell.platform.page, 'zarlen:sale-customers-ready', applyPendingSaleCustomer);
+
+  return {
+    applyPendingSaleCustomer,
+
+    takeSupplier() {
+      const pending = HAND_OFF_STATE.pendingSupplierPurchase;
+      HAND_OFF_STATE.pendingSupplierPurchase = null;
+      if (!pending || !isOurs(pending)) return {};
+      return { supplierId: pending.id, mode: 'purchase', sessionGeneration: String(pending.generation) };
+    },
+
+    clearHandoff(page) {
+      if (page === 'purchases') HAND_OFF_STATE.pendingSupplierPurchase = null;
+      if (page === 'salesnew') HAND_OFF_STATE.pendingSaleCustomer = null;
+    },
+  };
+}

@@ -1,0 +1,126 @@
+import type { NavigationNeeds } from '../../../services/frame/shell-navigation.ts';
+import { send } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+import { formControls } from '../form-controls.ts';
+import { arrivals } from '../sync/arrivals.ts';
+import { PAGE_MODULES } from './module-pages-table.ts';
+
+/** Which page is shown, and the way back. */
+export interface RoutingFunctions {
+  /** `push` false is a step back or one that the system takes. `routeHash` is the address of a module route. */
+  go(id: string, push?: boolean, routeHash?: string): void;
+  /** False when there was nowhere to go. */
+  shellBack(): boolean;
+  /** The id of the page on screen. */
+  shownPage(): string | undefined;
+  /** Whether the signed-in role may open the page. */
+  mayOpen(id: string): boolean;
+  /** The query of the address with which the page was opened. */
+  routeParameters(id: string): string | undefined;
+  /** Rises with every change of page. */
+  routeRevision(): number;
+  /** Back to the dashboard and nothing behind it. */
+  forgetRoutes(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends RoutingFunctions {}
+}
+
+export function installRouting(shell: Shell): RoutingFunctions {
+  const { $, $$, S, callIfThere, platform } = shell;
+  const { toast, drawers, bookVersion, modulePage, mountedAt, mountModule } = shell;
+  const { onTap } = formControls(shell);
+  const { draw, drawLater } = arrivals(shell);
+  const stack = ['dashboard'];
+  const needs: NavigationNeeds = {
+    ...{ $, $$, stack, toast, drawers, bookVersion, modulePage, mountedAt, mountModule },
+    drawArrival: (page) => draw[page]?.(page),
+    drawAfterPaint: (page) => drawLater[page]?.(page),
+  };
+  const parameters = new Map<string, string>();
+  let revision = 0;
+
+  const isSignedIn = () => S.authed || S.offlineSession;
+  const identity = () => globalThis.ZarlenTenantSession?.context();
+  const shownPage = () => $('.page.on')?.id.slice('p-'.length);
+
+  function mayOpen(id: string): boolean {
+    const person = identity();
+    return !person || globalThis.ZarlenWorkspace?.allowed(id, person.role) !== false;
+  }
+
+  function go(asked: string, push = true, routeHash?: string): void {
+    if (callIfThere('openInstead', asked)) return;
+    const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
+    const goAgain = () => go(asked, push, routeHash);
+    if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain)) return;
+    if (!mayOpen(id)) {
+      shell.toast(shell.syncWord('This screen is not available for your role'));
+      return;
+    }
+    if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
+    if (routeHash !== undefined && shell.modulePage(id)) parameters.set(id, routeHash.split('?')[1] ?? '');
+    else if (push) parameters.delete(id);
+
+    const gate = gateOf(id);
+    const target = gate ? placeOfGate() : id;
+    if (push && $(`#p-${target}`)) globalThis.DodevaVearchNavigation?.navigate(target);
+    revision += 1;
+    send(platform.page, 'zarlen:route-change');
+    callIfThere('dailyCloseReminderReview');
+    if (target === 'sync') callIfThere('keptRecordsUI');
+    globalThis.DodevaVhellNavigation?.go(needs, target, push);
+    const shown = shownPage();
+    if (gate && shown) shell.showModuleGate(shown, gate);
+    callIfThere('updateWorkspaceMenu');
+    if (target === 'dashboard') callIfThere('deferDashboardTrends');
+    if (callIfThere('bookLocked')) return;
+    if (target === 'settings' && identity()) callIfThere('gstUI');
+    if (isSignedIn()) globalThis.DodevaVearchNavigation?.restoreInitial();
+  }
+
+  /** What to say in place of a page whose module is off. */
+  function gateOf(id: string): { text: string; module: string } | null {
+    const page = shell.modulePage(id);
+    const module = page?.module ?? PAGE_MODULES[id];
+    if (!module || shell.moduleIsEnabled(module)) return null;
+    // Payroll is switched on there.
+    if (id === 'payroll' && globalThis.ZarlenBusinessAccess?.pageAllowed(id) !== false) return null;
+    return { text: shell.moduleGateText(page, id, module), module };
+  }
+
+  const placeOfGate = () => ($('#p-capabilities') && mayOpen('capabilities') ? 'capabilities' : 'dashboard');
+
+  function shellBack(): boolean {
+    if (!isSignedIn()) return false;
+    const search = globalThis.DodevaVearchNavigation;
+    if (search && shownPage() === 'selectedrecord') {
+      search.back();
+      return true;
+    }
+    if (search?.backPage()) return true;
+    if (stack.length < 2) return false;
+    shell.tap();
+    stack.pop();
+    go(stack.at(-1) ?? 'dashboard', false);
+    return true;
+  }
+
+  const dismissal = () => globalThis.ZarlenDismissal;
+  dismissal()?.setRouteBack(() => dismissal()?.guardRoute(shellBack) || shellBack());
+  onTap('#backBtn', () => dismissal()?.back() ?? shellBack());
+
+  return {
+    go,
+    shellBack,
+    shownPage,
+    mayOpen,
+    routeParameters: (id) => parameters.get(id),
+    routeRevision: () => revision,
+    forgetRoutes() {
+      stack.splice(0, stack.length, 'dashboard');
+      parameters.clear();
+    },
+  };
+}

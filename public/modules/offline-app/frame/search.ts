@@ -1,0 +1,189 @@
+import { say } from '../../../core/phrases.ts';
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { markSection } from '../../../services/frame/shell-navigation.ts';
+import type { SearchGroup, SearchResultRow } from '../../../services/search/header-search-records.ts';
+import { searchDestination } from '../../../services/search-destination.ts';
+import type { ModulePage } from '../../../shared/module-page.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { SearchDestination, UnreadableDestination } from '../../../shared/search-navigation.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+import { MODULE_PAGES } from './module-pages-table.ts';
+
+/** The search box of the top bar, and the page that shows a record from it. */
+export interface SearchFunctions {
+  /** The screen of the record that a search or an address opened. */
+  selectedRecord(): ModulePage | null;
+  forgetSelectedRecord(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SearchFunctions {}
+}
+
+type Destination = SearchDestination | UnreadableDestination;
+
+const RECORD_PAGE = 'selectedrecord';
+const CANNOT_OPEN = 'This record cannot be opened from here.';
+
+export function installSearch(shell: Shell): SearchFunctions {
+  const { $, D, S } = shell;
+  const field =
+    $<HTMLInputElement>('.topbar .search input') ??
+    $<HTMLInputElement>('header .search input') ??
+    $<HTMLInputElement>('.search input');
+  const initialHash = location.hash;
+  let record: Destination | null = null;
+
+  const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
+  const generation = () => globalThis.ZarlenTenantSession?.generation() ?? 0;
+  const get = async (path: string, options: { signal: AbortSignal }) => globalThis.ZarlenUploader?.get(path, options);
+  const isShellPage = (id: string) => $(`#p-${id}`) !== null;
+
+  async function install(search: HTMLInputElement): Promise<void> {
+    try {
+      const { mountHeaderSearch, cachedSearchResults, canShowRecord, openSearchRecord } = await import(
+        '../../../services/header-search.ts'
+      );
+      const navigation = shell.callIfThere('installSearchNavigation', {
+        context: identity,
+        generation,
+        authenticated: () => (S.authed || S.offlineSession) && !shell.bookLocked(),
+        searchInput: () => field,
+        show,
+        home,
+        initialHash,
+      });
+      navigation?.navigate(shell.shownPage() ?? 'dashboard');
+      mountHeaderSearch(search, {
+        get,
+        context: identity,
+        local(query) {
+          const isOpen = (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
+          const { items, customers, suppliers, invoices, bills } = D;
+          const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
+          return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
+        },
+        canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
+        open(row) {
+          open(row, () => openSearchRecord(row, { get, context: identity, generation, actions: actionsOf(row) }));
+        },
+      });
+    } catch (error) {
+      console.warn('[search] did not start:', reasonOf(error, String(error)));
+      const sentence = 'Search unavailable; reload to retry';
+      search.dataset.i18nPlaceholder = sentence;
+      search.placeholder = shell.syncWord(sentence);
+      search.setAttribute('aria-label', shell.syncWord(sentence));
+    }
+  }
+  if (field) void install(field);
+
+  const actionsOf = (row: SearchResultRow) => [printOf(row), returnOf(row)].flatMap((button) => button ?? []);
+
+  /** A customer asks for the receipt again. */
+  function printOf({ id, kind, source }: SearchResultRow): HTMLButtonElement | undefined {
+    if (kind !== 'sales' || source === 'local' || shell.invByUid(id)?.st === 'void') return undefined;
+    const text = 'Print receipt';
+    const button = element('button', { type: 'button', class: 'btn', 'data-i18n': text }, say(text));
+    button.addEventListener('click', () => void print(id));
+    return button;
+  }
+
+  async function print(id: string): Promise<void> {
+    const owner = businessOwner();
+    try {
+      const { reprintSale } = await import('../../../services/papers/reprint-sale.ts');
+      await reprintSale(id, {
+        get: async (path) => globalThis.ZarlenUploader?.get(path),
+        settings: { business_name: S.tenant },
+        platform: shell.platform,
+        assertCurrent() {
+          if (!owner.holds()) throw new Error('Business changed during export');
+        },
+      });
+    } catch (error) {
+      if (!owner.holds()) return;
+      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+    }
+  }
+
+  /** Goods come back to the sale that they were sold with. */
+  function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
+    const sale = shell.invByUid(id);
+    const hasGoods = sale && [sale.ln, sale.sln].some((lines) => lines?.length);
+    if (!hasGoods || sale.st === 'void' || !mayReturn()) return undefined;
+    const text = 'Return goods';
+    const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
+    return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
+  }
+
+  /** Where no screen shows what waits for approval, only those are offered a return who approve it themselves. */
+  function mayReturn(): boolean {
+    const access = globalThis.ZarlenBusinessAccess;
+    if (!access) return true;
+    const isDecided = shell.callIfThere('hasRoute', '/returns') !== false || access.may('GET', '/correction-approvals');
+    return isDecided && access.may('POST', '/returns');
+  }
+
+  const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;
+
+  function open(row: object, showAlone: () => unknown): void {
+    try {
+      // A record whose screen is missing is shown by itself.
+      if (!hasScreen(row)) {
+        showAlone();
+        return;
+      }
+      const navigation = globalThis.DodevaVearchNavigation;
+      if (!navigation) throw new Error(CANNOT_OPEN);
+      navigation.open(row);
+    } catch (error) {
+      shell.toast(shell.syncWord(reasonOf(error, CANNOT_OPEN)));
+    }
+  }
+
+  function home(page: string | null, hash = ''): void {
+    shell.closeSheets();
+    const [path = '', query = ''] = hash.replace(/^#/, '').split(/\?(.*)/s);
+    // Staff sell on a page of the server. Who keeps the books has a till that goes on without it.
+    const named = page ?? (path === '/pos' ? 'pos' : /^\/workspace\/([a-z]+)$/.exec(path)?.[1]);
+    const isRoute = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
+    if (page || (named && isShellPage(named)) || !isRoute) {
+      shell.go(named && isShellPage(named) ? named : 'dashboard', false);
+      return;
+    }
+    const screen = MODULE_PAGES.find((row) => row.path === path && !row.hidden);
+    if (!screen) record = { path, params: query, label: 'Current workspace' };
+    const id = screen?.id ?? RECORD_PAGE;
+    shell.forgetMountedModules(id);
+    shell.go(id, false, screen && hash);
+  }
+
+  function show(destination: Destination): void {
+    shell.closeSheets();
+    record = destination;
+    shell.forgetMountedModules(RECORD_PAGE);
+    const host = $(`#mh-${RECORD_PAGE}`);
+    host?.replaceChildren();
+    shell.go(RECORD_PAGE);
+    if (destination.path === null) {
+      host?.replaceChildren(element('div', { class: 'note', role: 'alert' }, destination.error));
+    } else if (destination.section && shell.shownPage() === RECORD_PAGE) {
+      markSection(shell, destination.section);
+    }
+  }
+
+  return {
+    selectedRecord() {
+      if (!record) return null;
+      const { path, label } = record;
+      if (path === null) return { id: RECORD_PAGE, path: '', label };
+      const { params, module } = record;
+      return { id: RECORD_PAGE, path, label, params, ...(module && { module }) };
+    },
+    forgetSelectedRecord() {
+      record = null;
+    },
+  };
+}

@@ -1,0 +1,34 @@
+import type { Shell } from '../context.ts';
+import { PAGE_MODULES } from './module-pages-table.ts';
+
+/** The menu, the top bar and the business switcher. */
+export interface WorkspaceMenuFunctions {
+  /** Repaints the menu after a change of screen, role or module. */
+  updateWorkspaceMenu(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends WorkspaceMenuFunctions {}
+}
+
+/** Belongs below all that adds pages to the menu: it turns the plain list into groups, once. */
+export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
+  const { S, drawers, modulePage, moduleIsEnabled, switchBusiness } = shell;
+  const session = () => globalThis.ZarlenTenantSession;
+  const uploader = () => globalThis.ZarlenUploader;
+  globalThis.ZarlenWorkspace?.install({
+    context: () => session()?.context() ?? null,
+    generation: () => session()?.generation() ?? 0,
+    get: async (path) => uploader()?.get(path),
+    online: () => S.online && S.authed && uploader()?.isAuthenticated() === true,
+    hasScreen: (id) => shell.callIfThere('hasScreen', id) ?? true,
+    modulePage,
+    pageModules: PAGE_MODULES,
+    moduleEnabled: moduleIsEnabled,
+    businessType: () => S.biz,
+    drawers,
+    openForm: (kind) => shell.callIfThere('openForm', kind),
+    switchBusiness,
+  });
+  return { updateWorkspaceMenu: () => globalThis.ZarlenWorkspaceUI?.update() };
+}

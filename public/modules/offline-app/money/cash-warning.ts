@@ -1,0 +1,60 @@
+import { say } from '../../../core/phrases.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { listen } from '../../../shared/events.ts';
+import { CASH_ACCOUNT_CODES } from '../book/chart.ts';
+import type { Shell } from '../context.ts';
+
+/** Cash or bank below zero is nearly always a receipt that nobody entered. */
+export interface CashWarningFunctions {
+  /** Belongs after every save: says once which accounts have fallen below zero. */
+  warnIfCashBelowZero(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CashWarningFunctions {}
+}
+
+/** After the toast of the save itself. */
+const WARN_AFTER_MS = 2_400;
+const BELOW = '⚠ Below zero: {accounts} — a receipt may be missing, or this was paid from the wrong account';
+
+export function installCashWarning(shell: Shell): CashWarningFunctions {
+  const { D, platform } = shell;
+  /** The accounts of which the person knows. */
+  const cashNegativeSeen = new Set<string>();
+  listen(platform.page, 'zarlen:tenant-reset', () => cashNegativeSeen.clear());
+
+  /** Null when the device book can't say. */
+  function balanceOf(code: string): bigint | null {
+    try {
+      return shell.accountNaturalMinor(code);
+    } catch {
+      return null;
+    }
+  }
+
+  /** The accounts that have fallen below zero since the last look, with their balances. */
+  function newlyBelowZero(): string[] {
+    const registers = D.banks.map(({ gl, x }) => gl || x);
+    const codes = new Set([...CASH_ACCOUNT_CODES, ...registers].filter((code) => shell.acctOf(code)));
+    return [...codes].flatMap((code) => {
+      const balance = balanceOf(code);
+      if (balance === null) return [];
+      if (balance >= 0n) cashNegativeSeen.delete(code);
+      if (balance >= 0n || cashNegativeSeen.has(code)) return [];
+      cashNegativeSeen.add(code);
+      return `${code} ${documentMoney.amount(shell.majorOf(balance))}`;
+    });
+  }
+
+  return {
+    warnIfCashBelowZero() {
+      const isOwned = shell.captureWriteView();
+      // By then the device book has also taken over what the server posted.
+      platform.timers.after(WARN_AFTER_MS, () => {
+        const accounts = isOwned() ? newlyBelowZero() : [];
+        if (accounts.length > 0) shell.toast(say([BELOW, { accounts: accounts.join(', ') }]));
+      });
+    },
+  };
+}

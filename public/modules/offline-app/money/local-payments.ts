@@ -1,0 +1,262 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { html } from '../../../core/markup.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
+import { drawInTurn } from '../renders.ts';
+
+/** What a payment becomes after it was entered here: one that the server may not know yet, or one that may not be stored. */
+export interface LocalPaymentFunctions {
+  /** Takes the place of the open form: the payment is saved, and the server can be asked whether it has it. */
+  showLocalPaymentReceipt(payment: SavedPayment): void;
+  /** Offers in the open form the payment whose saving nobody confirmed. It stands in the way of every other one. */
+  mountPendingLocalPayment(): Promise<void>;
+}
+
+export interface SavedPayment {
+  id: string;
+  /** Whom it was paid to. */
+  party: string;
+  minor: bigint;
+  day: string;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends LocalPaymentFunctions {}
+}
+
+const CHANGED = [['renderTxn'], ['renderDashboard']] as const;
+
+/** What the server says of a payment that it holds. */
+const SERVER_STATUS: Readonly<Record<string, string>> = {
+  posted: 'Posted on the server.',
+  pending_approval: 'Pending approval on the server; cash has not moved there.',
+};
+
+const REMINDER = 'pendingPayment';
+const NOT_CONFIRMED =
+  'A payment was entered, and nobody knows whether this device has saved it. Review it before you enter it again.';
+
+export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
+  const { $, D, S, platform } = shell;
+
+  /** In the currency's decimals of that day, grouped for the eye. */
+  function amountOf(minor: unknown, currency: string, day: string): string {
+    const money = globalThis.Money;
+    if (!money) throw new Error(say('Exact currency amounts are unavailable'));
+    return `${currency} ${documentMoney.amount(money.format(documentMoney.whole(minor), currency, day))}`;
+  }
+
+  // The receipt
+
+  /** The number that the server gave this very payment, and its status there. */
+  async function askServer({ id, minor, day }: SavedPayment, currency: string) {
+    const uploader = globalThis.ZarlenUploader;
+    if (!S.online || !platform.network.online() || !uploader?.isAuthenticated()) {
+      throw new Error(
+        say('Reconnect and sign in to confirm server synchronization. The original local payment is kept.'),
+      );
+    }
+    const answer = await uploader.get(`/payments/${encodeURIComponent(id)}`);
+    const payment = isRecord(answer) ? answer : {};
+    const number = typeof payment.payment_no === 'string' ? payment.payment_no.trim() : '';
+    const status = SERVER_STATUS[String(payment.status)];
+    const isSame =
+      payment.id === id &&
+      payment.currency === currency &&
+      payment.payment_date === day &&
+      minorOf(payment.amount, currency, day) === minor;
+    if (isSame && number && status) return { number, status };
+    throw new Error(
+      say(
+        'The server confirmation does not match this original payment. Review synchronization before another payment.',
+      ),
+    );
+  }
+
+  function showLocalPaymentReceipt(payment: SavedPayment): void {
+    const [sheet, body] = [$('#formSheet'), $('#formBody')];
+    if (!sheet || !body) return;
+    const { id, party, minor, day } = payment;
+    const currency = S.cur;
+    shell.endForm();
+    shell.callIfThere('stopFormUndo');
+    body.innerHTML = html`<section class="note form-end">
+      <h5 tabindex="-1">${inMarkup('Payment saved locally')}</h5>
+      <p><bdi>${party}</bdi> · <span class="num">${amountOf(minor, currency, day)}</span> · <bdi>${day}</bdi></p>
+      <p class="hint">${inMarkup('Operation')} <bdi data-no-i18n>${id}</bdi></p>
+      <p role="status">${inMarkup('Awaiting server synchronization. Do not enter this payment again.')}</p>
+      <div class="answers">
+        <button type="button" class="btn" data-check>${inMarkup('Check server confirmation')}</button>
+        <button type="button" class="btn btn--primary" data-close>${inMarkup('Close')}</button>
+      </div>
+    </section>`;
+    const [heading, status] = [$('h5', body), $('[role="status"]', body)];
+    const check = $<HTMLButtonElement>('[data-check]', body);
+    globalThis.ZarlenDismissal?.markClean(sheet);
+    shell.sheet('#formSheet', true);
+    heading?.focus();
+
+    const isOwned = shell.captureWriteView();
+    const isShown = () => isOwned() && check?.isConnected === true;
+    check?.addEventListener('click', async () => {
+      if (check.disabled || !isShown()) return;
+      shell.tap();
+      check.disabled = true;
+      try {
+        const known = await askServer(payment, currency);
+        if (!isShown()) return;
+        tell(heading, ['Payment {number}', { number: known.number }]);
+        tell(status, known.status);
+      } catch (error) {
+        if (!isShown()) return;
+        const reason = reasonOf(error, String(error));
+        tell(status, [
+          'Server outcome is not confirmed: {reason} Keep operation {id} for reconciliation.',
+          { reason, id },
+        ]);
+      } finally {
+        if (isShown()) check.disabled = false;
+      }
+    });
+  }
+
+  // The payment whose saving nobody confirmed
+
+  /** The page may have gone before the person could settle it. */
+  async function remind(): Promise<void> {
+    const owner = businessOwner();
+    const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal('payment').catch(() => undefined);
+    if (!intent || !owner.holds()) return;
+    const run = () => shell.openForm(intent.spec.direction === 'receipt' ? 'rcpt' : 'pay');
+    showOnDashboard(shell, { id: REMINDER, text: NOT_CONFIRMED, action: { label: 'Review payment', run } });
+  }
+  listen(platform.page, 'zarlen:book-ready', () => void remind());
+  listen(platform.page, 'zarlen:tenant-reset', () => $(`#${REMINDER}`)?.remove());
+
+  async function mountPendingLocalPayment(): Promise<void> {
+    const body = $('#formBody');
+    if (!body) return;
+    $('[data-pending-payment]', body)?.remove();
+    const panel = element('section', { class: 'note', 'data-pending-payment': '', hidden: '' });
+    body.append(panel);
+    const isOwned = shell.captureWriteView();
+    const isShown = () => isOwned() && panel.isConnected;
+    try {
+      const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal('payment');
+      if (!isShown()) return;
+      if (!intent) return panel.remove();
+      drawPending(panel, intent, isShown);
+    } catch (error) {
+      if (!isShown()) return;
+      panel.setAttribute('role', 'alert');
+      tell(panel, ['Local payment recovery unavailable: {reason}', { reason: reasonOf(error, String(error)) }]);
+    }
+    panel.hidden = false;
+  }
+
+  function drawPending(panel: HTMLElement, intent: LocalJournalIntent, isShown: () => boolean): void {
+    panel.innerHTML = html`<b>${inMarkup('Original pending local payment')}</b>
+      <p role="status">${termsOf(intent)}</p>
+      <div class="answers">
+        <button type="button" class="btn" data-retry>${inMarkup('Confirm and retry original local payment')}</button>
+        <button type="button" class="btn" data-discard>${inMarkup('Discard only if never posted')}</button>
+      </div>`;
+
+    const serve = (selector: string, work: () => Promise<void>) => {
+      const button = $<HTMLButtonElement>(selector, panel);
+      button?.addEventListener('click', async () => {
+        if (button.disabled || !isShown()) return;
+        shell.tap();
+        button.disabled = true;
+        try {
+          await work();
+        } catch (error) {
+          if (isShown()) tell($('[role="status"]', panel), reasonOf(error, String(error)));
+        } finally {
+          button.disabled = false;
+        }
+      });
+    };
+    serve('[data-retry]', async () => {
+      await postAgain(intent, isShown);
+      if (isShown()) showPosted();
+    });
+    serve('[data-discard]', async () => {
+      await globalThis.ZarlenLocalJournalRecovery?.discardUnpostedLocalJournal({
+        kind: 'payment',
+        current: isShown,
+        exists: isInBook,
+      });
+      $(`#${REMINDER}`)?.remove();
+      panel.remove();
+    });
+  }
+
+  function termsOf({ currency, spec }: LocalJournalIntent): string {
+    const { direction, party_id, amount_minor, payment_date, cash_account_id, reference } = spec;
+    const day = String(payment_date);
+    const party = (direction === 'receipt' ? D.customers : D.suppliers).find(({ uid }) => uid && uid === party_id);
+    return [
+      party?.n ?? say('Party unavailable'),
+      amountOf(amount_minor, currency, day),
+      nameOfAccount(cash_account_id) ?? say('Source unavailable'),
+      day,
+      ...(reference ? [reference] : []),
+    ].join(' · ');
+  }
+
+  async function postAgain({ spec }: LocalJournalIntent, current: () => boolean): Promise<void> {
+    const authority = globalThis.__ZarlenWriteThrough;
+    if (!authority) throw new Error(say('A part of the application did not load. Reload the page.'));
+    await authority.writeThroughDurable('/payments', spec, { current });
+  }
+
+  function showPosted(): void {
+    $(`#${REMINDER}`)?.remove();
+    const book = globalThis.ZarlenDB?.db;
+    if (book) globalThis.ZarlenHydrate?.hydrate(book, D);
+    shell.queue();
+    shell.closeSheets();
+    shell.withReadCache(() => drawInTurn(shell, CHANGED, '[payment]'));
+    shell.toast(say('Original payment posted locally') + shell.savedHere('pending sync'));
+  }
+
+  return { showLocalPaymentReceipt, mountPendingLocalPayment };
+}
+
+function openBook() {
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  if (book) return { db: book.raw(), tenantId: book.identity.tenantId };
+  throw new Error(say('Open and unlock the current business book before discarding this entry.'));
+}
+
+function isInBook(id: string): boolean {
+  const { db, tenantId } = openBook();
+  return db.get('SELECT 1 FROM payments WHERE id = ? AND tenant_id = ?', [id, tenantId]) !== undefined;
+}
+
+function nameOfAccount(id: unknown): string | undefined {
+  try {
+    const { db, tenantId } = openBook();
+    const row = db.get('SELECT name FROM accounts WHERE id = ? AND tenant_id = ?', [String(id), tenantId]);
+    return row && String(row.name);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Undefined when it can't be read exactly. */
+function minorOf(amount: unknown, currency: string, day: string): bigint | undefined {
+  try {
+    return globalThis.ZarlenLedgerSummaryContract?.minor(amount, currency, day);
+  } catch {
+    return undefined;
+  }
+}

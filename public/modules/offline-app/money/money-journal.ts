@@ -1,0 +1,126 @@
+import { html } from '../../../core/markup.ts';
+import { say, tell } from '../../../core/phrases.ts';
+import { accountName } from '../../../services/ledger/account-name.ts';
+import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
+import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** The short way to five everyday movements of money. It posts nothing: the journal voucher opens with the entry. */
+export interface MoneyJournalFunctions {
+  /** Opens the sheet for a movement; does nothing for an unknown one. */
+  openMoneyJournal(kind: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends MoneyJournalFunctions {}
+}
+
+interface Movement {
+  readonly title: string;
+  /** What the other account is. */
+  readonly class: AccountClass;
+  readonly sub?: string;
+  readonly isMoneyIn?: true;
+}
+
+const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
+  ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true }],
+  ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true }],
+  ['asset', { title: 'Asset purchase', class: 'asset', sub: 'Fixed Asset' }],
+  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', sub: 'Capital' }],
+  ['other-payment', { title: 'Other payment', class: 'expense' }],
+]);
+
+const MONEY = 'Bank & Cash';
+/** They take a party, and are moved by its documents. */
+const CONTROL = ['Accounts Receivable', 'Accounts Payable'];
+const MAY_OPEN = ['owner', 'admin', 'manager'];
+
+const SHEET = sheet(
+  'moneyJournalSheet',
+  {
+    title: '',
+    titleId: 'moneyJournalTitle',
+    lead: sub('Choose the accounts and amount, then review the balanced journal before posting.'),
+  },
+  `${field('moneyJournalAmount', 'Amount', 'type="text" inputmode="decimal" autocomplete="off"')}
+  ${choice('moneyJournalCash', 'Cash or bank account', '')}
+  ${choice('moneyJournalOther', 'Other account', '')}
+  ${field('moneyJournalNote', 'Description', 'type="text" maxlength="200"')}
+  <p class="err" id="moneyJournalError" role="alert"></p>
+  ${answers(button('Cancel', 'data-close'), mainButton('Review entry', 'id="moneyJournalContinue"'))}`,
+);
+
+export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
+  const { $, root, toast } = shell;
+  root.insertAdjacentHTML('beforeend', SHEET);
+  const [amount, note] = [$<HTMLInputElement>('#moneyJournalAmount'), $<HTMLInputElement>('#moneyJournalNote')];
+  const [cash, other] = [$<HTMLSelectElement>('#moneyJournalCash'), $<HTMLSelectElement>('#moneyJournalOther')];
+  const problem = $('#moneyJournalError');
+  let movement: Movement | undefined;
+
+  function openMoneyJournal(kind: string): void {
+    const wanted = MOVEMENTS.get(kind);
+    if (!wanted) return;
+    const refusal = refusalNow();
+    if (refusal) {
+      toast(say(refusal));
+      return;
+    }
+    const heads = shell.uniqueAccounts();
+    const sources = heads.filter(({ s }) => s === MONEY);
+    const others = heads.filter(
+      ({ k, s }) => k === wanted.class && s !== MONEY && !CONTROL.includes(s) && (!wanted.sub || s === wanted.sub),
+    );
+    shell.closeSheets();
+    if (sources.length === 0 || others.length === 0) {
+      toast(say(`Add the required cash and ${wanted.class} accounts to your chart first`));
+      return;
+    }
+    movement = wanted;
+    tell($('#moneyJournalTitle'), wanted.title);
+    if (cash) cash.innerHTML = options(sources);
+    if (other) other.innerHTML = options(others);
+    for (const typed of [amount, note]) if (typed) typed.value = '';
+    problem?.replaceChildren();
+    shell.sheet('#moneyJournalSheet', true);
+    amount?.focus();
+  }
+
+  function refusalNow(): string | null {
+    const role = globalThis.ZarlenUploader?.session()?.role ?? globalThis.ZarlenTenantSession?.context()?.role ?? '';
+    if (!MAY_OPEN.includes(role.toLowerCase())) return 'Your role cannot create this entry';
+    if (!globalThis.Money) return 'Exact currency amounts are unavailable on this device';
+    return shell.shellExponent() === null ? 'The business currency is unavailable' : null;
+  }
+
+  function review({ title, isMoneyIn }: Movement): void {
+    const typed = amount?.value.trim() ?? '';
+    const [money, counter] = [cash?.value, other?.value];
+    if (!((shell.jvMinor(typed) ?? 0n) > 0n)) {
+      tell(problem, 'Enter a positive amount in the business currency’s exact minor units.');
+    } else if (!money || !counter || money === counter) {
+      tell(problem, 'Choose two different accounts.');
+    } else {
+      const [debit, credit] = isMoneyIn ? [money, counter] : [counter, money];
+      const lines = [
+        { ac: debit, dr: typed, cr: '', pt: '' },
+        { ac: credit, dr: '', cr: typed, pt: '' },
+      ];
+      shell.closeSheets();
+      shell.openForm('jv');
+      // The books are kept in English, whatever the screen speaks.
+      shell.fillJournalVoucher(lines, note?.value.trim() || title);
+    }
+  }
+
+  $('#moneyJournalContinue')?.addEventListener('click', () => {
+    shell.tap();
+    if (movement) review(movement);
+  });
+
+  return { openMoneyJournal };
+}
+
+const options = (heads: readonly AccountHead[]) =>
+  heads.map((head) => html`<option value="${head.c}" data-no-i18n>${head.c} — ${accountName(head)}</option>`).join('');

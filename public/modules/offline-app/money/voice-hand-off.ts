@@ -1,0 +1,157 @@
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { publish } from '../../../shared/publish.ts';
+import type { VoiceFinancialDraft, VoiceRecommendation } from '../../../shared/voice-services.ts';
+import type { Shell } from '../context.ts';
+
+/** Leads the words of an instruction to where they become an entry. Nothing is posted on the way. */
+export interface VoiceHandOffFunctions {
+  /** Opens a form or the server's review for the words. Fails with a sentence, and the words stay kept. */
+  reviewSharedCommand(words: string, current?: () => boolean): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends VoiceHandOffFunctions {}
+}
+
+/** The forms that take the words themselves. */
+const MONEY_FORMS = { expense: 'payout', income: 'payin', transfer: 'xfer' } as const;
+
+const UNAVAILABLE = 'Review unavailable. Your instruction is kept; retry.';
+
+export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
+  const { $, D, S, FORMS_STATE: FORMS } = shell;
+
+  async function reviewSharedCommand(words: string, current = () => true): Promise<void> {
+    await shell.keepVoiceDraft(words);
+    if (!current()) return;
+    if (S.online) await reviewByServer(words, current);
+    else await reviewHere(words, current);
+  }
+
+  async function reviewByServer(words: string, current: () => boolean): Promise<void> {
+    if (!shell.offers('loadCommandReview')) throw new Error(say(UNAVAILABLE));
+    const owner = businessOwner();
+    const review = await shell.loadCommandReview();
+    if (!owner.holds() || !current()) return;
+    globalThis.ZarlenModuleStyles?.install();
+    shell.closeSheets();
+    await review.openAccountingCommandReview(words);
+  }
+
+  async function reviewHere(words: string, current: () => boolean): Promise<void> {
+    const isOwned = shell.captureWriteView();
+    await globalThis.__ZarlenOfflineSales?.authorizeView();
+    if (!isOwned() || !current()) return;
+    const proposal = globalThis.ZarlenVoiceRecommendations?.read(words);
+    if (!proposal) throw new Error(say(UNAVAILABLE));
+    const { kind, requiresOnline, blockingReason } = proposal;
+    if (requiresOnline) {
+      const reason = blockingReason || say('Reconnect for the authoritative tax, advance or date review.');
+      const sentence = 'Draft only: {reason} Your instruction is saved; no treatment was assumed.';
+      throw new Error(say([sentence, { reason }]));
+    }
+    if (kind === 'receipt' || kind === 'payment') {
+      openPartyPayment(kind, words, proposal);
+    } else if (kind in MONEY_FORMS) {
+      shell.closeSheets();
+      shell.openSpokenEntry(MONEY_FORMS[kind as keyof typeof MONEY_FORMS], words);
+    } else if (kind === 'sale' || kind === 'purchase') {
+      const sentence =
+        'Draft only: use New sale or Purchase to select actual items, quantities and reviewed tax. Your instruction is saved; no inventory or posting was invented.';
+      throw new Error(say(sentence));
+    } else {
+      throw new Error(say('This instruction needs an online workflow. Your draft is kept; nothing was posted.'));
+    }
+  }
+
+  function openPartyPayment(kind: 'receipt' | 'payment', words: string, proposal: VoiceRecommendation): void {
+    const { amount, debit, credit, selectedDocument } = proposal;
+    const isReceipt = kind === 'receipt';
+    const party = (isReceipt ? D.customers : D.suppliers).find(({ uid }) => uid && uid === proposal.party?.id);
+    const proposed = isReceipt ? debit : credit;
+    const source = proposed?.money ? proposed.code : '';
+    shell.openEntryPartyPayment(isReceipt ? 'rcpt' : 'pay', party?.c ?? '', amount ?? '');
+    choose('source', source);
+    if (selectedDocument) choose('document', selectedDocument.id);
+    $('#formBody')?.prepend(instruction(words, party !== undefined && source !== ''));
+  }
+
+  function choose(name: string, value: string): void {
+    const picker = $<HTMLSelectElement>(`#${fieldId(name)}`);
+    if (!picker) return;
+    picker.value = value;
+    picker.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  /** What was said, above the form that was filled from it. */
+  function instruction(words: string, isComplete: boolean): HTMLElement {
+    const original = element('p', { dir: 'auto' });
+    tell(original, 'Original instruction:');
+    original.append(' ', element('bdi', { 'data-no-i18n': '' }, words));
+    const edit = element('button', { type: 'button', class: 'btn' });
+    tell(edit, 'Edit original instruction');
+    edit.addEventListener('click', () => {
+      shell.tap();
+      shell.editInstruction(words);
+    });
+    const note = element('section', { class: 'note' }, original, edit);
+    if (isComplete) return note;
+    const open = element('p', { role: 'status' });
+    tell(
+      open,
+      'Confirm the actual party, purpose and cash/bank account. Nothing is selected as a verified match when the instruction is ambiguous. Refunds and dedicated advances require their online workflow.',
+    );
+    note.append(open);
+    return note;
+  }
+
+  /** A command that was dictated on another screen. */
+  function review({ kind, currency, transcript }: VoiceFinancialDraft): void {
+    const refuse = (sentence: Phrase): never => {
+      throw new Error(say(sentence));
+    };
+    const isOpen = !shell.bookLocked() && (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
+    if (!isOpen) refuse('Open the current business before reviewing this command.');
+    if (currency !== S.cur) refuse('Review the currency in the original message.');
+    if (kind === 'expense') {
+      if (!shell.dailyMayCreate('payout')) refuse('Your role cannot record this entry.');
+      shell.closeSheets();
+      shell.openSpokenEntry('payout', transcript);
+    } else if (kind === 'sale') {
+      if (!shell.dailyMayCreate('sale')) refuse('Your role cannot create sales.');
+      refuse(
+        'A sale needs the actual customer, products and payment source. Open New sale and review those details. Your original command is kept; nothing has been recorded.',
+      );
+    } else {
+      refuse('Choose the actual transaction in the merchant entry form.');
+    }
+  }
+
+  publish('DodevaVhellVoiceDraft', { reviewText: reviewSharedCommand, review });
+
+  FORMS.aientry = {
+    t: 'AI Entry · آسان اندراج',
+    s: 'Speak, import a voice note, or paste a message. Review before recording.',
+    body: () => '<div id="aiEntry"></div>',
+    init() {
+      const host = $('#aiEntry');
+      const entryBox = globalThis.ZarlenAiEntry;
+      if (host && entryBox) {
+        entryBox.mount(host, {
+          suggest: (area, words) => globalThis.ZarlenVoiceRecommendations?.render(area, words),
+          draftStore: { save: saveVoiceDraft, load: loadVoiceDraft },
+          manual: reviewSharedCommand,
+        });
+      } else {
+        shell.toast(say('AI Entry is unavailable in this build'));
+      }
+      return () => false;
+    },
+  };
+
+  return { reviewSharedCommand };
+}

@@ -1,0 +1,72 @@
+import { say } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+
+/** Going on in another business of the same person. */
+export interface BusinessSwitchFunctions {
+  /** Fails with a sentence for the person, and then nothing has changed. */
+  switchBusiness(tenantId: string): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends BusinessSwitchFunctions {}
+}
+
+export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
+  const { S, callIfThere, platform } = shell;
+  const isEverythingSent = () => callIfThere('pendingCount') === 0;
+
+  /** What the server refused goes with the page where the browser keeps no book. */
+  async function mayLoseHeldRecords(): Promise<boolean> {
+    const held = callIfThere('queueSnapshot')?.held ?? 0;
+    if (held === 0 || !shell.bookSessionOnly()) return true;
+    return confirm({
+      title: say('Leave these records behind?'),
+      message: say(
+        held === 1
+          ? '1 record was not accepted by the server. This browser keeps it only until you leave this business.'
+          : [
+              '{count} records were not accepted by the server. This browser keeps them only until you leave this business.',
+              { count: held },
+            ],
+      ),
+      confirmText: say('Switch business'),
+    });
+  }
+
+  return {
+    async switchBusiness(tenantId) {
+      const uploader = globalThis.ZarlenUploader;
+      const owner = businessOwner();
+      if (shell.bookLocked() || !S.online || !uploader) {
+        throw new Error('Unlock this book and reconnect before switching.');
+      }
+      if (!isEverythingSent()) {
+        throw new Error(
+          'Sync the pending records in this business before switching. If the queue is unavailable, reconnect and retry.',
+        );
+      }
+      if (!(await mayLoseHeldRecords())) return;
+      const keepsBook = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
+      if (keepsBook && !(await shell.saveBooks())) {
+        throw new Error('The current book could not be saved. Switching was stopped.');
+      }
+      if (!owner.holds() || !isEverythingSent()) {
+        throw new Error('The book or pending queue changed. Review it before switching.');
+      }
+      // A reload would take it away, and it may be of the very business that opens now.
+      const keepsWork = globalThis.ZarlenDB?.keepsUnsentWork() === true;
+      await uploader.switchShop(tenantId);
+      if (!platform.phone && !keepsWork) {
+        callIfThere('leaveUnasked');
+        location.reload();
+        return;
+      }
+      const email = uploader.session()?.email ?? '';
+      S.user = { email, name: email.split('@')[0] ?? email };
+      shell.enterShell();
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import type { Shell } from '../context.ts';
+
+/** What the signed-in role may begin. The server tests it again. */
+export interface CreateRightFunctions {
+  /** In lower case; empty while nobody is signed in. */
+  dailyRole(): string;
+  /** Whether the person may begin a document of that kind: `sale`, `purchase`, `rcpt`, `pay`, `expense` or a form. */
+  dailyMayCreate(key: string): boolean;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends CreateRightFunctions {}
+}
+
+const ENDPOINTS: ReadonlyMap<string, string> = new Map([
+  ['sale', '/sales'],
+  ['purchase', '/purchases'],
+  ['rcpt', '/payments'],
+  ['pay', '/payments'],
+  ['expense', '/expenses'],
+]);
+
+const ALL = ['owner', 'admin', 'manager'];
+const FEW: Readonly<Record<string, readonly string[]>> = {
+  accountant: ['rcpt', 'pay', 'expense'],
+  cashier: ['sale', 'rcpt'],
+  clerk: ['sale', 'rcpt'],
+};
+
+export function installCreateRights(_shell: Shell): CreateRightFunctions {
+  function dailyRole(): string {
+    // Working offline there is no session of the server, but the person is known.
+    const role = globalThis.ZarlenUploader?.session()?.role ?? globalThis.ZarlenTenantSession?.context()?.role;
+    return role?.toLowerCase() ?? '';
+  }
+
+  return {
+    dailyRole,
+    dailyMayCreate(key) {
+      const endpoint = ENDPOINTS.get(key);
+      if (endpoint && globalThis.ZarlenBusinessAccess?.may('POST', endpoint) === false) return false;
+      const role = dailyRole();
+      return ALL.includes(role) || FEW[role]?.includes(key) === true;
+    },
+  };
+}

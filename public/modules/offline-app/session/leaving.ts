@@ -1,0 +1,72 @@
+import { say } from '../../../core/phrases.ts';
+import { isKeptByPageOnly } from '../../../shared/device-book.ts';
+import { listen } from '../../../shared/events.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
+import { leftBehind } from './reconnect.ts';
+
+export interface LeavingFunctions {
+  /** The person knows what goes with this page, and has agreed. */
+  leaveUnasked(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends LeavingFunctions {}
+}
+
+const LEFT_BEHIND = 'leftBehind';
+
+/** Lets the browser ask before the page is closed or reloaded while something would go with it. */
+export function installLeaving(shell: Shell): LeavingFunctions {
+  const { S, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  let hasAgreed = false;
+  /** Beside the book that is open now, the page keeps one of which nobody was asked. */
+  let keepsAnother = false;
+  const keepsUnsentWork = () => globalThis.ZarlenDB?.keepsUnsentWork() ?? false;
+
+  /** What wasn't sent may be nowhere else. */
+  function wouldLoseWork(): boolean {
+    const queue = isKeptByPageOnly() ? callIfThere('queueSnapshot') : undefined;
+    return Boolean(queue?.pending || queue?.held || globalThis.ZarlenOfflineCommands?.keptByPage());
+  }
+
+  platform.page.window.addEventListener('beforeunload', (event) => {
+    // Their session ended by itself, and what they never sent waits here until they sign in again.
+    if ((keepsAnother || !hasAgreed) && keepsUnsentWork()) event.preventDefault();
+    // They are shown once, right after a sign-up also over the sign-in screen.
+    if (shell.$('#codesSheet.on')) event.preventDefault();
+    // Who signs out, or locks the books, was asked already.
+    if (!(S.authed || S.offlineSession) || callIfThere('bookLocked')) return;
+    const losesBill = bill.cart.length > 0 && !callIfThere('areBillsKept');
+    if (losesBill || bill.saleReview || wouldLoseWork()) event.preventDefault();
+  });
+  listen(platform.page, 'zarlen:book-ready', () => {
+    keepsAnother = keepsUnsentWork();
+  });
+
+  // A session that ends may leave work behind, and the next sign-in opens the business that was used last.
+
+  const waiting = new Map<string, Readonly<TenantIdentity>>();
+  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+    const business = globalThis.ZarlenTenantSession?.context();
+    if (!business || pending === null) return;
+    if (pending > 0) waiting.set(business.tenantId, business);
+    else waiting.delete(business.tenantId);
+  });
+  listen(platform.page, 'zarlen:tenant-active', ({ tenantId, userId }) => {
+    shell.$(`#${LEFT_BEHIND}`)?.remove();
+    const left = [...waiting.values()].find((other) => other.userId === userId && other.tenantId !== tenantId);
+    if (!left) return;
+    const run = () => shell.switchBusiness(left.tenantId).catch((error) => shell.toast(reasonOf(error, String(error))));
+    const text = say(leftBehind(left.businessName, keepsUnsentWork()));
+    showOnDashboard(shell, { id: LEFT_BEHIND, text, action: { label: 'Switch business', run } });
+  });
+
+  return {
+    leaveUnasked() {
+      hasAgreed = true;
+    },
+  };
+}

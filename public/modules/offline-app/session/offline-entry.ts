@@ -1,0 +1,98 @@
+import { say } from '../../../core/phrases.ts';
+import { reachesServer } from '../../../services/api/network-manager.ts';
+import { keptIdentity, workAs } from '../../../services/session/offline-identity.ts';
+import { sessionKeys } from '../../../shared/storage-keys.ts';
+import type { Shell } from '../context.ts';
+import { formControls, reasonOf } from '../form-controls.ts';
+
+/** Working without the server, and the choice between both. */
+export interface OfflineEntryFunctions {
+  /** Opens the book of the person whom this device remembers; never fails. */
+  restoreOfflineIdentity(): Promise<boolean>;
+  /** Whose books were locked, or who reloaded the page, without a connection: they were at work in this tab and go on. */
+  resumeOffline(): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends OfflineEntryFunctions {}
+}
+
+const SIGN_IN_FIRST = 'Sign in to this business before opening its offline book.';
+const NOT_KEPT =
+  'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.';
+
+export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
+  const { S, callIfThere, platform } = shell;
+  const { onTap } = formControls(shell);
+  const activeBusiness = () => globalThis.ZarlenTenantSession?.context();
+
+  async function workOffline(): Promise<void> {
+    shell.err('inErr', '');
+    if (!activeBusiness()) await restoreOfflineIdentity();
+    // The book may have been held by another tab a moment ago.
+    else if (!shell.canonicalFiguresReady()) await openBook();
+    if (!activeBusiness() || !shell.canonicalFiguresReady() || !(await isOnDevice())) {
+      const why = activeBusiness() && shell.bookSessionOnly() ? [SIGN_IN_FIRST, NOT_KEPT] : [SIGN_IN_FIRST];
+      shell.err('inErr', why.map(say).join(' '));
+      return;
+    }
+    shell.enterShell(true);
+    shell.toast('Working offline — records queue on this device');
+  }
+
+  /** Where nothing was kept, an empty book opens: without the shop's goods, customers and tax rate. */
+  async function isOnDevice(): Promise<boolean> {
+    // It says "yes" while the book is still being read. A save waits for that, and this one isn't wanted after it.
+    if (!shell.bookIsOpen()) await shell.persistNow(() => false);
+    return globalThis.__zarlenDeviceHoldsBook?.() !== false;
+  }
+
+  async function restoreOfflineIdentity(): Promise<boolean> {
+    if (activeBusiness()) return true;
+    try {
+      const identity = await keptIdentity();
+      if (!identity) return false;
+      await workAs(identity, platform);
+      return await openBook();
+    } catch (error) {
+      console.warn('[offline] could not reopen the book:', reasonOf(error, String(error)));
+      return false;
+    }
+  }
+
+  async function resumeOffline(): Promise<void> {
+    const { storage } = platform;
+    if (reachesServer(platform) || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
+    await workOffline();
+    // Nobody has asked for it.
+    if (!S.offlineSession) shell.err('inErr', '');
+  }
+
+  function chooseConnection(online: boolean): void {
+    shell.setOnline(online);
+    callIfThere('syncUI');
+  }
+
+  onTap('#goOffline', workOffline);
+  onTap('#connChip', () => {
+    callIfThere('syncUI');
+    shell.closeSheets();
+    shell.sheet('#connSheet', true);
+  });
+  onTap('#toggleConn', () => chooseConnection(!S.online));
+  onTap('#pushNow, #pushNow2, #rPush', () => callIfThere('pushNow'));
+  for (const [selector, online] of [
+    ['#cOn', true],
+    ['#cOff', false],
+  ] as const) {
+    shell.$(selector)?.addEventListener('change', () => {
+      shell.tap();
+      chooseConnection(online);
+    });
+  }
+
+  return { restoreOfflineIdentity, resumeOffline };
+}
+
+/** The page's last script, which brings the way to open books, has run before the shell was built. */
+const openBook = async () => (await globalThis.__zarlenBootCanonicalDatabase?.()) ?? false;

@@ -1,0 +1,186 @@
+import { say } from '../../../core/phrases.ts';
+import { reachesServer } from '../../../services/api/network-manager.ts';
+import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
+import { listen } from '../../../shared/events.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import type { Shell } from '../context.ts';
+import { formControls } from '../form-controls.ts';
+import { drawInTurn } from '../renders.ts';
+
+/** Entering the shell, leaving it, and whether it works with the server. */
+export interface SessionFunctions {
+  /**
+   * What every way into the shell ends in: `enterApp` and then, with a server session, the automatic pulls, the change
+   * stream, a first pull, and what sign-up left to send. Gives the number of records that the pull brought.
+   */
+  enterShell(offline?: boolean): Promise<number>;
+  /** Opens the shell for an owner or accountant of the active business; does nothing for anyone else. */
+  enterApp(offline?: boolean): void;
+  /** Back to the sign-in card. */
+  lockApp(): void;
+  /** The person's choice to work online or offline. */
+  setOnline(online: boolean): void;
+  markShellNetwork(online: boolean): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SessionFunctions {}
+}
+
+declare global {
+  /** The person chose to work offline: nothing syncs by itself. */
+  var __ZARLEN_OWNER_OFFLINE__: boolean | undefined;
+  /** The business has its tax code for zero-rated items. */
+  var __zarlenZeroTaxCode: boolean | undefined;
+}
+
+export function installSession(shell: Shell): SessionFunctions {
+  const { $, S, callIfThere, platform } = shell;
+  const { network, page, timers } = platform;
+  const { choose, onTap } = formControls(shell);
+  /** A connection that comes back doesn't undo what the person chose. */
+  let staysOffline = false;
+  let resuming: Promise<void> | null = null;
+
+  const frame = () => $('#dodevaVhell');
+  const isOpen = () => frame()?.classList.contains('locked') === false;
+  const mayEnter = () => fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
+
+  showNetwork(network.online());
+  listen(page, 'online', () => followNetwork(!staysOffline));
+  listen(page, 'offline', () => followNetwork(false));
+  // Behind a router whose line is dead the browser stays "online": only the server's answer tells that it is back.
+  globalThis.networkManager?.onStatusChange(({ status }) => {
+    showNetwork(S.online);
+    callIfThere('syncUI');
+    if (status === 'online' && S.offlineSession && !staysOffline) followNetwork(true);
+  });
+  onTap('#netPill', () => {
+    // A line that is dead can only be looked for.
+    if (S.online && !reachesServer(platform)) return globalThis.networkManager?.scheduleImmediateCheck();
+    staysOffline = S.online;
+    showNetwork(!S.online);
+  });
+
+  function followNetwork(online: boolean): void {
+    showNetwork(online);
+    callIfThere('syncUI');
+    if (!online) return;
+    choose('conn', 'online');
+    // What was entered meanwhile; it goes by the switch for that.
+    callIfThere('autoUpload');
+    callIfThere('sendBusinessType');
+    if (S.offlineSession) resume();
+  }
+
+  function resume(): void {
+    resuming ??= signInAgain().finally(() => {
+      resuming = null;
+    });
+  }
+
+  async function signInAgain(): Promise<void> {
+    if ((await callIfThere('resumeOnline')) || !reachesServer(platform)) return;
+    const waiting = callIfThere('queueSnapshot')?.pending;
+    if (waiting) callIfThere('notice', say(waitingToUpload(waiting, false)));
+  }
+
+  /** The outage that kept somebody out may have ended before anybody noticed it. */
+  async function seekServer(): Promise<void> {
+    // A check that is under way may find the server without a word: nobody had missed it yet.
+    while (globalThis.networkManager?.checkInProgress) await timers.wait(1_000);
+    await globalThis.networkManager?.checkConnectivity();
+    if (S.offlineSession && !staysOffline && !resuming && reachesServer(platform)) await callIfThere('resumeOnline');
+  }
+
+  function showNetwork(online: boolean): void {
+    S.online = online;
+    const isReached = online && reachesServer(platform);
+    markShellNetwork(isReached);
+    $('#netPill')?.classList.toggle('off', !isReached);
+    write('#netLbl', isReached ? 'Online' : 'Offline');
+    const hint = isReached
+      ? 'Sign in to sync with your business on the server.'
+      : 'No connection. You can still work offline and sync later.';
+    write('#inHint', hint);
+  }
+
+  function write(selector: string, text: string): void {
+    const host = $(selector);
+    if (host) host.textContent = text;
+  }
+
+  function markShellNetwork(online: boolean): void {
+    frame()?.classList.toggle('net-off', !online);
+    callIfThere('forgetOfflineScreens');
+  }
+
+  function workOnline(online: boolean): void {
+    staysOffline = !online;
+    globalThis.__ZARLEN_OWNER_OFFLINE__ = !online;
+    showNetwork(online);
+    choose('conn', online ? 'online' : 'offline');
+    if (online) callIfThere('sendBusinessType');
+    if (online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated()) callIfThere('autoUpload');
+  }
+
+  function enterApp(offline = false): void {
+    const identity = globalThis.ZarlenTenantSession?.context();
+    if (!identity || !mayEnter()) return;
+    const { businessName, currency, email } = identity;
+    const isKnown = S.user?.email.toLowerCase() === email.toLowerCase();
+    Object.assign(S, { tenant: businessName, cur: currency, authed: !offline, offlineSession: offline });
+    S.user = { email, name: (isKnown && S.user?.name) || email };
+    const hasChosen = staysOffline;
+    workOnline(!offline);
+    // Who had no connection chose nothing: it counts again as soon as it is back.
+    staysOffline = offline && hasChosen;
+    globalThis.__zarlenZeroTaxCode = S.zeroTaxCode === true;
+    callIfThere('learnTaxAfresh');
+
+    frame()?.classList.remove('locked');
+    $('#auth')?.classList.remove('on');
+    shell.withReadCache(() => drawInTurn(shell, [['renderAll'], ['go', 'dashboard', false]], '[shell]'));
+    if (!offline) void callIfThere('refreshMerchantModules');
+  }
+
+  return {
+    enterApp,
+    async enterShell(offline = false) {
+      if (!mayEnter()) return 0;
+      enterApp(offline);
+      if (offline) {
+        void seekServer();
+        return 0;
+      }
+      callIfThere('startAutoPull');
+      callIfThere('openSyncStream');
+      void shell.sendSignUpProfile();
+      return (await callIfThere('pullNow')) ?? 0;
+    },
+
+    lockApp() {
+      const wasOpen = isOpen();
+      // The next business has others.
+      callIfThere('applyModuleVisibility', null);
+      callIfThere('closeSyncStream');
+      frame()?.classList.add('locked');
+      $('#auth')?.classList.add('on');
+      // What somebody is typing into a card that was there all along stays.
+      if (!wasOpen) return;
+      staysOffline = false;
+      showNetwork(network.online());
+      shell.authTab('in');
+      shell.upStep(1);
+    },
+
+    setOnline(online) {
+      workOnline(online);
+      if (online && S.offlineSession) resume();
+      // The taxes may have changed meanwhile, and a rate that was chosen here waits.
+      if (online) callIfThere('learnServerTaxRate');
+    },
+
+    markShellNetwork,
+  };
+}

@@ -1,0 +1,177 @@
+import { busy } from '../../../core/busy-button.ts';
+import { say } from '../../../core/phrases.ts';
+import { startSqlEngine } from '../../../local/sql-engine.ts';
+import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { gotNoAnswer } from '../../../shared/api-error.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { isLongPassphrase } from '../../../shared/passphrase.ts';
+import { localKeys } from '../../../shared/storage-keys.ts';
+import type { Shell } from '../context.ts';
+import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+import type { ShowInForm } from './second-step.ts';
+
+/** The card with which everything begins. */
+export interface SignInFunctions {
+  authTab(tab: 'in' | 'up'): void;
+  /** Shows a refusal, or what the form waits for, above a form; an empty message clears it. */
+  err(id: string, message: string, asks?: 'asks'): void;
+  /** For somebody who was at work when the server ended the session. */
+  tellSessionEnded(): void;
+  /** Offers this person, and the business that is shown, at the next sign-in on this device. */
+  rememberUser(email: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SignInFunctions {}
+}
+
+const UNREACHABLE =
+  'Could not reach the server, though this device has a connection. It may be starting up — try again in a moment, or choose Work offline below and sign in later to upload.';
+
+export function installSignIn(shell: Shell): SignInFunctions {
+  const { $, $$, S, platform } = shell;
+  const { local } = platform.storage;
+  const { onTap, typed, fill } = formControls(shell);
+  const show: ShowInForm = (message, asks) => err('inErr', message, asks);
+
+  S.tenant = local.read(localKeys.lastBusinessName) || S.tenant;
+  showLastUser();
+  if (!typed('#inEmail')) fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
+
+  // What opens the books is large. On a slow line it comes while the password is typed.
+  const card = $('#authCard');
+  const fetchEngine = () => void startSqlEngine().catch(() => {});
+  if (card?.contains(document.activeElement)) fetchEngine();
+  else card?.addEventListener('focusin', fetchEngine, { once: true });
+
+  for (const tab of $$('.authtab')) {
+    tab.addEventListener('click', () => {
+      shell.tap();
+      authTab(tab.dataset.atab === 'up' ? 'up' : 'in');
+    });
+  }
+  onTap('#lastUser', () => {
+    fill('#inEmail', local.read(localKeys.lastEmail) ?? '');
+    $('#inPass')?.focus();
+  });
+  onTap('[data-eye]', showOrHide);
+  onTap('#btnSignIn', signIn);
+
+  function authTab(tab: 'in' | 'up'): void {
+    shell.abandonCode();
+    for (const one of $$('.authtab')) one.classList.toggle('on', one.dataset.atab === tab);
+    $('#paneIn')?.classList.toggle('hide', tab !== 'in');
+    $('#paneUp')?.classList.toggle('hide', tab !== 'up');
+    show('');
+    err('upErr', '');
+  }
+
+  function err(id: string, message: string, asks?: 'asks'): void {
+    globalThis.DodevaVhellSignup?.showError(shell, id, message, asks);
+  }
+
+  function showLastUser(): void {
+    const email = local.read(localKeys.lastEmail);
+    const row = $('#lastUser');
+    row?.classList.toggle('hide', !email);
+    if (!email || !row) return;
+    row.querySelector('b')?.replaceChildren(element('bdi', {}, email));
+    const name = local.read(localKeys.lastBusinessName);
+    const business = name
+      ? element('bdi', {}, name)
+      : element('span', { 'data-i18n': 'Your business' }, 'Your business');
+    const hint = element('span', { 'data-i18n': '· tap to sign in' }, '· tap to sign in');
+    row.querySelector('small')?.replaceChildren(business, ' ', hint);
+  }
+
+  function rememberUser(email: string): void {
+    local.write(localKeys.lastEmail, email);
+    local.write(localKeys.lastBusinessName, S.tenant);
+    showLastUser();
+  }
+
+  function showOrHide(eye: HTMLButtonElement): void {
+    const field = $<HTMLInputElement>(`#${eye.dataset.eye}`);
+    if (!field) return;
+    field.type = field.type === 'password' ? 'text' : 'password';
+    eye.setAttribute('aria-label', field.type === 'password' ? 'Show password' : 'Hide password');
+  }
+
+  /** What keeps the form from being sent. */
+  function problemOf(email: string, password: string): string {
+    if (!email.includes('@')) return 'Enter a valid email address.';
+    if (!password) return 'Enter your password.';
+    return S.online ? '' : 'You are offline. Reconnect to sign in, or choose Work offline below.';
+  }
+
+  async function signIn(button: HTMLButtonElement): Promise<void> {
+    const codeRow = $('#inMfaRow');
+    const code = $<HTMLInputElement>('#inCode');
+    if (!codeRow || !code || shell.sendCode(code, button, show)) return;
+    const email = typed('#inEmail').trim();
+    const password = typed('#inPass');
+    const uploader = globalThis.ZarlenUploader;
+    const problem =
+      problemOf(email, password) || (uploader ? '' : 'Sync module failed to load. Use Work offline and sync later.');
+    show(problem);
+    if (problem || !uploader) return;
+
+    const done = busy(button, 'Signing in…');
+    try {
+      const askCode = shell.askCodeIn(codeRow, code, show, button, 'Verify code');
+      const { role, shopName, recoveryCodesRemaining } = await uploader.signIn(email, password, { askCode });
+      S.user = { email, name: email.replace(/@.*/s, '') };
+      if (shopName) S.tenant = shopName;
+      rememberUser(email);
+      fill('#inPass', '');
+      // Everybody else has the pages of the server before them by now.
+      if (!fullBookAllowed(role)) return;
+      const arriving = shell.enterShell();
+      globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? 15 : 0);
+      shell.toast(
+        recoveryCodesRemaining === null
+          ? say(['Signed in as {email}', { email }])
+          : 'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.',
+      );
+      void tellArrived(arriving);
+    } catch (error) {
+      show(sentenceOf(error));
+    } finally {
+      codeRow.classList.add('hide');
+      done();
+    }
+  }
+
+  async function tellArrived(arriving: Promise<number>): Promise<void> {
+    const count = await arriving;
+    if (count === 0) return;
+    shell.toast(
+      count === 1
+        ? say('1 record downloaded from your business')
+        : say(['{count} records downloaded from your business', { count }]),
+    );
+  }
+
+  return {
+    authTab,
+    err,
+    tellSessionEnded() {
+      const ended = 'Your online session ended. Sign in again; saved drafts and queued work are kept.';
+      // Its upload often finds out. Nobody may ring it up again because the counter has gone.
+      const sale = shell.callIfThere('saleJustDone');
+      show(sale ? `${say(ended)} ${say(['Sale {number} was saved.', { number: sale }])}` : ended);
+      $(typed('#inEmail') ? '#inPass' : '#inEmail')?.focus();
+    },
+    rememberUser,
+  };
+}
+
+function sentenceOf(error: unknown): string {
+  const code = codeOf(error);
+  if (code === 'MFA_CANCELLED') return '';
+  const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
+  // A web page in the place of an answer comes from a network in between.
+  const isUnreachable =
+    code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(reason);
+  return isUnreachable ? UNREACHABLE : reason;
+}

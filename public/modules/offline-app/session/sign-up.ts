@@ -1,0 +1,175 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { busy } from '../../../core/busy-button.ts';
+import { say } from '../../../core/phrases.ts';
+import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
+import type { BusinessSettings } from '../../../shared/shell-records.ts';
+import { localKeys } from '../../../shared/storage-keys.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
+import type { Shell } from '../context.ts';
+import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+
+/** Creating an account and a business. */
+export interface SignUpFunctions {
+  upStep(step: number): void;
+  /** Greets the owner of a business that was created just now, in its own books. */
+  enterNewBusiness(): void;
+  /** Sends what was entered at sign-up if the server hasn't saved it yet. False when it still waits. */
+  sendSignUpProfile(): Promise<boolean>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SignUpFunctions {}
+}
+
+const NO_ANSWER = 'The server did not answer. The account may exist all the same: try to sign in with it first.';
+
+export function installSignUp(shell: Shell): SignUpFunctions {
+  const { $, S, platform } = shell;
+  const { local } = platform.storage;
+  const { onTap, typed, fill, choose, isTicked, tick } = formControls(shell);
+  const show = (message: string) => shell.err('upErr', message);
+  const form = () => globalThis.DodevaVhellSignup;
+  const upStep = (step: number) => form()?.showStep(shell, step);
+
+  onTap('[data-step]', ({ dataset }) => {
+    const step = Number(dataset.step);
+    const problem = form()?.stepProblem(shell, step);
+    show('');
+    form()?.fieldError(shell, problem ? `#${problem.focus}` : '#uPass', problem?.message ?? '');
+    if (problem) $(`#${problem.focus}`)?.focus();
+    else {
+      upStep(step);
+      // Who typed the last step goes on typing; the review is read first.
+      ($(`#up${step} input`) ?? $(`#up${step} h1`))?.focus();
+    }
+  });
+  onTap('#terms', () => tick('#terms', !isTicked('#terms')));
+  onTap('#btnCreate', create);
+  $<HTMLSelectElement>('#uCountry')?.addEventListener('change', ({ target }) => {
+    const currency = target instanceof HTMLSelectElement && target.selectedOptions[0]?.dataset.currency;
+    const currencies = $<HTMLSelectElement>('#uCur');
+    const fitting = currency && [...(currencies?.options ?? [])].find(({ text }) => text.startsWith(currency));
+    if (fitting) fitting.selected = true;
+  });
+
+  /** What keeps the business from being created. */
+  function problemOf(passphrase: string): string {
+    if (!isTicked('#terms')) return 'Please accept the terms to continue.';
+    // Only a program fills in the field that nobody sees.
+    if (typed('#uWebsite')) return 'We could not create the account. Please try again.';
+    if (!typed('#uCountry')) return 'Select the business tax country.';
+    if (!isLongPassphrase(passphrase)) return PASSPHRASE_TOO_SHORT;
+    if (!globalThis.ZarlenUploader) return 'Sync module failed to load. Use Work offline and sync later.';
+    if (S.online) return '';
+    return 'You are offline. Creating a business needs a connection — or choose Work offline and create it later.';
+  }
+
+  async function create(button: HTMLButtonElement): Promise<void> {
+    const passphrase = typed('#uPass');
+    const problem = problemOf(passphrase);
+    show(problem);
+    if (!isTicked('#terms')) $('#terms')?.focus();
+    const uploader = globalThis.ZarlenUploader;
+    if (problem || !uploader) return;
+
+    const done = busy(button, 'Creating…');
+    const email = typed('#uEmail').trim();
+    const name = typed('#uBiz').trim() || 'My Business';
+    const currency = typed('#uCur').slice(0, 3).toUpperCase() || 'PKR';
+    const rate = Number.parseFloat(typed('#uGst')) || 0;
+    const biz = typed('#uType') as BusinessSettings['biz'];
+    const place = {
+      country_code: typed('#uCountry'),
+      subdivision: typed('#uSubdivision').trim(),
+      registration_status: typed('#uTaxStatus'),
+    };
+    try {
+      const { tenantId, shopName, recoveryCodes } = await uploader.signUp(email, passphrase, name, currency, place);
+      const userId = globalThis.ZarlenTenantSession?.context()?.userId;
+      if (userId) globalThis.ZarlenInterfaceMode?.initialiseNewUser(userId);
+      const fullName = typed('#uName').trim() || 'Owner';
+      Object.assign(S, { tenant: shopName || name, gst: rate, biz, user: { email, name: fullName } });
+      choose('biz', biz);
+      shell.rememberUser(email);
+      local.write(localKeys.signUpCurrency, currency);
+      const profile = {
+        full_name: fullName,
+        phone: typed('#uPhone'),
+        business_name: S.tenant,
+        legal_name: typed('#uLegal'),
+        tax_id: typed('#uNtn'),
+        business_type: biz,
+        base_currency: currency,
+        gst_rate: rate,
+        tax_percent: String(rate),
+        fiscal_year_end: typed('#uFy'),
+        role: 'owner',
+        dark_mode: S.theme === 'dark' ? '1' : '0',
+      };
+      local.write(localKeys.signUpProfile, JSON.stringify({ tenantId, ...profile }));
+      fill('#uPass, #uPass2', '');
+      tick('#terms', false);
+
+      if (recoveryCodes.length > 0) shell.showRecoveryCodes(recoveryCodes, 'enter');
+      else enterNewBusiness();
+      const isSaved = await saveProfile(uploader, profile);
+      const tell = recoveryCodes.length > 0 ? shell.sayInCodes : shell.toast;
+      if (!isSaved) tell('Business details will be saved on your next sync');
+    } catch (error) {
+      if (codeOf(error) === 'WEAK_PASSWORD') choosePassphraseAgain(reasonOf(error, 'Choose a different passphrase.'));
+      else if (!gotNoAnswer(error)) show(reasonOf(error, 'Could not create the account. Try again.'));
+      else {
+        show(NO_ANSWER);
+        shell.codesMayBeLost(email);
+      }
+      handOverCodes(error, name, email);
+    } finally {
+      done();
+    }
+  }
+
+  /** The account was made, though it could not be opened: its codes are shown now or never. */
+  function handOverCodes(error: unknown, tenant: string, email: string): void {
+    const body = error instanceof ApiError && isRecord(error.body) ? error.body : {};
+    if (!Array.isArray(body.recovery_codes) || body.recovery_codes.length === 0) return;
+    Object.assign(S, { tenant, user: { email, name: email } });
+    shell.showRecoveryCodes(body.recovery_codes.map(String));
+    shell.sayInCodes(reasonOf(error, ''));
+  }
+
+  function choosePassphraseAgain(reason: string): void {
+    upStep(1);
+    form()?.fieldError(shell, '#uPass', reason);
+    $('#uPass')?.focus();
+    $<HTMLInputElement>('#uPass')?.select();
+  }
+
+  function enterNewBusiness(): void {
+    shell.enterShell();
+    shell.toast(say(['Business "{name}" created · books start at zero', { name: S.tenant }]));
+  }
+
+  async function saveProfile(uploader: Uploader, profile: object): Promise<boolean> {
+    const owner = businessOwner();
+    const isSaved = await uploader.saveSettings({ ...profile });
+    if (isSaved && owner.holds()) local.remove(localKeys.signUpProfile);
+    return isSaved;
+  }
+
+  return {
+    upStep,
+    enterNewBusiness,
+    async sendSignUpProfile() {
+      const kept = local.readJson(localKeys.signUpProfile);
+      const uploader = globalThis.ZarlenUploader;
+      if (!isRecord(kept) || kept.tenantId !== globalThis.ZarlenTenantSession?.context()?.tenantId) return true;
+      const settings = await uploader?.fetchSettings();
+      if (!uploader || !settings) return false;
+      // What was changed on a settings page since is newer.
+      const { tenantId: _, ...profile } = kept;
+      return saveProfile(uploader, Object.fromEntries(Object.entries(profile).filter(([name]) => !settings[name])));
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import { busy } from '../../../core/busy-button.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+
+const MAY_CHANGE: readonly unknown[] = ['owner', 'admin'];
+const REFRESHED_BY = [
+  'zarlen:tenant-active',
+  'zarlen:tenant-reset',
+  'zarlen:session-cleared',
+  'zarlen:business-time-zone',
+  // The record of the person with the zone is written after the business has opened.
+  'zarlen:route-change',
+  'online',
+  'offline',
+] as const;
+
+/** The place of the settings where a business moves to the time zone of the phone in hand. */
+export function installBusinessTimeZone(shell: Shell) {
+  const { $, S, platform, syncWord } = shell;
+  const language = $('#settingsLanguage')?.closest('.set');
+  if (!language || $('#settingsTimeZone')) return {};
+  language.insertAdjacentHTML('afterend', MARKUP);
+  const use = $<HTMLButtonElement>('#settingsTimeZoneUse');
+  const note = $('#settingsTimeZoneNote');
+  const write = (selector: string, text: string) => $(selector)?.replaceChildren(text);
+
+  function refresh(): void {
+    const business = globalThis.__ZARLEN_ME__?.timezone || 'UTC';
+    const role = globalThis.ZarlenTenantSession?.context()?.role;
+    // The browser takes long to find its zone, and nobody sees it before the sign-in.
+    const phone = (role && globalThis.ZarlenUploader?.phoneTimeZone()) || '';
+    write('#settingsTimeZoneBusiness', business);
+    write('#settingsTimeZonePhone', phone || '—');
+    if (!use) return;
+    use.hidden = !phone || phone === business || !MAY_CHANGE.includes(role);
+    use.disabled = !S.online;
+  }
+
+  use?.addEventListener('click', async () => {
+    shell.tap();
+    const done = busy(use);
+    note?.replaceChildren();
+    try {
+      const answer = await globalThis.ZarlenUploader?.setBusinessTimeZone();
+      if (!answer) throw new Error();
+      note?.replaceChildren(`${syncWord('Saved. Today in this business is')} ${answer.today}.`);
+    } catch (error) {
+      note?.replaceChildren(reasonOf(error, syncWord('The time zone was not changed.')));
+    } finally {
+      done();
+      refresh();
+    }
+  });
+
+  for (const event of REFRESHED_BY) listen(platform.page, event, refresh);
+  refresh();
+  return {};
+}
+
+const marked = (tag: string, text: string) => `<${tag} data-i18n="${text}">${text}</${tag}>`;
+
+const MARKUP = `<section class="set" id="settingsTimeZone">
+  <div class="set-h">
+    ${marked('h2', 'Business time zone')}
+    <p class="sub">${marked('span', 'Decides which day today is for every sale, payment and report in this business.')}</p>
+  </div>
+  <div class="set-b">
+    <p>
+      ${marked('span', 'Business')} <b id="settingsTimeZoneBusiness" data-no-i18n>UTC</b> ·
+      ${marked('span', 'This phone')} <b id="settingsTimeZonePhone" data-no-i18n>—</b>
+    </p>
+    <button type="button" class="btn" id="settingsTimeZoneUse" data-i18n="Use this phone's time zone">Use this phone's time zone</button>
+    <p class="hint" id="settingsTimeZoneNote" role="status" data-no-i18n></p>
+  </div>
+</section>`;

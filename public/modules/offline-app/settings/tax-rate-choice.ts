@@ -1,0 +1,147 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { say } from '../../../core/phrases.ts';
+import { keptTaxRates, percentOf, stdRuleInForce } from '../../../services/taxes/shell-tax-state.ts';
+import { definiteRefusal } from '../../../shared/api-error.ts';
+import { send } from '../../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import type { ReviewedTaxRate } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { reasonOf } from '../form-controls.ts';
+
+/** Brings a standard tax rate that the owner chose here to the server. */
+export interface TaxRateChoiceFunctions {
+  /** Sets it from today on. Without a connection it waits, marked `gstUnsent`, and goes with the next learning. */
+  syncTaxRateToServer(percent: number): void;
+  /** Sends the rate that waits, if there is one. */
+  sendWaitingRate(): void;
+  /** Takes the server's rate in place of one that it refused. */
+  adoptServerTaxRate(today: string): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends TaxRateChoiceFunctions {}
+}
+
+const SENT_LATER = 'The new tax rate is kept on this device. The server gets it when you are connected again.';
+const ALREADY_TAXED =
+  "Documents today were already taxed at {rate}%, so this change didn't save. Sales stay at {rate}%; set the new rate from tomorrow.";
+const NOT_FOR_PURCHASES =
+  'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.';
+const NOT_SAVED =
+  'The tax rate did not save on the server. Check Settings → Tax before the next sale: the server refuses sales billed at a rate it has not accepted.';
+
+export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
+  const { S } = shell;
+  /** Posts that are under way; the waiting rate is among them. */
+  let posts = 0;
+
+  function syncTaxRateToServer(percent: number): void {
+    if (!(percent >= 0 && percent <= 100)) return;
+    S.gstUnsent = true;
+    if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
+      shell.toast(say(SENT_LATER));
+      return;
+    }
+    posts += 1;
+    void sendRate(percent, shell.isoToday(), businessOwner()).finally(() => {
+      posts -= 1;
+    });
+  }
+
+  async function sendRate(percent: number, today: string, owner: OwnerSnapshot): Promise<void> {
+    const post = (tax_code: string, mode: string) =>
+      shell.postCanonical('/tax/rates', { tax_code, rate_percent: String(percent), mode, valid_from: today });
+    try {
+      accept(percent, await post('STD', S.taxExcl ? 'exclusive' : 'inclusive'), owner);
+    } catch (failure) {
+      if (owner.holds()) await settle(failure, today);
+      return;
+    }
+    if (!owner.holds()) return;
+    try {
+      // What suppliers charge comes on top of their prices.
+      await post('STDP', 'exclusive');
+    } catch (failure) {
+      if (!owner.holds()) return;
+      if (!isTaken(failure)) shell.toast(say([NOT_FOR_PURCHASES, { reason: warn('STDP', failure) }]));
+    }
+    // The till learns of the new rules, and the settings page offers them for review.
+    if (owner.holds()) send(shell.platform.page, 'zarlen:tax-rule-reviewed');
+  }
+
+  function accept(percent: number, answer: object, owner: OwnerSnapshot): void {
+    if (!owner.holds()) return;
+    const { review_required, review_state }: Readonly<Record<string, unknown>> = isRecord(answer) ? answer : {};
+    S.gstUnsent = false;
+    S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
+    shell.setServerStd(S.taxReviewBlocked ? null : percent);
+    shell.callIfThere('gstUI');
+  }
+
+  async function settle(failure: unknown, today: string): Promise<void> {
+    if (isTaken(failure)) {
+      await adoptServerTaxRate(today);
+      return;
+    }
+    const reason = warn('STD', failure);
+    if (!definiteRefusal(failure)) {
+      shell.toast(say(SENT_LATER));
+      return;
+    }
+    shell.toast(say(['The tax rate was not changed: {reason}', { reason }]));
+    useRate(S.serverStd ?? S.gst);
+  }
+
+  function useRate(percent: number): void {
+    S.gstUnsent = false;
+    S.gst = percent;
+    shell.callIfThere('gstUI');
+    shell.persist();
+  }
+
+  async function adoptServerTaxRate(today: string): Promise<void> {
+    const owner = businessOwner();
+    const picked = S.gst;
+    // It was refused for good, whatever comes of the reading.
+    S.gstUnsent = false;
+    const rule = await readRuleInForce(today);
+    if (!owner.holds()) return;
+    if (!rule) {
+      shell.callIfThere('gstUI');
+      shell.toast(say(NOT_SAVED));
+      return;
+    }
+    const rate = percentOf(rule.rate_ppm);
+    shell.setServerStd(rate);
+    useRate(rate);
+    const isAsPicked = rate === picked && (rule.mode === 'exclusive') === S.taxExcl;
+    if (!isAsPicked) shell.toast(say([ALREADY_TAXED, { rate: String(rate) }]));
+    shell.learnTaxAfresh();
+  }
+
+  /** Undefined when there is none, or nobody knows. */
+  async function readRuleInForce(today: string): Promise<ReviewedTaxRate | undefined> {
+    try {
+      return stdRuleInForce(keptTaxRates(await globalThis.ZarlenUploader?.get('/tax/rates')), today);
+    } catch {
+      return undefined;
+    }
+  }
+
+  return {
+    syncTaxRateToServer,
+    sendWaitingRate() {
+      if (S.gstUnsent && posts === 0) syncTaxRateToServer(S.gst);
+    },
+    adoptServerTaxRate,
+  };
+}
+
+/** Another rate of the code starts on that day already. */
+const isTaken = (failure: unknown) => failure instanceof Object && 'status' in failure && failure.status === 409;
+
+function warn(code: string, failure: unknown): string {
+  const reason = reasonOf(failure, String(failure));
+  console.warn(`[shell] could not set the ${code} tax rate on the server:`, reason);
+  return reason;
+}

@@ -1,0 +1,177 @@
+import { type ItemTax, itemTax, type TaxRules } from '../../../../packages/accounting-core/item-tax.ts';
+import { type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import {
+  FIRST_TAX_LEARN_DELAY,
+  type RateSeqState,
+  type TaxLearnState,
+} from '../../../services/taxes/shell-learn-server-tax-rate.ts';
+import { percentOf, stdRateInForce, usualRates } from '../../../services/taxes/shell-tax-state.ts';
+import type { TaxCountryEntry } from '../../../services/taxes/tax-country-catalogue.ts';
+import { listen } from '../../../shared/events.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import { keepSwitches } from '../book/kept-switches.ts';
+import type { Shell } from '../context.ts';
+
+/** How this business taxes what it sells, as the server said it last. */
+export interface TaxStateFunctions {
+  /**
+   * How an item is taxed on a day (today, if none is named), by the rules by which the engine tests a sale. `ppm` is null where
+   * no single rule covers the day: nothing can be sold then.
+   */
+  taxOf(item: Pick<StockItem, 't'>, day?: string): ItemTax;
+  /** By what that is decided now. */
+  taxRules(): TaxRules;
+  /** The same as a percentage of today, for labels and forms. Where no rule says it, the rate that is set on this device. */
+  rateFor(item: Pick<StockItem, 't'>): number;
+  /** The standard percentage that the server applies today; null while nobody knows. */
+  serverStdRate(): number | null;
+  setServerStd(percent: number | null): void;
+  /** The business has its tax code for zero-rated items, or not. */
+  setZeroCode(isKnown: boolean): void;
+  ensureZeroTaxCode(): Promise<boolean>;
+  stdRateInForce(rates: readonly TaxRateRow[], day: string): number | null;
+  /** The country of the tax location in force today. */
+  taxCountryToday(): string | null;
+  /** What that country calls its sales tax. */
+  taxNameToday(): string;
+  /** The percentages that are usual there. */
+  countryGstRates(): number[];
+  /** Reads the tax rules from the server; undefined when it can't start. */
+  learnServerTaxRate(): Promise<unknown> | undefined;
+  /** The same after a change that makes what is being read out of date. */
+  learnTaxAfresh(): void;
+  retryTaxLearn(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends TaxStateFunctions {}
+  interface ShellStates {
+    readonly RATE_SEQ_STATE: RateSeqState;
+    readonly TAX_LEARN_STATE: TaxLearnState;
+  }
+}
+
+declare global {
+  /** The usual taxes of each country, once the settings page has asked for them. */
+  var __ZarlenTaxCatalogue: { TAX_COUNTRY_CATALOGUE: Readonly<Record<string, TaxCountryEntry>> } | undefined;
+}
+
+const LONGEST_TAX_LEARN_DELAY = 60_000;
+
+export function installTaxState(shell: Shell): TaxStateFunctions {
+  const { S, RATE_SEQ_STATE, TAX_LEARN_STATE, callIfThere, platform } = shell;
+  const { page, timers } = platform;
+  let stopRetry: (() => void) | null = null;
+  RATE_SEQ_STATE.rateSeq = 0;
+  TAX_LEARN_STATE.taxLearnDelay = FIRST_TAX_LEARN_DELAY;
+
+  // What holds today
+
+  /** The device book's copy decides a sale; the shell's own stands in where no book is open. */
+  function rules(): TaxRules {
+    try {
+      const context = globalThis.__ZarlenOfflineSales?.context();
+      if (context) return { locations: context.location.history, rates: context.rates };
+    } catch {
+      // Nothing has been copied yet, or the book is locked.
+    }
+    return { locations: S.taxLocationPolicy, rates: S.taxReviewedRates };
+  }
+
+  const isZeroRated = ({ t }: Pick<StockItem, 't'>) => S.taxZero && t === 0;
+  const taxOf = (item: Pick<StockItem, 't'>, day = shell.isoToday()) => itemTax(isZeroRated(item), day, rules());
+  const taxCountryToday = () => taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.country_code || null;
+  const country = () => globalThis.__ZarlenTaxCatalogue?.TAX_COUNTRY_CATALOGUE[taxCountryToday() ?? ''];
+
+  function setServerStd(percent: number | null): void {
+    S.serverStd = percent;
+    shell.persist();
+  }
+
+  function setZeroCode(isKnown: boolean): void {
+    globalThis.__zarlenZeroTaxCode = isKnown;
+    S.zeroTaxCode = isKnown;
+    shell.persist();
+  }
+
+  // Learning from the server
+
+  const learn = shellForwarder(() => globalThis.DodevaVhellLearnServerTaxRate, shell, {
+    P: shell.COUNTER_STATE,
+    apply: () => callIfThere('apply'),
+    gstUI: () => callIfThere('gstUI'),
+    posPay: () => callIfThere('posPay'),
+  });
+
+  function learnServerTaxRate(): Promise<unknown> | undefined {
+    return learn()?.then((hasZeroCode) => {
+      const hasLearned = hasZeroCode !== undefined;
+      if (hasLearned) {
+        keepSwitches(shell);
+        shell.sendWaitingRate();
+        callIfThere('goOnWithBill');
+      }
+      return hasZeroCode;
+    });
+  }
+
+  function learnTaxAfresh(): void {
+    RATE_SEQ_STATE.rateSeq += 1;
+    void learnServerTaxRate();
+  }
+
+  function retryTaxLearn(): void {
+    if (stopRetry || !S.online) return;
+    const { taxLearnDelay } = TAX_LEARN_STATE;
+    TAX_LEARN_STATE.taxLearnDelay = Math.min(taxLearnDelay * 2, LONGEST_TAX_LEARN_DELAY);
+    stopRetry = timers.after(taxLearnDelay, () => {
+      stopRetry = null;
+      void learnServerTaxRate();
+    });
+  }
+
+  listen(page, 'zarlen:tenant-reset', () => {
+    stopRetry?.();
+    stopRetry = null;
+    TAX_LEARN_STATE.taxLearnDelay = FIRST_TAX_LEARN_DELAY;
+  });
+  listen(page, 'zarlen:tax-location-changed', () => {
+    setServerStd(null);
+    setZeroCode(false);
+    learnTaxAfresh();
+  });
+  listen(page, 'zarlen:tax-rule-reviewed', learnTaxAfresh);
+  listen(page, 'zarlen:offline-sales-ready', () => void learnServerTaxRate());
+  // Meanwhile somebody may have changed them on another device.
+  listen(page, 'visibilitychange', () => {
+    if (page.document.visibilityState !== 'visible') return;
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    void learnServerTaxRate();
+  });
+  listen(page, 'online', () => {
+    // The rest of the shell hears of the connection in the same moment.
+    timers.after(0, () => void learnServerTaxRate());
+  });
+
+  return {
+    taxOf,
+    taxRules: rules,
+    rateFor(item) {
+      const { ppm } = taxOf(item);
+      if (ppm !== null) return percentOf(ppm);
+      return isZeroRated(item) ? 0 : S.gst;
+    },
+    serverStdRate: () => S.serverStd ?? null,
+    setServerStd,
+    setZeroCode,
+    ensureZeroTaxCode: async () => globalThis.__zarlenZeroTaxCode === true,
+    stdRateInForce,
+    taxCountryToday,
+    taxNameToday: () => country()?.tax_name || 'GST',
+    countryGstRates: () => usualRates(country()),
+    learnServerTaxRate,
+    learnTaxAfresh,
+    retryTaxLearn,
+  };
+}

@@ -1,0 +1,99 @@
+import type { Timers } from '../../../platform/platform.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+
+/** The line on which the server says at once that something changed in the business. What it was, only a pull tells. */
+export interface ChangeStream {
+  /** Opens the line, and opens it again after every fault, until `close` or until the business changes. */
+  open(): void;
+  close(): void;
+}
+
+export interface StreamListener {
+  /** The line stands. What happened before was not told on it. */
+  opened(): void;
+  changed(): void;
+  /** The line broke, or couldn't be opened. */
+  lost(): void;
+}
+
+/** One for each sign-in: an answer that comes after it finds another one, or none. */
+interface Attempt {
+  readonly owner: OwnerSnapshot;
+  waitMs: number;
+  end(): void;
+}
+
+const EVENTS = '/api/sync/events';
+const FIRST_WAIT_MS = 2_000;
+const LONGEST_WAIT_MS = 60_000;
+
+/** `Line` is the browser's own `EventSource`. Without it nothing is opened. */
+export function createChangeStream(
+  timers: Timers,
+  listener: StreamListener,
+  Line: typeof EventSource | undefined,
+): ChangeStream {
+  let current: Attempt | null = null;
+
+  const isCurrent = (attempt: Attempt) => attempt === current && attempt.owner.holds();
+
+  function close(): void {
+    const ended = current;
+    current = null;
+    ended?.end();
+  }
+
+  async function connect(attempt: Attempt): Promise<void> {
+    // Nobody is signed in any more; whoever signs in next opens the line.
+    if (!globalThis.ZarlenUploader?.isAuthenticated()) return close();
+    try {
+      const address = await newAddress();
+      if (Line && isCurrent(attempt)) follow(attempt, new Line(address));
+    } catch {
+      tryAgain(attempt);
+    }
+  }
+
+  function follow(attempt: Attempt, line: EventSource): void {
+    attempt.end = () => line.close();
+    line.addEventListener('open', () => {
+      attempt.waitMs = FIRST_WAIT_MS;
+      if (isCurrent(attempt)) listener.opened();
+    });
+    line.addEventListener('change', () => {
+      if (isCurrent(attempt)) listener.changed();
+    });
+    line.addEventListener('error', () => {
+      // By itself it would come back with the ticket that it has used.
+      line.close();
+      tryAgain(attempt);
+    });
+  }
+
+  function tryAgain(attempt: Attempt): void {
+    if (!isCurrent(attempt)) return;
+    listener.lost();
+    attempt.end = timers.after(attempt.waitMs, () => void connect(attempt));
+    attempt.waitMs = Math.min(attempt.waitMs * 2, LONGEST_WAIT_MS);
+  }
+
+  return {
+    open() {
+      if (current?.owner.holds()) return;
+      close();
+      if (!Line || !globalThis.ZarlenUploader?.isAuthenticated()) return;
+      current = { owner: businessOwner(), waitMs: FIRST_WAIT_MS, end() {} };
+      void connect(current);
+    },
+    close,
+  };
+}
+
+/** The ticket opens the line once, and is all that an address may give away. */
+async function newAddress(): Promise<string> {
+  const { ticket } = fieldsOf(await globalThis.ZarlenUploader?.post('/sync/events/ticket', {}));
+  if (typeof ticket !== 'string' || !ticket) throw new Error('The server gave no ticket');
+  const address = globalThis.__zarlenApiUrl?.(EVENTS) ?? EVENTS;
+  return `${address}?ticket=${encodeURIComponent(ticket)}`;
+}

@@ -1,0 +1,197 @@
+import { onHand } from '../../../services/book/pull-book/stock.ts';
+import { listen, send } from '../../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { publish } from '../../../shared/publish.ts';
+import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import type { PullState, ShellBook, StockItem } from '../../../shared/shell-records.ts';
+import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
+import type { Shell } from '../context.ts';
+import { createChangeStream } from './change-stream.ts';
+import { hideIncomplete, showIncomplete } from './download-note.ts';
+
+/** Taking in the server's changes. */
+export interface PullFunctions {
+  /** Gives the number of records that changed; never fails. */
+  pullNow(onStatus?: (message: string) => void): Promise<number>;
+  /** The number of the server's change from which the book goes on. */
+  pullCursor(): number;
+  setPullCursor(position: number): void;
+  /** Belongs after every sign-in with the server: from then on changes arrive by themselves. */
+  startAutoPull(): void;
+  openSyncStream(): void;
+  closeSyncStream(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PullFunctions {}
+  interface ShellStates {
+    readonly PULL_STATE: PullState;
+  }
+}
+
+/** Pulls of one sign-in. Who asks during one shares it, and it goes round once more. */
+interface Task {
+  readonly owner: OwnerSnapshot;
+  isAskedAgain: boolean;
+  total: Promise<number>;
+}
+
+/** For when the server's line can't be held open. */
+const EVERY_MS = 15 * 60_000;
+
+/** A first download that takes longer is told of. */
+const SILENT_MS = 3_000;
+
+export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
+  const { D, S, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
+  const { page, storage, timers } = platform;
+  const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell, {
+    // Before the counter is there, nothing lies on it.
+    keepBillItems: <Result>(change: () => Result): Result =>
+      shell.offers('keepBillItems') ? shell.keepBillItems(change) : change(),
+  });
+  let task: Task | null = null;
+  /** The position where the browser may keep no books: it ends with the sign-in, as they do. */
+  let unwritten: { owner: OwnerSnapshot; position: number } | null = null;
+  let pullsByItself = false;
+
+  // The position
+
+  function storedPosition(): number {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    return (tenantId && Number(storage.local.read(businessKey(businessKeys.pullCursor, tenantId)))) || 0;
+  }
+
+  function pullCursor(): number {
+    const position = unwritten?.owner.holds() ? unwritten.position : storedPosition();
+    // The book that was loaded may be older than what the device noted.
+    return Math.min(position, PULL_STATE.bookCursor ?? position);
+  }
+
+  function setPullCursor(position: number): void {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const mayBeWritten = tenantId && globalThis.ZarlenBookLock?.persistAllowed() !== false;
+    unwritten = mayBeWritten ? null : { owner: businessOwner(), position };
+    if (mayBeWritten) storage.local.write(businessKey(businessKeys.pullCursor, tenantId), String(position));
+  }
+
+  // One pull at a time
+
+  async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
+    let total = 0;
+    const stockChanges = countStockChanges(D);
+    do {
+      own.isAskedAgain = false;
+      // A book that is still being read would replace what arrived. It pulls when it is open.
+      if (!own.owner.holds() || !shell.bookIsOpen()) break;
+      total += await pullOnce(onStatus);
+    } while (own.isAskedAgain);
+    // The counter may have read the server's stock in between: nobody can tell then which changes were in it already.
+    const isUnsure = countStockChanges(D) !== stockChanges || (total > 0 && D.items.some(differsFromServer));
+    // The stock may be that of another location: the till's was changed without a connection, perhaps on an earlier page.
+    const hasMoved = (D.warehouses ?? []).length > 1 && COUNTER_STOCK_STATE.counterStockPlace !== shell.tillLocation();
+    if (own.owner.holds() && (isUnsure || hasMoved)) void callIfThere('refreshCounterStock');
+    return total;
+  }
+
+  function pullNow(onStatus?: (message: string) => void): Promise<number> {
+    if (task?.owner.holds()) {
+      task.isAskedAgain = true;
+      return task.total;
+    }
+    // The book in memory has changed hands, and the last pull may still have a page in its own.
+    if (task) return task.total.then(() => pullNow(onStatus));
+    const own: Task = { owner: businessOwner(), isAskedAgain: false, total: Promise.resolve(0) };
+    task = own;
+    const tellLater = timers.after(SILENT_MS, () => {
+      if (own.owner.holds() && pullCursor() === 0 && shell.bookIsOpen()) showIncomplete(shell);
+    });
+    own.total = goRound(own, onStatus).finally(() => {
+      task = null;
+      tellLater();
+      const isIncomplete = own.owner.holds() && pullCursor() === 0 && PULL_STATE.pullError;
+      if (isIncomplete) showIncomplete(shell, () => void pullNow());
+      else hideIncomplete(shell);
+    });
+    return own.total;
+  }
+
+  // By itself
+
+  function tellOfChange(): void {
+    send(page, 'zarlen:remote-change');
+    if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
+  }
+
+  /** This line is the first to know whether the server is there. */
+  const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
+
+  const stream = createChangeStream(
+    timers,
+    {
+      opened() {
+        if (globalThis.networkManager?.isOnline === false) checkConnection();
+        if (!S.online) return;
+        tellOfChange();
+        if (S.autoPull) void pullNow();
+      },
+      changed() {
+        if (!S.online) return;
+        tellOfChange();
+        void pullNow();
+      },
+      lost: checkConnection,
+    },
+    Line,
+  );
+
+  function pullOnOccasion(): void {
+    listen(page, 'online', () => {
+      if (S.online && S.autoPull) void pullNow();
+    });
+    listen(page, 'visibilitychange', () => {
+      if (S.online && page.document.visibilityState === 'visible') void pullNow();
+    });
+    timers.every(EVERY_MS, () => {
+      if (S.online) void pullNow();
+    });
+  }
+
+  publish('__zarlenDeviceHoldsBook', () => {
+    try {
+      return holdsBook(shell);
+    } catch {
+      return true;
+    }
+  });
+
+  return {
+    pullNow,
+    pullCursor,
+    setPullCursor,
+    startAutoPull() {
+      if (!pullsByItself) pullOnOccasion();
+      pullsByItself = true;
+      stream.open();
+    },
+    openSyncStream: stream.open,
+    closeSyncStream: stream.close,
+  };
+}
+
+const differsFromServer = ({ s, fed }: StockItem) => fed !== undefined && onHand(s) !== onHand(fed);
+
+const countStockChanges = ({ adjustments, openingStock, stockMoves }: ShellBook): number =>
+  [adjustments, openingStock, stockMoves].reduce((sum, list) => sum + (list?.length ?? 0), 0);
+
+/** True also when one of the places doesn't answer: books that nobody sees would be mixed with those of the server. */
+function holdsBook({ bookIsOpen, bookIsEmpty, platform }: Shell): boolean {
+  const { local } = platform.storage;
+  const { ZarlenTenantSession: session, ZarlenDB: device, __ZARLEN_V6_LOCAL__: book } = globalThis;
+  const tenantId = session?.context()?.tenantId;
+  if (!tenantId || !device?.db || !book || !bookIsOpen() || !bookIsEmpty()) return true;
+  const position = local.read(businessKey(businessKeys.pullCursor, tenantId));
+  if (position === undefined || Number(position) > 0 || device.db.cursor() > 0) return true;
+  if (local.read(businessKey(businessKeys.quarantineIndex, tenantId)) !== null) return true;
+  return book.raw().get('SELECT COUNT(*) AS n FROM sync_outbox')?.n !== 0;
+}

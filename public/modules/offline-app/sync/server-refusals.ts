@@ -1,0 +1,33 @@
+import { REFUSED } from '../../../../packages/database/held-operations.ts';
+import { say } from '../../../core/phrases.ts';
+import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+
+/** Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. */
+export function installServerRefusals(shell: Shell): Record<string, never> {
+  const { page } = shell.platform;
+  /** Undefined until the queue was read: what was refused on an earlier visit stands under Sync & Backup. */
+  let known: ReadonlySet<string> | undefined;
+
+  listen(page, 'zarlen:tenant-reset', () => {
+    known = undefined;
+  });
+  listen(page, 'zarlen:sync-presented', ({ held }) => {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (held === null || !book) return;
+    const waiting = held > 0 ? Object.entries(book.syncStatus().waiting) : [];
+    const refused = waiting.filter(([, { lastError }]) => lastError?.startsWith(REFUSED));
+    const before = known;
+    known = new Set(refused.map(([id]) => id));
+    const fresh = refused.filter(([id]) => before?.has(id) === false);
+    const [id, operation] = fresh[0] ?? [];
+    if (!id) return;
+    const sale = shell.invByUid(id);
+    const reason = operation?.lastError?.slice(REFUSED.length);
+    shell.toast(say(refusedByServer(fresh.length, sale?.ref ?? sale?.no, reason)));
+    // The next sale should know what was decided on another device.
+    void shell.callIfThere('learnServerTaxRate');
+  });
+  return {};
+}

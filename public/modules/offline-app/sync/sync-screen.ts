@@ -1,0 +1,94 @@
+import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { reasonsOf } from '../../../services/session/shell-ask-reconnect.ts';
+import { listen, type SyncStatus } from '../../../shared/events.ts';
+import type { QueueFacts } from '../../../shared/shell-queue.ts';
+import type { Shell } from '../context.ts';
+
+/** What is saved, what waits and how the sync stands. */
+export interface SyncScreenFunctions {
+  /** Shows it everywhere. Belongs after whatever changes it. */
+  syncUI(): void;
+  pendingBreakdown(facts?: QueueFacts): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends SyncScreenFunctions {}
+}
+
+/** The kinds of waiting records, as one and as many of them are called. */
+const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
+  account: ['1 account', '{count} accounts'],
+  acctdel: ['1 account deletion', '{count} account deletions'],
+  party: ['1 party', '{count} parties'],
+  product: ['1 item', '{count} items'],
+  opening: ['1 opening stock operation', '{count} opening stock operations'],
+  sale: ['1 invoice', '{count} invoices'],
+  purchase: ['1 purchase', '{count} purchases'],
+  payment: ['1 payment', '{count} payments'],
+  expense: ['1 expense', '{count} expenses'],
+  journal: ['1 journal', '{count} journals'],
+  journal_entry: ['1 journal', '{count} journals'],
+};
+const REASONS_SHOWN = 5;
+const OTHER = ['1 other operation', '{count} other operations'] as const;
+
+const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
+
+export function installSyncScreen(shell: Shell): SyncScreenFunctions {
+  const { $, S, PULL_STATE, platform } = shell;
+  const { page } = platform;
+
+  /** There are two books that download. When either of them failed, the device doesn't have everything. */
+  function status(): Pick<SyncStatus, 'status' | 'retryAt' | 'error'> {
+    const { status = 'idle', retryAt = null, error = null } = globalThis.ZarlenDB?.sync?.getStatus() ?? {};
+    return { status, retryAt, error: error ?? PULL_STATE.pullError ?? null };
+  }
+
+  function pendingBreakdown(facts = shell.queueSnapshot()): void {
+    const line = $('#pendBreak');
+    const parts = partsOf(facts);
+    const { blocked = [] } = (facts.held && shell.callIfThere('syncBuckets')) || {};
+    if (blocked.length > 0) parts.push(reasonsOf(blocked, REASONS_SHOWN));
+    const phrases = parts.flatMap((part, at): Phrase[] => (at === 0 ? [part] : ['·', part]));
+    if (line && line.textContent !== phrases.map(say).join(' ')) tell(line, ...phrases);
+  }
+
+  const screen = globalThis.DodevaVhellSyncScreen?.create({
+    $,
+    state: S,
+    queueFacts: shell.queueSnapshot,
+    pendingBreakdown,
+    refreshSyncBadges: () => shell.refreshSyncBadges(shell.root),
+    uploader: () => globalThis.ZarlenUploader,
+    status,
+    describe: (facts) => globalThis.DodevaVyncPresentation?.describe(facts) ?? { state: 'unavailable', label: '' },
+    roleLabel: () => say(ROLES[globalThis.ZarlenTenantSession?.context()?.role ?? ''] ?? 'Signed in'),
+  });
+  const syncUI = () => screen?.refresh();
+
+  globalThis.DodevaVyncPresentation?.bindRefresh(syncUI);
+  listen(page, 'zarlen:sync-epoch-changed', () => {
+    syncUI();
+    shell.toast(say('Server books changed. Sync paused; keep local pending records for recovery.'));
+  });
+  listen(page, 'zarlen:sync-epoch-restored', syncUI);
+
+  return { syncUI, pendingBreakdown };
+}
+
+function partsOf({ pending, held, retrying, byType }: QueueFacts): Phrase[] {
+  if (pending === null || held === null || !byType) {
+    return ['Device queue unavailable — pending and held operations are unknown.'];
+  }
+  const parts: Phrase[] = Object.keys(byType)
+    .sort()
+    .flatMap((kind) => {
+      const count = byType[kind] ?? 0;
+      const [one, many] = (Object.hasOwn(KINDS, kind) && KINDS[kind]) || OTHER;
+      if (count === 0) return [];
+      return [count === 1 ? one : ([many, { count }] as const)];
+    });
+  if (retrying) parts.push(['{count} retrying', { count: retrying }]);
+  if (held > 0) parts.push(['{count} held on device', { count: held }]);
+  return parts.length > 0 ? parts : ['nothing waiting'];
+}

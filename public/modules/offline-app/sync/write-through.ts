@@ -1,0 +1,148 @@
+import type { LocalBook } from '../../../../packages/database/open-book.ts';
+import { say } from '../../../core/phrases.ts';
+import type {
+  DocumentDependencies,
+  DocumentPosting,
+  PaymentDraft,
+  PurchaseDraft,
+  SaleDraft,
+} from '../../../shared/document-posting.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { AuthorityResult, OutboxDrainResult } from '../../../shared/write-through.ts';
+import type { Shell } from '../context.ts';
+import { codeOf, reasonOf } from '../form-controls.ts';
+
+/**
+ * Hands documents to the offline engine, and sends the engine's own queue. Once a document is posted, its record in the
+ * shell's book is marked `v6` and carries the answer's id: the engine sends it then.
+ */
+export interface WriteThroughFunctions {
+  writeThroughCreate(path: string, body: object): AuthorityResult;
+  writeThroughJournal(spec: object): AuthorityResult;
+  writeThroughSale(invoice: SaleDraft, customer: Party | null): AuthorityResult;
+  writeThroughPurchase(bill: PurchaseDraft, supplier: Party | null): AuthorityResult | Promise<AuthorityResult>;
+  writeThroughPayment(payment: PaymentDraft, party: Party): AuthorityResult;
+  writeThroughPaymentDurable(payment: PaymentDraft, party: Party, owns: () => boolean): Promise<AuthorityResult>;
+  writeThroughInvoice(body: object): AuthorityResult;
+  writeThroughExpense(body: object): AuthorityResult;
+  writeThroughInvoicePayment(saleId: string, body: object): AuthorityResult;
+  /** What a posting needs to know, as it is now. */
+  postingDependencies(): DocumentDependencies;
+  /** The business's tax registration in force on that day; empty when there is none. */
+  taxRegistrationOn(day: string): string;
+  /** Never fails: what was not taken stays in the queue. */
+  drainV6Outbox(say?: (message: string) => void): Promise<OutboxDrainResult>;
+  /** Why operations of the engine's queue were not taken. */
+  v6Reasons(result: OutboxDrainResult): string[];
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends WriteThroughFunctions {}
+}
+
+const ROLE_LOST =
+  'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.';
+
+const NOT_LOADED: AuthorityResult = { ok: false, reason: 'no-bridge', engaged: false };
+
+export function installWriteThrough(shell: Shell): WriteThroughFunctions {
+  const { D, S, COUNTER_STATE } = shell;
+  const authority = () => globalThis.__ZarlenWriteThrough;
+
+  function post<Answer>(posting: (seam: DocumentPosting) => Answer): Answer | AuthorityResult {
+    const seam = globalThis.DodevaVhellPosting;
+    return seam ? posting(seam) : { ...NOT_LOADED };
+  }
+
+  const create = (path: string, body: object) => post((seam) => seam.create({ authority: authority() }, path, body));
+
+  function taxRegistrationOn(day: string): string {
+    const rows = Array.isArray(S.taxLocationPolicy) ? S.taxLocationPolicy : [];
+    const [latest] = rows
+      .filter(({ effective_from }) => effective_from <= day)
+      .sort((one, other) => (one.effective_from < other.effective_from ? 1 : -1));
+    return latest?.registration_status ?? '';
+  }
+
+  const postingDependencies = (): DocumentDependencies => ({
+    authority: authority(),
+    item: shell.item,
+    toMinor: shell.toMinor,
+    rateFor: shell.rateFor,
+    ratePpm: shell.ratePpm,
+    ensureUid: shell.ensureUid,
+    wireMethod: shell.wireMethod,
+    S,
+    zeroTaxCode: globalThis.__zarlenZeroTaxCode === true && taxRegistrationOn(shell.isoToday()) !== 'not_registered',
+    tillLocation: shell.tillLocation,
+    isoToday: shell.isoToday,
+    closedPeriodFor: shell.closedPeriodFor,
+  });
+
+  /** What the server has now may be replaced by its own copy, which has the document's final number. */
+  function settleUploadedV6Docs(book: LocalBook, queued: readonly string[]): void {
+    const status = queued.length > 0 && statusOf(book);
+    if (!status) return;
+    const left = new Set([...Object.keys(status.waiting), ...Object.keys(status.refused)]);
+    const taken = new Set(queued.filter((id) => !left.has(id)));
+    const settled = [D.invoices, D.bills, D.payments].flat().filter(({ fresh, uid = '' }) => fresh && taken.has(uid));
+    for (const document of settled) document.fresh = false;
+    if (settled.length > 0) shell.persist();
+  }
+
+  return {
+    writeThroughCreate: create,
+    writeThroughJournal: (spec) => post((seam) => seam.journal({ authority: authority() }, spec)),
+    writeThroughSale: (sale, customer) => post((seam) => seam.sale(postingDependencies(), sale, customer)),
+    writeThroughPurchase: (bill, supplier) => post((seam) => seam.purchase(postingDependencies(), bill, supplier)),
+    writeThroughPayment: (payment, party) => post((seam) => seam.payment(postingDependencies(), payment, party)),
+    writeThroughPaymentDurable: async (payment, party, owns) =>
+      post((seam) => seam.paymentDurable(postingDependencies(), payment, party, owns)),
+    writeThroughInvoice: (body) => create('/sales', body),
+    writeThroughExpense: (body) => create('/expenses', body),
+    writeThroughInvoicePayment(saleId, body) {
+      if (!saleId) return { ok: false, reason: 'missing-sale-id', engaged: true };
+      return create(`/sales/${encodeURIComponent(saleId)}/pay`, body);
+    },
+    postingDependencies,
+    taxRegistrationOn,
+
+    async drainV6Outbox(onStatus) {
+      const { __ZARLEN_V6_LOCAL__: book, ZarlenUploader: uploader } = globalThis;
+      const seam = authority();
+      if (!seam || !book || !uploader) return { uploaded: 0, failed: 0 };
+      // This device may not have its own copy of that sale yet. After a reload somebody would enter it again.
+      if (COUNTER_STATE.saleReview) return { uploaded: 0, failed: 0, held: 'counter-save-unconfirmed' };
+      const queued = Object.keys(statusOf(book)?.waiting ?? {});
+      try {
+        const result = await seam.drainOutbox(book, (operations) => {
+          onStatus?.(say(['Uploading {count} from the sync engine…', { count: operations.length }]));
+          return uploader.pushRaw(operations).catch((error: unknown) => {
+            // Every later attempt would end so too, and the sales would be missed in the evening.
+            if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') shell.toast(say(ROLE_LOST));
+            throw error;
+          });
+        });
+        settleUploadedV6Docs(book, queued);
+        return result;
+      } catch (error) {
+        return { uploaded: 0, failed: Math.max(1, queued.length), error: reasonOf(error, String(error)) };
+      }
+    },
+
+    v6Reasons({ failed, error, reasons = [] }) {
+      if (!(failed > 0)) return [];
+      const known = [...new Set([error, ...reasons])].flatMap((reason) => reason || []);
+      return known.length > 0 ? known : ['The server did not accept the queued counter records'];
+    },
+  };
+}
+
+/** Undefined when the book can't be read. */
+function statusOf(book: LocalBook): ReturnType<LocalBook['syncStatus']> | undefined {
+  try {
+    return book.syncStatus();
+  } catch {
+    return undefined;
+  }
+}

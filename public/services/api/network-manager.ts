@@ -1,0 +1,237 @@
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+import { publish } from '../../shared/publish.ts';
+
+export type NetworkStatus =
+  | { status: 'online' | 'offline'; timestamp: string }
+  /** Follows "online" while automatic sync is on. */
+  | { status: 'auto_sync_triggered' };
+
+export interface NetworkEvent {
+  type: string;
+  timestamp: string;
+  details: Readonly<Record<string, unknown>>;
+}
+
+/** What some browsers know about the connection. */
+export interface ConnectionInfo extends EventTarget {
+  readonly type?: string;
+  readonly effectiveType?: string;
+  readonly downlink?: number;
+  readonly rtt?: number;
+  readonly saveData?: boolean;
+}
+
+declare global {
+  /** The page's one monitor. */
+  var networkManager: NetworkManager | undefined;
+}
+
+const ATTEMPT_MS = 5_000;
+const JITTER = 0.1;
+
+/**
+ * Knows whether this page reaches its server now. The device only knows about its radio, so the monitor asks the server
+ * from time to time, less often while there is no answer.
+ */
+export class NetworkManager {
+  isOnline: boolean;
+  /** Whether a connection that came back also announces a sync. */
+  autoSyncEnabled = true;
+  /** When the last check ended, in milliseconds since 1970. */
+  lastCheckTime = 0;
+  checkInProgress = false;
+  /** Checks that failed in a row. */
+  failureCount = 0;
+  currentCheckInterval = 30_000;
+  /** Newest first. */
+  connectionHistory: NetworkEvent[] = [];
+
+  readonly baseCheckInterval = 30_000;
+  readonly maxCheckInterval = 120_000;
+  readonly maxCheckAttempts = 3;
+  readonly maxHistorySize = 20;
+  /** Needs no session and is never answered from the offline copy of the application. */
+  readonly checkEndpoints = ['/healthz'] as const;
+  readonly callbacks: ((status: NetworkStatus) => void)[] = [];
+
+  readonly #platform: Platform;
+  readonly #connection: ConnectionInfo | null;
+
+  constructor(platform: Platform, connection: ConnectionInfo | null = null) {
+    this.#platform = platform;
+    this.#connection = connection;
+    this.isOnline = platform.network.online();
+    listen(platform.page, 'online', () => {
+      this.#record('online_event_fired');
+      this.#goOnline();
+    });
+    listen(platform.page, 'offline', () => {
+      this.#record('offline_event_fired');
+      this.#goOffline();
+    });
+    connection?.addEventListener('change', () => {
+      this.#record('connection_type_changed', { type: connection.type, effectiveType: connection.effectiveType });
+      this.scheduleImmediateCheck();
+    });
+    this.startConnectivityCheck();
+  }
+
+  /** Calls back whenever the connection comes or goes, for the life of the page. */
+  onStatusChange(callback: (status: NetworkStatus) => void): void {
+    this.callbacks.push(callback);
+  }
+
+  isConnected(): boolean {
+    return this.isOnline;
+  }
+
+  getStatus() {
+    const { isOnline, autoSyncEnabled, lastCheckTime, currentCheckInterval, failureCount } = this;
+    const { type, effectiveType, downlink, rtt, saveData } = this.#connection ?? {};
+    const connection = this.#connection ? { type, effectiveType, downlink, rtt, saveData } : {};
+    const timestamp = this.#platform.clock.iso();
+    return { isOnline, autoSyncEnabled, timestamp, lastCheckTime, currentCheckInterval, failureCount, connection };
+  }
+
+  getEffectiveConnectionType(): string {
+    return this.#connection?.effectiveType ?? 'unknown';
+  }
+
+  setAutoSync(enabled: boolean): void {
+    this.autoSyncEnabled = enabled;
+    this.#record('auto_sync_changed', { enabled });
+  }
+
+  getConnectionHistory(limit = 10): NetworkEvent[] {
+    return this.connectionHistory.slice(0, limit);
+  }
+
+  clearConnectionHistory(): void {
+    this.connectionHistory = [];
+  }
+
+  /** Sets the timer of the next check, and each check that of the one after it. */
+  startConnectivityCheck(): void {
+    const { random, timers } = this.#platform;
+    const jitter = (random.fraction() * 2 - 1) * JITTER;
+    timers.after(this.currentCheckInterval * (1 + jitter), () => {
+      this.scheduleImmediateCheck();
+      this.startConnectivityCheck();
+    });
+  }
+
+  scheduleImmediateCheck(): void {
+    void this.checkConnectivity();
+  }
+
+  async checkConnectivity(): Promise<void> {
+    if (this.checkInProgress) return;
+    this.checkInProgress = true;
+    try {
+      // The device may have lost or found its network meanwhile, so it is the verdict at the end that counts.
+      if (await this.#serverAnswers()) {
+        this.failureCount = 0;
+        this.currentCheckInterval = this.baseCheckInterval;
+        this.#goOnline();
+      } else {
+        this.#backOff();
+        this.#goOffline();
+      }
+    } catch (error) {
+      this.#record('connectivity_check_error', { error: messageOf(error) });
+      this.isOnline = false;
+      this.#backOff();
+    } finally {
+      this.lastCheckTime = this.#platform.clock.now();
+      this.checkInProgress = false;
+    }
+  }
+
+  async #serverAnswers(): Promise<boolean> {
+    const { clock } = this.#platform;
+    const [endpoint] = this.checkEndpoints;
+    const address = globalThis.__zarlenApiUrl?.(endpoint) ?? endpoint;
+    const start = clock.elapsed();
+    for (let attempt = 1; attempt <= this.maxCheckAttempts; attempt += 1) {
+      try {
+        if (!(await this.#ask(address))) continue;
+        const durationMs = Math.round(clock.elapsed() - start);
+        this.#record('connectivity_check_success', { endpoint, attempt, durationMs });
+        return true;
+      } catch (error) {
+        this.#record('connectivity_check_attempt_failed', { endpoint, attempt, error: messageOf(error) });
+      }
+    }
+    return false;
+  }
+
+  async #ask(address: string): Promise<boolean> {
+    const { network, timers } = this.#platform;
+    const silence = new AbortController();
+    const stop = timers.after(ATTEMPT_MS, () => silence.abort(new Error('The server did not answer in time')));
+    try {
+      return (await network.fetch(address, { cache: 'no-cache', signal: silence.signal })).ok;
+    } finally {
+      stop();
+    }
+  }
+
+  #backOff(): void {
+    this.failureCount += 1;
+    this.currentCheckInterval = Math.min(this.baseCheckInterval * 2 ** this.failureCount, this.maxCheckInterval);
+  }
+
+  #goOnline(): void {
+    if (this.isOnline) return;
+    this.isOnline = true;
+    const timestamp = this.#platform.clock.iso();
+    this.#record('online_transition', { timestamp });
+    this.#notify({ status: 'online', timestamp });
+    if (this.autoSyncEnabled) this.#notify({ status: 'auto_sync_triggered' });
+  }
+
+  #goOffline(): void {
+    if (!this.isOnline) return;
+    this.isOnline = false;
+    const timestamp = this.#platform.clock.iso();
+    this.#record('offline_transition', { timestamp });
+    this.#notify({ status: 'offline', timestamp });
+  }
+
+  #notify(status: NetworkStatus): void {
+    for (const callback of this.callbacks) {
+      try {
+        callback(status);
+      } catch (error) {
+        this.#record('callback_error', { error: messageOf(error) });
+      }
+    }
+  }
+
+  #record(type: string, details: NetworkEvent['details'] = {}): void {
+    this.connectionHistory.unshift({ type, timestamp: this.#platform.clock.iso(), details });
+    this.connectionHistory.length = Math.min(this.connectionHistory.length, this.maxHistorySize);
+    console.info(`[network-manager] ${type}:`, details);
+  }
+}
+
+export function installNetworkManager(platform: Platform): NetworkManager {
+  const connection: ConnectionInfo | undefined = Reflect.get(navigator, 'connection');
+  return publish('networkManager', new NetworkManager(platform, connection), { freeze: false });
+}
+
+/**
+ * Whether the server can be reached, as far as anybody knows: behind a router whose line is dead the browser still calls
+ * itself online.
+ */
+export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =>
+  network.online() && globalThis.networkManager?.isOnline !== false;
+
+/** Belongs to every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
+export function noteServerAnswer({ status }: Response): void {
+  // Those of 500 and above may come from something in between.
+  if (status < 500 && globalThis.networkManager?.isOnline === false) globalThis.networkManager.scheduleImmediateCheck();
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,260 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { fromBase64, toBase64 } from '../../shared/base64.ts';
+import type { BookLock, BookLockStatus, SealedBytes } from '../../shared/book-lock.ts';
+import { send } from '../../shared/events.ts';
+import { publish } from '../../shared/publish.ts';
+import { decrypt, encrypt, importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
+import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
+
+/** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
+interface Selection {
+  readonly scope: string;
+  mode: BookLockStatus['mode'];
+  key: CryptoKey | null;
+  record: LockRecord | null;
+  configuring: Promise<BookLockStatus> | null;
+  /** Why the lock couldn't be read. Nobody knows then whether the book has a key, so it counts as locked. */
+  unreadable: unknown;
+}
+
+const MIN_PIN = 6;
+const MAX_PIN = 64;
+
+export function createBookLock(platform: Platform): BookLock {
+  const { clock, random, page, phone } = platform;
+  const records = createLockRecords(platform);
+  const listeners = new Set<(status: BookLockStatus) => void>();
+  let selected: Selection | null = null;
+
+  const sealing = () => selected !== null && selected.mode !== 'none';
+  const locked = () => Boolean(selected?.unreadable || (sealing() && !selected?.key));
+
+  function status(): BookLockStatus {
+    return {
+      scope: selected?.scope ?? null,
+      mode: selected?.mode ?? 'none',
+      locked: locked(),
+      retryAt: selected?.record?.retryAt || null,
+      failures: selected?.record?.failures ?? 0,
+      atRest: sealing() ? 'sealed' : 'readable',
+    };
+  }
+
+  function notify(): BookLockStatus {
+    const now = status();
+    for (const listener of [...listeners]) {
+      try {
+        listener(now);
+      } catch (error) {
+        console.error('[lock] A listener failed', error);
+      }
+    }
+    send(page, 'zarlen:book-lock', now);
+    return now;
+  }
+
+  /** A call for the business that is just being configured joins in: two first calls would make a phone two keys. */
+  async function configure(scope: string): Promise<BookLockStatus> {
+    if (!scope) throw scopeRequired();
+    if (selected?.scope !== scope) selected = select(scope);
+    const own = selected;
+    own.configuring ??= readMode(own).finally(() => {
+      own.configuring = null;
+    });
+    return own.configuring;
+  }
+
+  async function readMode(own: Selection): Promise<BookLockStatus> {
+    const known = own.record;
+    try {
+      const record = await records.read(own.scope);
+      if (selected !== own) return status();
+      // Another tab has set a new PIN: it must be entered here too.
+      if (record && record.pin.data !== own.record?.pin.data) own.key = null;
+      // One that is gone was taken away in another tab, unless it was set only while this was being read.
+      if (record || own.record === known) own.record = record;
+      if (own.record) {
+        own.mode = 'pin';
+      } else {
+        const key = await deviceKey(own.scope);
+        if (selected !== own) return status();
+        own.mode = key ? 'device' : 'none';
+        own.key = key;
+      }
+      own.unreadable = null;
+    } catch (error) {
+      if (!own.key) own.unreadable = error;
+      throw error;
+    }
+    return notify();
+  }
+
+  /** Null where there is no keystore. */
+  async function deviceKey(scope: string): Promise<CryptoKey | null> {
+    const encryption = globalThis.DeviceBookEncryption;
+    if (!phone?.secureStorage || !encryption) return null;
+    requireCrypto();
+    const text = await encryption.deriveEncryptionKey(`zarlenvault-${scope}`);
+    if (!/^[0-9a-f]{64}$/i.test(text)) throw new CodedError('DEVICE_KEY_INVALID', 'The device key is not 256 bits');
+    const byte = (_: unknown, at: number) => Number.parseInt(text.slice(2 * at, 2 * at + 2), 16);
+    return importBookKey(Uint8Array.from({ length: 32 }, byte));
+  }
+
+  async function unlock(pin: string): Promise<BookLockStatus> {
+    const own = selected;
+    if (own?.unreadable) throw own.unreadable;
+    if (!own?.record) throw new CodedError('LOCK_NOT_SET', 'No PIN is set for this shop');
+    requireCrypto();
+    const record = await records.countAttempt(own.record);
+    if (!record) return selectAgain(own.scope);
+    const key = await unwrapKey(record.pin, pin, own.scope).catch(() => null);
+    if (key) await records.forgetFailures(own.scope);
+    if (selected !== own) throw new CodedError('LOCK_SCOPE_CHANGED', 'The shop changed while unlocking');
+    if (!key) {
+      own.record = record;
+      notify();
+      throw new PinRefused('LOCK_WRONG_PIN', 'That PIN is not correct', record.retryAt);
+    }
+    own.record = { ...record, failures: 0, retryAt: 0 };
+    own.key = key;
+    return notify();
+  }
+
+  async function setPin(pin: string): Promise<BookLockStatus> {
+    while (selected?.configuring) await selected.configuring.catch(() => {});
+    const own = selected;
+    if (!own) throw scopeRequired();
+    if (own.unreadable) throw own.unreadable;
+    if (typeof pin !== 'string' || pin.length < MIN_PIN || pin.length > MAX_PIN) {
+      throw new CodedError('LOCK_PIN_TOO_SHORT', `Use at least ${MIN_PIN} characters`);
+    }
+    if (locked()) throw unlockFirst();
+    requireCrypto();
+    const known = own.record;
+    const key = own.key ?? (await importBookKey(random.bytes(32)));
+    const record: LockRecord = {
+      v: 1,
+      scope: own.scope,
+      pin: await wrapKey(key, pin, own.scope, random),
+      failures: 0,
+      retryAt: 0,
+      created_at: clock.iso(),
+    };
+    if (!(await records.replace(known, record))) {
+      if (selected === own) await configure(own.scope);
+      throw unlockFirst();
+    }
+    if (selected !== own) throw new CodedError('LOCK_SCOPE_CHANGED', 'The shop changed while setting the PIN');
+    Object.assign(own, { record, key, mode: 'pin' } satisfies Partial<Selection>);
+    return notify();
+  }
+
+  async function discardPin(scope: string): Promise<void> {
+    await records.remove(scope);
+    await selectAgain(scope);
+  }
+
+  /** The PIN has gone, and with it all that was known of it. */
+  async function selectAgain(scope: string): Promise<BookLockStatus> {
+    if (selected?.scope !== scope) return status();
+    selected = null;
+    return configure(scope);
+  }
+
+  function whenOpen(scope: string): Promise<BookLockStatus> {
+    return new Promise((resolve, reject) => {
+      const look = (now: BookLockStatus) => {
+        if (now.scope === scope && now.locked) return listeners.add(look);
+        listeners.delete(look);
+        if (now.scope === scope) return resolve(now);
+        reject(new CodedError('BOOK_LOCKED', 'The session ended before the books were unlocked'));
+      };
+      configure(scope).then(() => look(status()), reject);
+    });
+  }
+
+  function bookKey(): CryptoKey {
+    if (!selected?.key) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
+    return selected.key;
+  }
+
+  async function sealImage(key: CryptoKey, storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes> {
+    const iv = random.bytes(12);
+    const sealed = await encrypt(key, iv, 'image', storageKey, bytes);
+    return { alg: 'AES-256-GCM', iv: toBase64(iv), bytes: sealed };
+  }
+
+  return {
+    configure,
+    unlock,
+    setPin,
+    discardPin,
+    lock() {
+      if (selected) selected.key = null;
+      return notify();
+    },
+    reset() {
+      selected = null;
+      notify();
+    },
+    async seal(storageKey, value) {
+      const iv = random.bytes(12);
+      const json = new TextEncoder().encode(JSON.stringify(value));
+      const data = await encrypt(bookKey(), iv, 'value', storageKey, json);
+      return { alg: 'AES-256-GCM', iv: toBase64(iv), data: toBase64(data) };
+    },
+    async open(storageKey, { iv, data }) {
+      const key = bookKey();
+      try {
+        const json = await decrypt(key, fromBase64(iv), 'value', storageKey, fromBase64(data));
+        return JSON.parse(new TextDecoder().decode(json));
+      } catch {
+        throw new CodedError('BOOK_UNREADABLE', 'This saved book was sealed with a different key');
+      }
+    },
+    sealBytes: async (storageKey, bytes) => sealImage(bookKey(), storageKey, bytes),
+    async openBytes(storageKey, { iv, bytes }) {
+      const key = bookKey();
+      try {
+        return await decrypt(key, fromBase64(iv), 'image', storageKey, bytes);
+      } catch {
+        throw new CodedError('BOOK_UNREADABLE', 'This saved database was sealed with a different key');
+      }
+    },
+    holdKey() {
+      if (!sealing() && !locked()) return null;
+      const key = bookKey();
+      return { sealBytes: (storageKey, bytes) => sealImage(key, storageKey, bytes) };
+    },
+    whenOpen,
+    status,
+    sealing,
+    persistAllowed: () => phone !== null || sealing(),
+    locked,
+    onChange(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    MIN_PIN,
+  };
+}
+
+export const installBookLock = (platform: Platform) => publish('ZarlenBookLock', createBookLock(platform));
+
+const select = (scope: string): Selection => ({
+  scope,
+  mode: 'none',
+  key: null,
+  record: null,
+  configuring: null,
+  unreadable: null,
+});
+
+const scopeRequired = () => new CodedError('LOCK_SCOPE_REQUIRED', 'A signed-in shop is required');
+const unlockFirst = () => new CodedError('LOCK_LOCKED', 'Unlock before changing the PIN');
+
+function requireCrypto(): void {
+  if (globalThis.crypto?.subtle) return;
+  throw new CodedError('CRYPTO_UNAVAILABLE', 'Web Crypto is unavailable on this device');
+}

@@ -1,0 +1,64 @@
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import type { Platform } from '../../platform/platform.ts';
+import type { BookSync } from '../../shared/device-book.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { onRelease } from '../../shared/release-events.ts';
+
+/**
+ * Starts the first sync of a book that was just opened. A complete copy with nothing to send is drawn first; any other needs
+ * the server at once. `generation` is that of the sign-in for which the book was opened. Gives back what calls the sync off
+ * while it hasn't begun.
+ */
+export function startBookRefresh(
+  { network, page, timers }: Pick<Platform, 'network' | 'page' | 'timers'>,
+  sync: BookSync,
+  book: LocalBook,
+  generation: number,
+): () => void {
+  const owner = businessOwner();
+
+  function isStillDue(): boolean {
+    const { ZarlenTenantSession: session, ZarlenDB: device, __ZARLEN_V6_LOCAL__: open } = globalThis;
+    if (!owner.holds() || session?.generation() !== generation || open !== book || device?.sync !== sync) return false;
+    return !globalThis.ZarlenBookLock?.locked() && network.online();
+  }
+
+  async function refresh(): Promise<void> {
+    if (!isStillDue()) return;
+    try {
+      await sync.triggerManualSync();
+    } catch (error) {
+      // The sync's own events tell the screen. Whoever signs out during a sync has broken nothing.
+      if (owner.holds()) console.error('[canonical background sync]', error);
+    }
+  }
+
+  if (!isCompleteCopy()) {
+    void refresh();
+    return () => {};
+  }
+
+  let stopWaiting = timers.nextFrame(() => {
+    stopWaiting = timers.nextFrame(() => {
+      stopWaiting = timers.after(0, () => {
+        stop();
+        void refresh();
+      });
+    });
+  });
+  const stopListening = onRelease(page, 'document', stop);
+  function stop(): void {
+    stopWaiting();
+    stopListening();
+  }
+  return stop;
+}
+
+function isCompleteCopy(): boolean {
+  try {
+    const status = globalThis.__ZarlenCanonicalRead?.snapshotStatus();
+    return status?.ready === true && status.pending === 0;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,366 @@
+import type { SyncManifest } from '../../../packages/sync/manifest.ts';
+import { say } from '../../core/phrases.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { type RebuildReport, send } from '../../shared/events.ts';
+import type { OpeningBooks } from '../../shared/opening-books.ts';
+import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
+import type { Uploader } from '../../shared/uploader.ts';
+import type { Vault } from '../../shared/vault.ts';
+import { discardDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
+import { saveKeptRecords } from './device-rebuild/kept-records-file.ts';
+import { pageTracker } from './device-rebuild/page-tracker.ts';
+import {
+  createQuarantine,
+  type KeptCounts,
+  type KeptRecordEntry,
+  type QuarantineRecord,
+} from './device-rebuild/quarantine.ts';
+import { stop } from './device-rebuild/rebuild-error.ts';
+import {
+  CANONICAL_TABLES,
+  canonicalIds,
+  compareWithManifest,
+  fetchManifest,
+  idDigest,
+  KNOWN_ENTITIES,
+  refuseMismatches,
+  STOCK_ON_HAND,
+  shellIds,
+  verifyTrialBalance,
+} from './device-rebuild/verify.ts';
+import { type StagedBook, stageWorkingCopy } from './device-rebuild/working-copy.ts';
+import type { pullBook } from './pull-book.ts';
+
+/**
+ * When the server's books were restored or reset, what this device holds belongs to books that are no more. The rebuild
+ * keeps it aside, downloads both books anew and proves them against the server before anything is sent again. Ended at any
+ * step, it can be run again.
+ */
+export interface DeviceRebuild {
+  /** Tells each step as a sentence for the person. Callers during a rebuild share it. */
+  run(onStatus?: (text: string) => void): Promise<RebuildSummary>;
+  /** What was kept from the old books of this business, the newest first. */
+  keptRecords(): Promise<KeptRecordEntry[]>;
+  readonly verify: typeof proofs;
+}
+
+export interface RebuildSummary {
+  /** The generation of the server's books that this device holds now. */
+  readonly epoch: number;
+  /** How many balances agree. */
+  readonly accounts: number;
+  readonly canonicalCursor: number;
+  readonly shellCursor: number;
+  readonly shellRows: number;
+  readonly verified: { readonly entities: number; readonly stock_products: number };
+  /** The vault key of what was kept, and how much of it had never been sent. */
+  readonly quarantine: string;
+  readonly kept: KeptCounts;
+  /** The numbers of sales, purchases and payments that the server had taken over and doesn't have any more. */
+  readonly missing: readonly string[];
+}
+
+const proofs = Object.freeze({
+  idDigest,
+  pageTracker,
+  compareWithManifest,
+  shellIds,
+  KNOWN_ENTITIES,
+  CANONICAL_TABLES,
+});
+
+declare global {
+  var ZarlenDeviceRebuild: DeviceRebuild | undefined;
+}
+
+type Phase = RebuildReport['phase'];
+
+/** What one attempt works with. */
+interface Attempt {
+  readonly tenantId: string;
+  readonly currency: string;
+  readonly uploader: Uploader;
+  readonly shell: OpeningBooks;
+  readonly vault: Vault;
+  readonly book: typeof pullBook;
+  /** Belongs after every wait: fails once another business is open. */
+  verify(): void;
+  enter(phase: Phase): void;
+  say(text: string): void;
+}
+
+const LONGEST_REPORTED_MS = 3_600_000;
+const MANIFEST_TRIES = 3;
+
+export function createDeviceRebuild(platform: Platform): DeviceRebuild {
+  const { clock, locks, page, random, timers } = platform;
+  const quarantine = createQuarantine(platform);
+  let running: {
+    owner: OwnerSnapshot;
+    listeners: Set<(text: string) => void>;
+    result: Promise<RebuildSummary>;
+  } | null = null;
+
+  async function run(onStatus: (text: string) => void = () => {}): Promise<RebuildSummary> {
+    if (running && !running.owner.holds()) await running.result.catch(() => {});
+    if (!running) {
+      const owner = ownerSnapshot(() => {
+        const session = globalThis.ZarlenTenantSession;
+        return [session?.generation(), session?.context()?.tenantId];
+      });
+      const listeners = new Set<(text: string) => void>();
+      const result = reported(owner, (text) => {
+        for (const listener of listeners) listener(text);
+      }).finally(() => {
+        running = null;
+      });
+      running = { owner, listeners, result };
+    }
+    running.listeners.add(onStatus);
+    return running.result;
+  }
+
+  async function reported(owner: OwnerSnapshot, tell: (text: string) => void): Promise<RebuildSummary> {
+    // Whoever asked hears the first step, too.
+    await Promise.resolve();
+    const began = clock.elapsed();
+    const id = globalThis.ZarlenUploader?.newOpId() ?? random.uuid();
+    let phase: Phase = 'epoch';
+    let outcome: RebuildReport['outcome'] = 'failed';
+    try {
+      const summary = await alone(owner, tell, (next) => {
+        phase = next;
+      });
+      outcome = 'succeeded';
+      return summary;
+    } finally {
+      if (owner.holds()) {
+        const duration_ms = Math.min(LONGEST_REPORTED_MS, Math.max(0, Math.round(clock.elapsed() - began)));
+        report({ id, outcome, phase, duration_ms });
+      }
+    }
+  }
+
+  function report(result: RebuildReport): void {
+    try {
+      send(page, 'zarlen:device-rebuild-result', result);
+    } catch (error) {
+      console.error('[rebuild] The result could not be shown:', error);
+    }
+    timers.after(0, () => {
+      globalThis.ZarlenUploader?.post('/_diagnostics/device-rebuild', result).catch(() => {});
+    });
+  }
+
+  /** Two tabs would throw away each other's downloads. */
+  async function alone(owner: OwnerSnapshot, say: Attempt['say'], enter: Attempt['enter']): Promise<RebuildSummary> {
+    const attempt = prepare(owner, say, enter);
+    const release = locks && (await locks.take(`zarlen-rebuild:${attempt.tenantId}`));
+    if (locks && !release) stop('This device is being rebuilt in another tab or window. Wait until it has finished.');
+    try {
+      return await rebuild(attempt);
+    } finally {
+      release?.();
+    }
+  }
+
+  async function rebuild(attempt: Attempt): Promise<RebuildSummary> {
+    const { uploader, verify, enter } = attempt;
+    attempt.say(say('Asking the server for its current books…'));
+    const epoch = await uploader.serverEpoch();
+    verify();
+    const kept = await keepOldBooks(attempt, epoch);
+
+    enter('download');
+    attempt.say(say('Replacing the accounting book on this device…'));
+    // One that an earlier attempt left behind is found only by opening it.
+    await openIfClosed();
+    verify();
+    await discardDeviceBook(verify);
+    verify();
+    uploader.beginRebuild(epoch);
+    await openDeviceBook();
+    verify();
+    attempt.say(say('Downloading the accounting book…'));
+    const downloaded = await pullToHead(uploader, verify, (cursor, head) => {
+      attempt.say(say(['Downloading the accounting book… {cursor} of {head} changes', { cursor, head }]));
+    });
+
+    enter('verify');
+    const { accounts, manifest } = await verifyDeviceBook(attempt, epoch, downloaded);
+    attempt.say(say('Downloading the working copy…'));
+    const staged = await stageWorkingCopy(attempt);
+    await verifyWorkingCopy(attempt, epoch, manifest, staged);
+
+    enter('promote');
+    const old = await attempt.vault.load(kept.quarantine);
+    const missing = old.found ? missingOnServer(old.payload as QuarantineRecord, staged) : [];
+    verify();
+    await adopt(attempt, staged);
+    if ((await uploader.serverEpoch()) !== epoch) {
+      stop('The server books changed again during the rebuild; run it again', 'REBUILD_EPOCH_MOVED');
+    }
+    verify();
+    uploader.finishRebuild();
+    quarantine.finish(kept);
+    enter('complete');
+    return {
+      epoch,
+      accounts,
+      canonicalCursor: manifest.upto,
+      shellCursor: staged.cursor,
+      shellRows: staged.rows,
+      verified: { entities: Object.keys(manifest.entities).length, stock_products: manifest.stock.products },
+      quarantine: kept.quarantine,
+      kept: kept.counts,
+      missing,
+    };
+  }
+
+  /** Once for each epoch, and again for whatever was written since. */
+  async function keepOldBooks({ enter, verify, say: tell }: Attempt, epoch: number) {
+    const earlier = quarantine.state();
+    // After a rebuild that was complete, people have worked on; its book may only not have been opened yet.
+    if (earlier?.done_at) await openIfClosed();
+    verify();
+    if (earlier?.epoch === epoch && (await quarantine.covers(earlier))) return earlier;
+    verify();
+    enter('preserve');
+    tell(say('Keeping this device’s old records…'));
+    await openIfClosed();
+    verify();
+    const { state, onlyWhileOpen } = await quarantine.keep(epoch, verify);
+    // A browser without a PIN forgets them with this page. What the server had taken over may be gone there, too.
+    if (onlyWhileOpen) {
+      await saveKeptRecords(await quarantine.list(), platform);
+      verify();
+    }
+    return state;
+  }
+
+  return { run, keptRecords: quarantine.list, verify: proofs };
+}
+
+export const installDeviceRebuild = (platform: Platform) =>
+  publish('ZarlenDeviceRebuild', createDeviceRebuild(platform));
+
+function prepare(owner: OwnerSnapshot, say: Attempt['say'], enter: Attempt['enter']): Attempt {
+  const {
+    ZarlenTenantSession: session,
+    ZarlenUploader: uploader,
+    ZarlenBookLock: lock,
+    ZarlenOpeningBooks: shell,
+    ZarlenVault: vault,
+    ZarlenPullBook: book,
+  } = globalThis;
+  const context = session?.context();
+  if (!context) return stop('Open the business before rebuilding this device');
+  if (!uploader?.isAuthenticated()) return stop('Sign in online to rebuild this device from the server');
+  if (!uploader.isEpochBlocked()) return stop('This device does not need a rebuild');
+  if (lock?.locked()) return stop('Unlock the books first', 'BOOK_LOCKED');
+  if (!shell || !vault || !book) return stop('The rebuild cannot run on this page');
+  const { tenantId, currency } = context;
+  const verify = () => {
+    if (!owner.holds()) stop('The business changed during the rebuild; it stopped and nothing further was changed');
+  };
+  return { tenantId, currency, uploader, shell, vault, book, verify, enter, say };
+}
+
+/** A book that doesn't open is judged where its copy is needed. */
+async function openIfClosed(): Promise<void> {
+  if (!globalThis.ZarlenDB?.db) await openDeviceBook().catch(() => {});
+}
+
+/** Proves the device book against a manifest of exactly the changes that it was made of. */
+async function verifyDeviceBook(attempt: Attempt, epoch: number, downloaded: number) {
+  const { uploader, currency, verify } = attempt;
+  attempt.say(say('Checking every balance against the server…'));
+  let accounts = await verifyTrialBalance(uploader, currency);
+  verify();
+  attempt.say(say('Checking every record and stock level against the server…'));
+  const manifest = await pinManifest(attempt, epoch, downloaded);
+  if (manifest.upto !== downloaded) {
+    // The balances above were those of an earlier position.
+    accounts = await verifyTrialBalance(uploader, currency);
+    verify();
+  }
+
+  const unknown = Object.keys(manifest.entities).filter((kind) => !KNOWN_ENTITIES.some((known) => known === kind));
+  if (unknown.length > 0) {
+    stop(
+      `The server books hold records this app version cannot rebuild (${unknown.join(', ')}). Update the app; sync stays paused.`,
+      'REBUILD_UNSUPPORTED',
+    );
+  }
+  const { ids, stock } = canonicalIds();
+  const where = 'accounting book';
+  refuseMismatches(await compareWithManifest(manifest, ids, Object.keys(CANONICAL_TABLES), where), where);
+  const { products, digest } = manifest.stock;
+  if (stock.length !== products || (await idDigest(stock)) !== digest) {
+    refuseMismatches([{ where, entity: STOCK_ON_HAND, server: products, device: stock.length }], where);
+  }
+  return { accounts, manifest };
+}
+
+async function pinManifest(
+  { uploader, tenantId, verify }: Attempt,
+  epoch: number,
+  downloaded: number,
+): Promise<SyncManifest> {
+  let cursor = downloaded;
+  for (let attempt = 1; attempt <= MANIFEST_TRIES; attempt += 1) {
+    const manifest = await fetchManifest(uploader, epoch, cursor);
+    verify();
+    if (manifest.tenant_id !== tenantId) stop('The server manifest is for another shop', 'REBUILD_FOREIGN_ROWS');
+    if (Number(manifest.data_epoch) !== epoch) {
+      stop('The server books changed again during the rebuild', 'REBUILD_EPOCH_MOVED');
+    }
+    if (manifest.head_seq === cursor && manifest.stock) return manifest;
+    cursor = await pullToHead(uploader, verify);
+  }
+  return stop(
+    'The server books kept changing during the rebuild; try again when the shop is quieter',
+    'REBUILD_MOVING',
+  );
+}
+
+async function verifyWorkingCopy(
+  { uploader, verify }: Attempt,
+  epoch: number,
+  pinned: SyncManifest,
+  staged: StagedBook,
+): Promise<void> {
+  const manifest = staged.cursor === pinned.upto ? pinned : await fetchManifest(uploader, epoch, staged.cursor);
+  verify();
+  const download = 'working-copy download';
+  refuseMismatches(await compareWithManifest(manifest, staged.byType, null, download), download);
+  const copy = 'working copy';
+  const ids = shellIds(staged.book);
+  refuseMismatches(await compareWithManifest(manifest, ids, Object.keys(ids), copy), copy);
+  verify();
+}
+
+/** Of the documents that had left this device. */
+function missingOnServer({ shell_book, canonical_outbox }: QuarantineRecord, { byType }: StagedBook): string[] {
+  const there = new Set(Object.values(byType).flat());
+  const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
+  const { invoices = [], bills = [], payments = [] } = shell_book.data;
+  return [invoices, bills, payments]
+    .flat()
+    .filter(({ uid, v6, sy }) => uid && (v6 || sy) && !waiting.has(uid) && !there.has(uid.toLowerCase()))
+    .map((document) => ('ref' in document && document.ref) || document.no);
+}
+
+async function adopt({ shell, vault, verify }: Attempt, { book, cursor }: StagedBook): Promise<void> {
+  const customers = book.customers.length;
+  if (!(await shell.adoptRebuiltBook(book, cursor))) {
+    stop('The rebuilt working copy could not be saved; sync stays paused');
+  }
+  const saved = await vault.load(shell.storeKey() ?? '');
+  const copy = saved.found && (saved.payload as { pull_cursor?: unknown; data?: { customers?: unknown[] } } | null);
+  if (!copy || copy.pull_cursor !== cursor || copy.data?.customers?.length !== customers) {
+    stop('The saved working copy could not be verified; sync stays paused');
+  }
+  verify();
+}

@@ -1,0 +1,224 @@
+import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
+import type { OpeningBooks } from '../../../shared/opening-books.ts';
+import type { SyncMarks } from '../../../shared/shell-records.ts';
+import { businessKeys } from '../../../shared/storage-keys.ts';
+import { stop } from './rebuild-error.ts';
+
+/** How many records of the old books were kept that had never reached the server. */
+export interface KeptCounts {
+  readonly canonical_outbox: number;
+  readonly canonical_conflicts: number;
+  readonly shell_unsynced: number;
+  /** How many records that makes for the person: a sale at the till waits in both books. */
+  readonly records: number;
+}
+
+/** What ties the attempts toward one epoch of the server together. */
+export interface RebuildState {
+  readonly epoch: number;
+  /** The vault key of the record that was kept for it. */
+  readonly quarantine: string;
+  /** The name of the kept image of the device book; null when the device had none. */
+  readonly image: string | null;
+  readonly kept_at: string;
+  readonly counts: KeptCounts;
+  /** When the rebuild was complete. */
+  readonly done_at?: string;
+}
+
+/** The old books of a device, as they were. Nothing in here is ever sent: it belongs to books that are no more. */
+export interface QuarantineRecord {
+  readonly v: 1;
+  readonly kept_at: string;
+  readonly reason: 'data-epoch-changed';
+  readonly to_epoch: number;
+  readonly shell_book: BookSnapshot;
+  readonly shell_unsynced: number;
+  readonly canonical_outbox: readonly SqlRow[];
+  readonly canonical_conflicts: readonly SqlRow[];
+  readonly canonical_image: string | null;
+}
+
+export interface KeptRecordEntry {
+  readonly key: string;
+  readonly kept_at: string;
+  /** Null when it can't be read now. */
+  readonly record: QuarantineRecord | null;
+  /** It can be read after the PIN. */
+  readonly locked: boolean;
+}
+
+interface IndexEntry extends Pick<RebuildState, 'kept_at' | 'counts' | 'image'> {
+  readonly key: string;
+  readonly to_epoch: number;
+}
+
+/** Keeps the old books of the business that is signed in. */
+export interface Quarantine {
+  /** What the last attempt left, if it can be read. */
+  state(): RebuildState | null;
+  /** Whether the books hold nothing unsent that the record of this state lacks. */
+  covers(state: RebuildState): Promise<boolean>;
+  /** Keeps everything and proves that it can be read back. Nothing may be discarded before. */
+  keep(epoch: number, verify: () => void): Promise<{ state: RebuildState; onlyWhileOpen: boolean }>;
+  finish(state: RebuildState): void;
+  list(): Promise<KeptRecordEntry[]>;
+}
+
+export function createQuarantine({ clock, storage: { local } }: Pick<Platform, 'clock' | 'storage'>): Quarantine {
+  const keyOf = (base: string) => globalThis.ZarlenTenantSession?.key(base) ?? stop(NO_BUSINESS);
+
+  function index(): IndexEntry[] {
+    const entries = local.readJson(keyOf(businessKeys.quarantineIndex));
+    return Array.isArray(entries) ? entries : [];
+  }
+
+  const write = (base: string, value: object) => local.mustWrite(keyOf(base), JSON.stringify(value));
+
+  return {
+    state() {
+      const state = local.readJson(keyOf(businessKeys.rebuild));
+      return isRecord(state) && typeof state.quarantine === 'string' ? (state as unknown as RebuildState) : null;
+    },
+
+    async covers({ quarantine }) {
+      const now = unsentOf(readDeviceBook(), shellBook());
+      if (now.size === 0) return true;
+      const kept = await globalThis.ZarlenVault?.load(quarantine);
+      if (!kept?.found) return false;
+      const record = kept.payload as QuarantineRecord;
+      const known = unsentOf(record, record.shell_book);
+      return [...now].every((row) => known.has(row));
+    },
+
+    async keep(epoch, verify) {
+      const label = String(clock.now());
+      const key = `${keyOf(businessKeys.quarantine)}:${label}`;
+      const image = await keepImage(label);
+      verify();
+      const shell_book = shellBook();
+      const record: QuarantineRecord = {
+        v: 1,
+        kept_at: clock.iso(),
+        reason: 'data-epoch-changed',
+        to_epoch: epoch,
+        shell_book,
+        shell_unsynced: unsyncedRows(shell_book).length,
+        ...readDeviceBook(),
+        canonical_image: image,
+      };
+      const saved = await globalThis.ZarlenVault?.save(key, record);
+      if (!saved?.ok) stop('The old records could not be kept; nothing was changed');
+      await proveKept(key, record);
+      verify();
+
+      const { kept_at } = record;
+      const counts = {
+        canonical_outbox: record.canonical_outbox.length,
+        canonical_conflicts: record.canonical_conflicts.length,
+        shell_unsynced: record.shell_unsynced,
+        records: unsentRecords(record),
+      };
+      // First where the person finds it: a state without an entry would hide the record for good.
+      write(businessKeys.quarantineIndex, [...index(), { key, kept_at, to_epoch: epoch, counts, image }]);
+      const state = { epoch, quarantine: key, image, kept_at, counts };
+      write(businessKeys.rebuild, state);
+      return { state, onlyWhileOpen: saved.sessionOnly === true };
+    },
+
+    finish: (state) => write(businessKeys.rebuild, { ...state, done_at: clock.iso() }),
+
+    async list() {
+      const base = keyOf(businessKeys.quarantineIndex);
+      const entries = await Promise.all(
+        index()
+          .reverse()
+          .map(async ({ key, kept_at }) => {
+            const kept = await globalThis.ZarlenVault?.load(key);
+            const record = kept?.found ? (kept.payload as QuarantineRecord) : null;
+            const locked = kept?.found === false && kept.locked === true;
+            return { key, kept_at, record, locked, isGone: kept?.found === false && !locked && !kept.unanswered };
+          }),
+      );
+      // Without a PIN a record is kept for the life of its page.
+      const gone = new Set(entries.filter(({ isGone }) => isGone).map(({ key }) => key));
+      if (gone.size > 0 && base === keyOf(businessKeys.quarantineIndex)) {
+        write(
+          businessKeys.quarantineIndex,
+          index().filter(({ key }) => !gone.has(key)),
+        );
+      }
+      return entries.flatMap(({ isGone, ...entry }) => (isGone ? [] : entry));
+    },
+  };
+}
+
+const NO_BUSINESS = 'Open the business before rebuilding this device';
+
+/** Null when this device stores no device book. */
+async function keepImage(label: string): Promise<string | null> {
+  const book = globalThis.ZarlenDB?.db;
+  if (book?.quarantineImage) return book.quarantineImage(label);
+  if (globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'failed') return null;
+  return stop('The old accounting book could not be opened to keep a copy; nothing was changed');
+}
+
+async function proveKept(key: string, { kept_at, canonical_outbox }: QuarantineRecord): Promise<void> {
+  const kept = await globalThis.ZarlenVault?.load(key);
+  const copy = kept?.found && (kept.payload as Partial<QuarantineRecord> | null);
+  if (copy && copy.kept_at === kept_at && copy.canonical_outbox?.length === canonical_outbox.length) return;
+  stop('The kept copy of the old records could not be verified; nothing was changed');
+}
+
+type DeviceRows = Pick<QuarantineRecord, 'canonical_outbox' | 'canonical_conflicts'>;
+
+function readDeviceBook(): DeviceRows {
+  const db = globalThis.__ZARLEN_V6_LOCAL__?.raw();
+  return {
+    canonical_outbox: db?.all('SELECT * FROM sync_outbox ORDER BY hlc') ?? [],
+    canonical_conflicts: db?.all('SELECT * FROM sync_conflicts WHERE resolved_at IS NULL') ?? [],
+  };
+}
+
+const shellBook = (): BookSnapshot =>
+  (globalThis.ZarlenOpeningBooks as Partial<OpeningBooks> | undefined)?.snapshot?.() ??
+  stop('The rebuild cannot run on this page');
+
+/** The rows of a shell book that the server has never had as they are. */
+function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] {
+  return Object.entries(data).flatMap(([list, rows]) =>
+    (rows as SyncMarks[]).filter(({ fresh, sy }) => fresh || !sy).map((row): [string, SyncMarks] => [list, row]),
+  );
+}
+
+function unsentRecords({ canonical_outbox, shell_book }: QuarantineRecord): number {
+  const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
+  // The device book sends its own documents: what doesn't wait there has gone up, though the list may not know it yet.
+  const isElsewhere = (row: SyncMarks) => ('v6' in row && row.v6 === true) || waiting.has(row.uid ?? null);
+  return canonical_outbox.length + unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row)).length;
+}
+
+/** What is unsent, as texts that are the same for the same content. */
+function unsentOf({ canonical_outbox, canonical_conflicts }: DeviceRows, shell: BookSnapshot): Set<string> {
+  return new Set([
+    ...canonical_outbox.map(({ op_id }) => `operation ${op_id}`),
+    ...canonical_conflicts.map(({ id }) => `conflict ${id}`),
+    ...unsyncedRows(shell).map(([list, row]) => `${list} ${contentOf(row)}`),
+  ]);
+}
+
+/** Without the marks: a row gets its ids when it is first to be sent, and one that is drawn is no longer `fresh`. */
+function contentOf({
+  uid: _uid,
+  oid: _oid,
+  sy: _sy,
+  srv: _srv,
+  ed: _ed,
+  fresh: _fresh,
+  ...content
+}: SyncMarks): string {
+  return JSON.stringify(content);
+}

@@ -1,0 +1,116 @@
+import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { receiptNumberIn } from '../../../shared/receipt-number.ts';
+import type {
+  BookDocument,
+  BookPayment,
+  JournalRow,
+  PurchaseBill,
+  SalesInvoice,
+} from '../../../shared/shell-records.ts';
+import { directionOf, NOBODY } from '../pull-book/documents.ts';
+import type { HeldRows } from '../pull-book/held-rows.ts';
+import { type Incoming, putDoc, putRecord } from '../pull-book/merge.ts';
+import { exactText, fromMinor } from './amounts.ts';
+import { textOf } from './read.ts';
+
+/** The documents of a table with the names of their parties. `number`, `day`, `amount` and `party` are its columns. */
+const documents = (table: string, columns: Record<'number' | 'day' | 'amount' | 'party', string>, more: string) => `
+  SELECT d.id, d.${columns.number} AS number, d.${columns.number}_provisional AS provisional, d.${columns.day} AS day,
+    CAST(d.${columns.amount} AS TEXT) AS amount, d.currency, d.sync_state, d.sync_state = 'deleted' AS gone,
+    d.${columns.party} AS party_id, p.display_name AS party, ${more}
+  FROM ${table} d LEFT JOIN parties p ON p.id = d.${columns.party}`;
+
+export const SALES = documents(
+  'sales',
+  { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
+  'd.status, d.notes, CAST(d.tax_minor AS TEXT) AS tax',
+);
+export const PURCHASES = documents(
+  'purchases',
+  { number: 'bill_no', day: 'purchase_date', amount: 'total_minor', party: 'supplier_id' },
+  'd.status',
+);
+export const PAYMENTS = documents(
+  'payments',
+  { number: 'payment_no', day: 'payment_date', amount: 'amount_minor', party: 'party_id' },
+  'd.direction, d.method, d.reference, d.cash_account_id',
+);
+
+/** One pass over the lines: two questions for each entry would take half a minute in a book of ten thousand. */
+export const ENTRIES = `
+  SELECT e.id, e.reference, e.memo, e.currency, e.source_id, e.sync_state = 'deleted' OR e.state = 'superseded' AS gone,
+    CAST(SUM(l.debit_minor) AS TEXT) AS debit, CAST(SUM(l.credit_minor) AS TEXT) AS credit
+  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id GROUP BY e.id`;
+
+export const mergeSale = (invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: string) =>
+  mergeDocument(invoices, sale, {
+    res: 'sale',
+    ref: receiptNumberIn(sale.notes),
+    cust: textOf(sale.party_id),
+    tax: fromMinor(sale.tax, String(sale.day), sale.currency),
+    taxm: exactText(sale.tax),
+    st: textOf(sale.status) || 'Open',
+    ...sentByEngine(sale, at),
+  });
+
+export const mergePurchase = (bills: HeldRows<PurchaseBill>, purchase: SqlRow, sy: string) =>
+  mergeDocument(bills, purchase, {
+    res: 'purchase',
+    sup: textOf(purchase.party_id),
+    st: textOf(purchase.status) || 'Open',
+    sy,
+  });
+
+export const mergePayment = (payments: HeldRows<BookPayment>, payment: SqlRow, at: string) =>
+  mergeDocument(payments, payment, {
+    mode: textOf(payment.method) ?? 'cash',
+    reference: textOf(payment.reference),
+    sourceId: textOf(payment.cash_account_id),
+    dir: directionOf(payment.direction),
+    ...sentByEngine(payment, at),
+  });
+
+export const mergeEntry = (journal: HeldRows<JournalRow>, entry: SqlRow, sy: string) =>
+  putRecord(
+    journal,
+    {
+      uid: String(entry.id),
+      no: textOf(entry.reference),
+      nar: textOf(entry.memo) || NOBODY,
+      dr: fromMinor(entry.debit, undefined, entry.currency),
+      cr: fromMinor(entry.credit, undefined, entry.currency),
+      drm: exactText(entry.debit),
+      crm: exactText(entry.credit),
+      sy,
+    },
+    'no',
+  );
+
+/** The engine's queue sends the document, so the shell must not. Until the server has it, it has no `sy`. */
+const sentByEngine = ({ sync_state }: SqlRow, at: string) => ({
+  v6: true,
+  sy: sync_state === 'synced' ? at : undefined,
+});
+
+function mergeDocument<Row extends BookDocument & { res?: string }>(
+  rows: HeldRows<Row>,
+  document: SqlRow,
+  more: Incoming<Row>,
+): number {
+  const uid = String(document.id);
+  const day = String(document.day);
+  const [held] = rows.find('uid', uid);
+  // Nobody edits a posted document. What the engine has sent waits for nothing here any more.
+  if (held?.v6 && held.fresh && document.sync_state === 'synced') rows.update(held, { fresh: false });
+  const row = {
+    uid,
+    no: String(document.number),
+    party: textOf(document.party) || NOBODY,
+    dt: day,
+    amt: fromMinor(document.amount, day, document.currency),
+    amtm: exactText(document.amount),
+    ...more,
+  };
+  // Until the device book has the server's number, that of the list is as good or better.
+  return putDoc(rows, row as Incoming<Row>, 'no', document.provisional ? ['no'] : []);
+}

@@ -1,0 +1,85 @@
+import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import { isOtherItem } from '../../../shared/own-codes.ts';
+import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
+import type { HeldRows } from '../pull-book/held-rows.ts';
+import { makeRoom } from '../pull-book/master-data.ts';
+import { putRecord } from '../pull-book/merge.ts';
+import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
+import { fromMinor } from './amounts.ts';
+import { type Book, GONE, read, textOf } from './read.ts';
+
+/** What was paid for it last. The purchase price of the product's own record may never have been filled in. */
+const LAST_COSTS = `
+  SELECT m.product_id AS bought, m.currency AS paid_in, m.unit_cost_minor AS last_cost,
+    MAX(u.purchase_date || printf('%012d', m.rowid))
+  FROM purchases u JOIN stock_movements m ON m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
+  WHERE u.status <> 'void' AND m.qty_delta_scaled > 0 AND m.unit_cost_minor > 0
+  GROUP BY m.product_id`;
+
+export const PRODUCTS = `
+  SELECT id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
+    CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
+  FROM products LEFT JOIN (${LAST_COSTS}) ON bought = id AND paid_in = currency
+  WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
+
+const MOVEMENTS = `
+  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity,
+    COUNT(server_seq) < COUNT(*) AS own
+  FROM stock_movements WHERE NOT ${GONE} GROUP BY product_id, warehouse_id`;
+
+/** A held item keeps its quantity: it has followed what was sold and counted here, where the device book may be behind. */
+export function itemMerger(db: Book, D: ShellBook) {
+  const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
+  const stock = stockReader(db, D);
+  return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
+    const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
+    const row = {
+      uid: String(id),
+      c: String(sku),
+      n: String(name),
+      bc: String(barcode ?? ''),
+      p: fromMinor(price, undefined, currency),
+      k: fromMinor(cost, undefined, currency),
+      sy,
+    };
+    // The list may know the server's codes better than the device book does; only what is unsent moves.
+    makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));
+    const count = putRecord(items, row, 'c', {
+      isTwin: ({ uid, arch }) => !arch && !isInBook(uid),
+      seed: () => ({ ...stock(row.uid, track_stock !== 0), so: 'server' }),
+    });
+    if (track_stock !== 0) follow(items, row.uid);
+    return count;
+  };
+
+  /** An item that was made here, or by an earlier release, follows the server's changes once both agree on its quantity. */
+  function follow(items: HeldRows<StockItem>, id: string): void {
+    const [item] = items.find('uid', id);
+    if (!item || item.fresh || item.fed !== undefined) return;
+    const { fed, upto } = stock(id, true);
+    if (fed !== undefined && onHand(item.s) === onHand(fed)) items.update(item, { fed, upto });
+  }
+}
+
+/** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
+function stockReader(db: Book, D: ShellBook) {
+  let quantities: Map<string, bigint> | undefined;
+  /** Products of which this device moved some itself. */
+  const own = new Set<string>();
+  let upto = 0;
+  return (productId: string, isCounted: boolean): Pick<StockItem, 's' | 'fed' | 'upto'> => {
+    if (!quantities) {
+      quantities = new Map();
+      upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
+      for (const movement of read(db, MOVEMENTS)) {
+        if (!atTill(D, textOf(movement.warehouse_id))) continue;
+        const product = String(movement.product_id);
+        quantities.set(product, (quantities.get(product) ?? 0n) + BigInt(String(movement.quantity)));
+        if (movement.own) own.add(product);
+      }
+    }
+    const s = quantityText(quantities.get(productId) ?? 0n);
+    return { s, upto, ...(isCounted && !own.has(productId) && { fed: s }) };
+  };
+}

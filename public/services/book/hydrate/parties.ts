@@ -1,0 +1,28 @@
+import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import { moneyAuthority } from '../pull-book/amounts.ts';
+import { NOBODY } from '../pull-book/documents.ts';
+import type { HeldRows } from '../pull-book/held-rows.ts';
+import { putParty } from '../pull-book/merge.ts';
+import { exactText, fromMinor } from './amounts.ts';
+import { GONE } from './read.ts';
+
+export const partiesOf = (type: 'customer' | 'supplier') => `
+  SELECT id, display_name, phone, currency, ${GONE} AS gone,
+    CAST(opening_balance_minor AS TEXT) AS opening, CAST(credit_limit_minor AS TEXT) AS credit_limit
+  FROM parties WHERE party_type = '${type}' AND (archived_at IS NULL OR ${GONE})`;
+
+export function mergeParty(parties: HeldRows<Party>, party: SqlRow, sy: string): number {
+  const { id, display_name, phone, currency, opening, credit_limit } = party;
+  const owed = fromMinor(opening, undefined, currency);
+  const row = {
+    c: String(id),
+    n: String(display_name),
+    p: String(phone || NOBODY),
+    obm: exactText(opening),
+    lim: moneyAuthority().format(exactText(credit_limit ?? 0), String(currency)),
+    clm: credit_limit === null ? null : exactText(credit_limit),
+    sy,
+  };
+  return putParty(parties, row, { a: [owed, 0, 0, 0] }, owed);
+}

@@ -1,0 +1,19 @@
+import type { BookAdapter } from '../../../../packages/database/open-book.ts';
+import type { SqlRow, SqlValue } from '../../../../packages/database/sqlite-like.ts';
+
+export type Book = Pick<BookAdapter, 'all'>;
+
+/** A table that the book doesn't have yet contributes nothing. */
+export function read(db: Book, sql: string, params: SqlValue[] = []): SqlRow[] {
+  try {
+    return db.all(sql, params);
+  } catch (error) {
+    console.warn('[hydrate] skipped a query:', error instanceof Error ? error.message : error);
+    return [];
+  }
+}
+
+export const textOf = (value: SqlValue | undefined) => (value == null ? undefined : String(value));
+
+/** What the server deleted: it leaves the lists, also when a merge had brought it back from a book that was behind. */
+export const GONE = "COALESCE(sync_state, '') = 'deleted'";

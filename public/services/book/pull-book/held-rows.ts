@@ -1,0 +1,109 @@
+import { nameKey } from '../../../shared/own-codes.ts';
+import type { SyncMarks } from '../../../shared/shell-records.ts';
+
+/**
+ * A list of the shell's book whose rows are found by what stands in them, at once also among tens of thousands. Screens
+ * hold the list, so it is changed in place. Nobody else may change it while this is in use.
+ */
+export class HeldRows<Row extends SyncMarks = SyncMarks> {
+  /** How many rows came, went or say something else than before. How far a row has come on its way doesn't count. */
+  changes = 0;
+  readonly #list: Row[];
+  readonly #found = new Map<string, Found<Row>>();
+  #withoutId: Row[] | undefined;
+
+  constructor(list: Row[]) {
+    this.#list = list;
+  }
+
+  /** The rows with this value in a field, in the order of the list. No row is found by an empty value. */
+  find(field: string, value: unknown): readonly Row[] {
+    const key = keyOf(field, value);
+    const rows = (key && this.#rowsBy(field).get(key)) || [];
+    return Array.isArray(rows) ? rows : [rows];
+  }
+
+  /** The same among the few rows that have no id yet. */
+  findNew(field: string, value: unknown): readonly Row[] {
+    this.#withoutId ??= this.#list.filter(({ uid }) => !uid);
+    const key = keyOf(field, value);
+    return this.#withoutId.filter((row) => !row.uid && key && keyOf(field, fieldOf(row, field)) === key);
+  }
+
+  add(row: Row): void {
+    this.#list.push(row);
+    if (!row.uid) this.#withoutId?.push(row);
+    this.changes += 1;
+    for (const [field, rows] of this.#found) remember(rows, keyOf(field, fieldOf(row, field)), row);
+  }
+
+  /** Fields that are undefined stay as they are. */
+  update(row: Row, fields: object): void {
+    const altered = Object.entries(fields).filter(
+      ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
+    );
+    // Two ways bring the same document, and one knows more of it: what was only missing is no news, nor is an amount
+    // that stands here as it was typed.
+    const isNews = ([field, value]: [string, unknown]) => {
+      const held = fieldOf(row, field);
+      return !PROGRESS.has(field) && held !== undefined && !(typeof value === 'number' && Number(held) === value);
+    };
+    // Only what was written here gets another number: the server's, and with it the server's words for the rest.
+    const isOwn = altered.some(([field]) => field === 'no');
+    if (!isOwn && altered.some(isNews)) this.changes += 1;
+    for (const [field, value] of altered) {
+      const rows = this.#found.get(field);
+      if (!rows) continue;
+      forget(rows, keyOf(field, fieldOf(row, field)), row);
+      remember(rows, keyOf(field, value), row);
+    }
+    Object.assign(row, Object.fromEntries(altered));
+  }
+
+  remove(row: Row): void {
+    this.#list.splice(this.#list.indexOf(row), 1);
+    this.#withoutId = undefined;
+    this.changes += 1;
+    for (const [field, rows] of this.#found) forget(rows, keyOf(field, fieldOf(row, field)), row);
+  }
+
+  #rowsBy(field: string): Found<Row> {
+    let rows = this.#found.get(field);
+    if (!rows) {
+      rows = new Map();
+      this.#found.set(field, rows);
+      for (const row of this.#list) remember(rows, keyOf(field, fieldOf(row, field)), row);
+    }
+    return rows;
+  }
+}
+
+/** The marks that a record gets on its way to the server. */
+const PROGRESS: ReadonlySet<string> = new Set(['sy', 'fresh']);
+
+/** By what stands in one field. Most values stand in one row only. */
+type Found<Row> = Map<string, Row | Row[]>;
+
+const keyOf = (field: string, value: unknown): string => (field === 'n' ? nameKey(value) : String(value ?? ''));
+
+const fieldOf = (row: object, field: string): unknown => (row as Readonly<Record<string, unknown>>)[field];
+
+const isSame = (held: unknown, value: unknown): boolean =>
+  held === value || (typeof value === 'object' && value !== null && JSON.stringify(held) === JSON.stringify(value));
+
+function remember<Row>(found: Found<Row>, key: string, row: Row): void {
+  if (!key) return;
+  const same = found.get(key);
+  if (same === undefined) found.set(key, row);
+  else found.set(key, Array.isArray(same) ? [...same, row] : [same, row]);
+}
+
+function forget<Row>(found: Found<Row>, key: string, row: Row): void {
+  const same = found.get(key);
+  if (Array.isArray(same))
+    found.set(
+      key,
+      same.filter((other) => other !== row),
+    );
+  else found.delete(key);
+}

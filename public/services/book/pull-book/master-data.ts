@@ -1,0 +1,223 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { CLS_TO_SERVER_TYPE } from '../../../shared/account-classes.ts';
+import { isOtherHead, isOtherItem, nextOwnCode } from '../../../shared/own-codes.ts';
+import type { AccountClass, StockItem, SyncMarks } from '../../../shared/shell-records.ts';
+import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
+import type { HeldRows } from './held-rows.ts';
+import { type Incoming, putParty } from './merge.ts';
+import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } from './pulled-book.ts';
+import { onHand, quantityText } from './stock.ts';
+
+/**
+ * The server keeps one live record for each code. Where another device made the same one first, this device's own becomes
+ * that one; an archived record has given its code away.
+ */
+const isTwin = ({ arch }: SyncMarks) => !arch;
+
+/** The accounts, goods, people and places that documents name. */
+export const MASTER_DATA = {
+  account: {
+    merge(account, book) {
+      if (account.active === false) return retire(account, book);
+      makeRoom(book.rows('accounts'), text(account, 'code'), account, ({ c, n, b, sy, srv }, name) =>
+        // With a balance of its own it is never another's, whatever both are called.
+        isOtherHead(c, !sy && !srv && Number(b) ? null : n, name),
+      );
+      ACCOUNT.merge(account, book);
+    },
+    remove: retire,
+  },
+
+  fiscal_period: recordsIn('periods', 'c', (period) => ({
+    c: text(period, 'id'),
+    n: text(period, 'name'),
+    from: text(period, 'start_date'),
+    to: text(period, 'end_date'),
+    st: text(period, 'status') ?? 'open',
+  })),
+
+  product: {
+    merge(product, book) {
+      makeRoom(book.rows('items'), text(product, 'sku'), product, ({ c, n }, name) => isOtherItem(c, n, name));
+      PRODUCT.merge(product, book);
+    },
+    remove: removeFrom('items'),
+  },
+
+  category: recordsIn('categories', 'c', (category) => ({
+    c: text(category, 'id'),
+    n: text(category, 'name'),
+    parent: text(category, 'parent_id') ?? null,
+    arch: mark(category.active === false),
+  })),
+
+  warehouse: recordsIn('warehouses', 'c', (place) => ({
+    c: text(place, 'id'),
+    n: text(place, 'name'),
+    code: text(place, 'code'),
+    def: mark(place.is_default),
+    arch: mark(place.active === false),
+  })),
+
+  bank_account: recordsIn(
+    'banks',
+    'c',
+    (bank) => ({
+      c: text(bank, 'id'),
+      n: text(bank, 'name'),
+      x: text(bank, 'account_code', 'institution') ?? '',
+      t: text(bank, 'institution') ? 'Bank' : 'Cash',
+    }),
+    { seed: () => ({ b: 0 }) },
+  ),
+
+  party: {
+    merge(party, book) {
+      const list = party.party_type === 'supplier' ? 'suppliers' : 'customers';
+      const opening = money(party, party.opening_balance_minor, true);
+      const limit = String(wholeMinor(party.credit_limit_minor));
+      const row = {
+        c: text(party, 'id'),
+        n: text(party, 'display_name', 'name'),
+        p: text(party, 'phone') ?? '—',
+        lim: moneyAuthority().format(limit, currencyOf(party)),
+        clm: exactMinor(party.credit_limit_minor) ?? null,
+        obm: exactMinor(party.opening_balance_minor, true),
+        arch: mark(text(party, 'archived_at', 'erased_at')),
+        sy: book.at,
+      } as const;
+      book.count(list, putParty(book.rows(list), row, { a: [opening, 0, 0, 0] }, opening));
+    },
+    remove: removeFrom('customers', 'suppliers'),
+  },
+
+  employee: recordsIn('employees', 'c', (employee) => {
+    const { base_salary_minor: salary, allowance_defaults, deduction_defaults } = employee;
+    const [allowance, deduction] = [totalOf(allowance_defaults), totalOf(deduction_defaults)];
+    return {
+      c: text(employee, 'employee_no'),
+      n: text(employee, 'name'),
+      d: text(employee, 'job_title') ?? 'Staff',
+      dt: text(employee, 'hire_date'),
+      cur: currencyOf(employee),
+      b: money(employee, salary, true),
+      bm: exactMinor(salary, true),
+      al: money(employee, allowance, true),
+      alm: exactMinor(allowance, true),
+      de: money(employee, deduction, true),
+      dem: exactMinor(deduction, true),
+    };
+  }),
+
+  // A day that is marked again replaces what was marked before.
+  attendance: recordsIn(
+    'attendance',
+    'c',
+    (day) => ({
+      c: `${text(day, 'employee_id') ?? ''}|${text(day, 'work_date') ?? ''}`,
+      eid: text(day, 'employee_id'),
+      en: text(day, 'employee_name', 'employee_no') ?? '—',
+      d: text(day, 'work_date'),
+      mins: count(day.regular_minutes),
+      ot: count(day.overtime_minutes),
+      st: text(day, 'status') ?? 'present',
+    }),
+    { isTwin },
+  ),
+
+  fixed_asset: recordsIn('assets', 'c', (asset) => ({
+    c: text(asset, 'asset_code'),
+    n: text(asset, 'name'),
+    k: text(asset, 'category') ?? 'Equipment',
+    dt: text(asset, 'acquisition_date'),
+    cur: currencyOf(asset),
+    cost: money(asset, asset.cost_minor),
+    costm: exactMinor(asset.cost_minor),
+    salv: money(asset, asset.residual_minor, true),
+    life: count(asset.useful_life_months) / 12,
+    acc: money(asset, asset.accumulated_minor, true),
+    accm: exactMinor(asset.accumulated_minor, true),
+    r: 'Straight line',
+  })),
+} satisfies Record<string, PulledKind>;
+
+const PRODUCT = recordsIn('items', 'c', readProduct, {
+  isTwin,
+  // Only a new item starts like this. Afterwards its stock and its tax are known better here.
+  seed({ qty_on_hand, track_stock }) {
+    const s = quantityText(onHand(qty_on_hand));
+    return { g: 'General', s, ...(track_stock !== false && { fed: s }), t: 1 as const, so: 'server' };
+  },
+});
+
+const ACCOUNT = recordsIn(
+  'accounts',
+  'c',
+  (account) => ({
+    c: text(account, 'code'),
+    n: text(account, 'name'),
+    s: text(account, 'sub_classification'),
+    k: CLASSES.find((name) => CLS_TO_SERVER_TYPE[name] === account.type) ?? 'asset',
+    arch: mark(false),
+  }),
+  { isTwin, seed: () => ({ s: '', b: 0 }) },
+);
+
+const CLASSES = Object.keys(CLS_TO_SERVER_TYPE) as AccountClass[];
+
+/** What this device gave the same code by itself moves on to the next one. The server does so too, once it has it. */
+export function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
+  rows: HeldRows<Row>,
+  code: string | undefined,
+  { id, name }: Payload,
+  isOther: (held: Row, name: unknown) => boolean,
+): void {
+  for (const held of rows.find('c', code).filter((row) => row.uid !== id && !row.arch && isOther(row, name))) {
+    rows.update(held, { c: nextOwnCode(held.c, (next) => rows.find('c', next).length > 0) });
+  }
+}
+
+/** The server has nothing on an account that it retires; this device may still have something to send. */
+function retire(account: Payload, book: PulledBook): void {
+  const heads = book.rows('accounts');
+  const code = text(account, 'code') ?? heads.find('uid', account.id)[0]?.c;
+  const live = heads.find('c', code).filter(({ fresh, arch }) => !fresh && !arch);
+  for (const head of live) heads.update(head, { arch: 1 });
+  if (!code || !book.accountInUse(code)) return;
+  book.counts.skipped += 1;
+  // The server doesn't say it again: the mark has to be saved with the book.
+  book.count('accounts', live.length);
+}
+
+/** Takes retired accounts out as soon as nothing on this device needs them. */
+export function dropRetiredAccounts(book: PulledBook): void {
+  const isDone = ({ arch, fresh, c }: SyncMarks & { c: string }) => arch && !fresh && !book.accountInUse(c);
+  for (const head of book.lists.accounts.filter(isDone)) {
+    book.rows('accounts').remove(head);
+    book.count('accounts', 1);
+  }
+}
+
+function readProduct(product: Payload, book: PulledBook): Incoming<StockItem> {
+  const [held] = book.rows('items').find('uid', product.id);
+  return {
+    c: text(product, 'sku'),
+    n: text(product, 'name'),
+    p: money(product, product.selling_price_minor, true),
+    // The device's own book knows what was paid last; the product's record may say nothing.
+    k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),
+    arch: mark(product.active === false || text(product, 'archived_at')),
+    bc: Object.hasOwn(product, 'barcode') ? (text(product, 'barcode') ?? '') : undefined,
+    g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,
+    t: TAX_CLASSES.get(product.tax_class),
+  };
+}
+
+const TAX_CLASSES = new Map<unknown, 0 | 1>([
+  ['zero', 0],
+  ['standard', 1],
+]);
+
+const totalOf = (defaults: unknown): unknown => (isRecord(defaults) ? defaults.total_minor : undefined);
+
+const count = (value: unknown): number => Number(value ?? 0) || 0;

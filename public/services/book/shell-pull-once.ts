@@ -1,0 +1,234 @@
+import type { SyncPullPage } from '../../../packages/sync/wire.ts';
+import { say } from '../../core/phrases.ts';
+import { isFinal } from '../../local/sync/transfer.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
+import { fieldsOf } from '../values/answer-reading.ts';
+
+interface PullNeeds {
+  readonly D: ShellBook;
+  readonly PULL_STATE: PullState;
+  readonly STORE_STATE: StoreState;
+  bookIsEmpty(): boolean;
+  clearedDeliberately(): boolean;
+  headHasActivity(code: string): boolean;
+  /** Does what may give items other codes; nothing on a bill becomes something else by it. */
+  keepBillItems<Result>(change: () => Result): Result;
+  persistNow(current?: () => boolean): Promise<boolean>;
+  pullCursor(): number;
+  pullNow(): Promise<number>;
+  renderAll(): void;
+  setPullCursor(position: number): void;
+  syncUI(): void;
+  unmarkCleared(): void;
+}
+
+/** Gives the number of records that changed; never fails. */
+export type PullOnce = (onStatus?: (message: string) => void) => Promise<number>;
+
+declare global {
+  /**
+   * Brings the server's changes into the shell's book, and moves its position only once the book that holds them is stored.
+   * Only one may run at a time: call the shell's `pullNow`.
+   */
+  var DodevaVhellPullOnce: ShellFunctionModule<PullNeeds, PullOnce> | undefined;
+}
+declare module '../../shared/shell-records.ts' {
+  interface PullState {
+    /** Why the last pull brought nothing; null after one that went well. */
+    pullError?: string | null;
+  }
+}
+
+const USES = {
+  D: true,
+  PULL_STATE: true,
+  STORE_STATE: true,
+  bookIsEmpty: true,
+  clearedDeliberately: true,
+  headHasActivity: true,
+  keepBillItems: true,
+  persistNow: true,
+  pullCursor: true,
+  pullNow: true,
+  renderAll: true,
+  setPullCursor: true,
+  syncUI: true,
+  unmarkCleared: true,
+} as const;
+
+const PAGE_SIZE = 500;
+/** Then the book is saved, so that a stop in a long download costs little. */
+const PAGES_BETWEEN_SAVES = 50;
+const LONGEST_RETRY_MS = 60_000;
+/** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
+const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
+
+const pullModule = (timers: Platform['timers']) =>
+  shellFunctionModule(
+    USES,
+    (needs: PullNeeds) =>
+      function pullOnce(onStatus: (message: string) => void = () => {}) {
+        const { PULL_STATE, STORE_STATE } = needs;
+        const uploader = globalThis.ZarlenUploader;
+        const mayPull = uploader?.isAuthenticated() && !uploader.isRebuilding() && !PULL_STATE.pullInFlight;
+        if (!mayPull || !STORE_STATE.STORE_KEY || !globalThis.ZarlenPullBook) return Promise.resolve(0);
+        const run = pull(needs, timers, onStatus).finally(() => {
+          PULL_STATE.pullInFlight = null;
+        });
+        PULL_STATE.pullInFlight = run;
+        return run;
+      },
+  );
+
+export const installPullOnce = ({ timers }: Pick<Platform, 'timers'>) =>
+  publish('DodevaVhellPullOnce', pullModule(timers));
+
+async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (message: string) => void) {
+  const { PULL_STATE, STORE_STATE } = needs;
+  const owner = businessOwner(() => [STORE_STATE.STORE_KEY]);
+  const hadFailed = Boolean(PULL_STATE.pullError);
+  try {
+    if (hasLostItsCopy(needs)) {
+      needs.setPullCursor(0);
+      PULL_STATE.bookCursor = null;
+      onStatus(say('Rebuilding this device’s copy from the server…'));
+    }
+    const from = needs.pullCursor();
+    // Whoever clears a list meanwhile sets the position back, to get all of it again.
+    const goesOn = () => owner.holds() && needs.pullCursor() >= from;
+    const { changed, position, isBehind } = await download(needs, timers, from, goesOn, onStatus);
+    const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
+    // Another business's book is open by now. The next pull of this one goes on from what was stored.
+    if (!owner.holds()) return 0;
+    PULL_STATE.pullError = null;
+    if (changed > 0) redraw(needs);
+    else if (hadFailed) needs.syncUI();
+    // It keeps a position of its own, so it asks also when there was nothing new here.
+    globalThis.ZarlenDB?.sync?.triggerManualSync().catch(() => {});
+    if (isStored && isBehind && position > from) timers.after(0, needs.pullNow);
+    return changed;
+  } catch (error) {
+    console.warn('[pull] download failed:', error instanceof Error ? error.message : error);
+    if (owner.holds()) noteFailure(needs, error);
+    retryWhenAllowed(needs, timers, error);
+    return 0;
+  }
+}
+
+/** The position says that there were records, and neither the book nor the owner explains why there are none. */
+function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCursor }: PullNeeds): boolean {
+  return pullCursor() > 0 && bookIsEmpty() && !PULL_STATE.bookCursor && !clearedDeliberately();
+}
+
+async function download(
+  needs: PullNeeds,
+  timers: Platform['timers'],
+  from: number,
+  isCurrent: () => boolean,
+  onStatus: (message: string) => void,
+) {
+  let position = from;
+  let changed = 0;
+  for (let pages = 1; ; pages += 1) {
+    // Whoever waits for news after a single entry hears of a bad line at once.
+    const page = await fetchPage(position, pages > 1 ? PAGE_RETRIES_MS : [], timers, isCurrent);
+    if (!isCurrent()) throw new Error('Session changed during pull');
+    if (!page) throw new Error('The sync module did not load.');
+    checkPage(page, position);
+    if (page.changes.length > 0) {
+      changed += merge(page, needs);
+      onStatus(changed === 1 ? say('Downloaded 1 record…') : say(['Downloaded {count} records…', { count: changed }]));
+    }
+    position = page.cursor;
+    if (!page.has_more || pages === PAGES_BETWEEN_SAVES) return { changed, position, isBehind: page.has_more };
+  }
+}
+
+async function fetchPage(
+  position: number,
+  pauses: readonly number[],
+  timers: Platform['timers'],
+  isCurrent: () => boolean,
+): Promise<SyncPullPage | undefined> {
+  try {
+    return await globalThis.ZarlenUploader?.pull(position, PAGE_SIZE);
+  } catch (error) {
+    const [pause, ...later] = pauses;
+    if (pause === undefined || isFinal(error) || !isCurrent()) throw error;
+    await timers.wait(pause);
+    if (!isCurrent()) throw error;
+    return fetchPage(position, later, timers, isCurrent);
+  }
+}
+
+function checkPage({ changes, cursor, has_more }: SyncPullPage, since: number): void {
+  const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+  if (changes.some((change) => change.tenant_id !== tenantId)) throw new Error('Foreign tenant in sync response');
+  if (has_more && cursor <= since) throw new Error('Sync page made no cursor progress');
+  if (changes.some(({ server_seq }) => server_seq > cursor)) throw new Error('Sync row exceeds the page cursor');
+}
+
+function merge({ changes }: SyncPullPage, { D, headHasActivity: accountInUse, keepBillItems }: PullNeeds): number {
+  const book = globalThis.ZarlenPullBook;
+  if (!book) throw new Error('The sync module did not load.');
+  const { cursor: _, skipped, ...counts } = keepBillItems(() => book.apply(changes, D, { accountInUse }));
+  return Object.values(counts).reduce((sum, count) => sum + count, 0);
+}
+
+/** Nothing in the book changed, so it needn't be saved for this. */
+function notePosition({ PULL_STATE, pullCursor, setPullCursor }: PullNeeds, position: number): true {
+  if (position > pullCursor()) {
+    if (typeof PULL_STATE.bookCursor === 'number') PULL_STATE.bookCursor = position;
+    setPullCursor(position);
+  }
+  return true;
+}
+
+/**
+ * Saves the book with the position that it has reached, and only then tells the device. A position ahead of the stored book
+ * would leave changes out for good; one behind it only fetches them again.
+ */
+async function store(needs: PullNeeds, position: number, isCurrent: () => boolean): Promise<boolean> {
+  const { PULL_STATE, persistNow, pullCursor, setPullCursor, unmarkCleared } = needs;
+  const before = PULL_STATE.bookCursor ?? null;
+  PULL_STATE.bookCursor = position;
+  const isSaved = await persistNow(isCurrent);
+  if (!isCurrent()) return false;
+  if (isSaved) {
+    setPullCursor(position);
+    unmarkCleared();
+  } else {
+    PULL_STATE.bookCursor = before;
+    console.warn('[pull] book not saved; cursor held at', pullCursor());
+  }
+  return isSaved;
+}
+
+function redraw({ renderAll }: PullNeeds): void {
+  try {
+    renderAll();
+  } catch {
+    // The list that can't be drawn has said so, and takes nothing back of what was downloaded.
+  }
+}
+
+function noteFailure({ PULL_STATE, syncUI }: PullNeeds, error: unknown): void {
+  // A book that waits for its rebuild is told of in its own words.
+  if (globalThis.ZarlenUploader?.isEpochBlocked()) return;
+  PULL_STATE.pullError = error instanceof Error ? error.message : String(error);
+  syncUI();
+}
+
+function retryWhenAllowed({ PULL_STATE, pullNow }: PullNeeds, timers: Platform['timers'], error: unknown): void {
+  if (!(error instanceof ApiError) || error.status !== 429 || PULL_STATE.pullRetryTimer) return;
+  const seconds = Number(fieldsOf(error.body).retry_after) || 2;
+  PULL_STATE.pullRetryTimer = timers.after(Math.min(LONGEST_RETRY_MS, seconds * 1_000 + 250), () => {
+    PULL_STATE.pullRetryTimer = null;
+    void pullNow();
+  });
+}

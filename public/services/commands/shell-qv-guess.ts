@@ -1,0 +1,77 @@
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import type { SpokenAccount, SpokenEntry, SpokenSide } from '../../shared/voice-entry.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+
+/** What is known here about an instruction. */
+interface Ground {
+  accounts(): readonly SpokenAccount[];
+  currency: string;
+  isOnline: boolean;
+}
+
+type EntryKind = NonNullable<SpokenEntry['kind']>;
+
+const TITLES: Readonly<Record<EntryKind, string>> = {
+  receipt: 'Provisional · Money received · {currency} {amount}',
+  payment: 'Provisional · Money paid · {currency} {amount}',
+  transfer: 'Provisional · Account transfer · {currency} {amount}',
+};
+
+/** Longer texts are no sentence that is read while somebody types. */
+const LONGEST = 1_000;
+
+const ALL_HEADS = 'Review the full instruction to resolve actual accounting heads. Nothing records from speech.';
+
+/** Shows how the words would be entered, as far as this device can tell. Nothing leaves it, and nothing is recorded. */
+export function guessMarkup(words: string, { accounts, currency, isOnline }: Ground): string {
+  const reader = globalThis.ZarlenVoiceEntry;
+  if (!words) {
+    return line('Type or record who, amount and the exact accounts. Roman Urdu is supported as typed text.');
+  }
+  if (!reader || words.length > LONGEST) return line(ALL_HEADS);
+  let entry: SpokenEntry;
+  try {
+    entry = reader.parse(words, accounts(), currency);
+  } catch {
+    const sentence =
+      'Account suggestions unavailable in this device book. Reconnect and review; nothing has been posted.';
+    return line(sentence);
+  }
+  const { kind, amount, problems } = entry;
+  const clarification = problems.length > 0 && clarify(problems);
+  if (!kind || !amount) {
+    return line(
+      clarification || 'Add a clear amount, direction and account or party to see a provisional debit/credit preview.',
+    );
+  }
+  const figures = { currency, amount: documentMoney.amount(amount) };
+  return html`<b>${inMarkup([TITLES[kind], figures])}</b>
+    <dl>
+      <dt>${inMarkup('Debit')}</dt><dd>${sideMarkup(entry, 'debit')}</dd>
+      <dt>${inMarkup('Credit')}</dt><dd>${sideMarkup(entry, 'credit')}</dd>
+    </dl>
+    ${safeHtml(line(clarification || 'Review actual parties, open documents, and account heads before posting.'))}
+    ${safeHtml(isOnline ? '' : line('Offline preview only. Reconnect for server validation and posting.'))}`;
+}
+
+const line = (phrase: Phrase) => html`<p>${inMarkup(phrase)}</p>`;
+
+const clarify = (problems: readonly string[]): Phrase => [
+  'Needs clarification: {problems}',
+  { problems: problems.slice(0, 2).map(say).join(' · ') },
+];
+
+function sideMarkup(entry: SpokenEntry, side: 'debit' | 'credit') {
+  const account: SpokenSide | null | undefined = entry[side];
+  if (account?.code && account.name) return safeHtml(html`<bdi>${account.name} (${account.code})</bdi>`);
+  if (entry.payee && entry.kind === 'receipt' && side === 'credit') {
+    return inMarkup('Customer receivable · verify party and invoice in review');
+  }
+  if (entry.payee && entry.kind === 'payment' && side === 'debit') {
+    return inMarkup('Supplier payable · verify party and bill in review');
+  }
+  return inMarkup(
+    side === 'debit' ? 'Choose actual debit account in review' : 'Choose actual credit account in review',
+  );
+}

@@ -1,0 +1,27 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+
+/** The words of an instruction that isn't an entry yet: one text for each business and person, for 24 hours. */
+
+const KEY = 'voice-input';
+const MAX_CHARACTERS = 8_000;
+
+/** Blank words leave nothing behind. */
+export async function saveVoiceDraft(text: string): Promise<void> {
+  if (text.length > MAX_CHARACTERS) throw new Error(say('Keep the instruction within 8,000 characters.'));
+  if (text.trim()) await drafts().saveCommandState(KEY, { text });
+  else await drafts().discardCommandState(KEY);
+}
+
+/** Empty when there are none. */
+export async function loadVoiceDraft(): Promise<string> {
+  const kept = await drafts().loadCommandState(KEY);
+  if (kept === undefined) return '';
+  if (isRecord(kept) && typeof kept.text === 'string' && kept.text.length <= MAX_CHARACTERS) return kept.text;
+  throw new Error(say('The saved instruction is invalid. No action was repeated.'));
+}
+
+function drafts() {
+  if (globalThis.ZarlenCommandDrafts) return globalThis.ZarlenCommandDrafts;
+  throw new Error(say('A part of the application did not load. Reload the page.'));
+}

@@ -1,0 +1,166 @@
+import { icons } from '../../core/icons.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { toast } from '../../core/toast.ts';
+import { isTextEntry } from '../../shared/text-entry.ts';
+import { createModal } from '../modal.ts';
+
+/** The keys that work in the shell, with what each does. */
+export const SHORTCUTS: readonly (readonly [keys: string, description: string])[] = Object.freeze([
+  ['/', 'Open the menu at its search'],
+  ['?  or  F1', 'Show these keyboard shortcuts'],
+  ['Esc', 'Close the open dialog or sheet'],
+  ['Alt + ←  /  Alt + →', 'Go back / forward'],
+  ['Ctrl + Enter', 'Review the typed instruction in the accounting command box'],
+  ['Ctrl + Z  /  Ctrl + Shift + Z', 'Undo / redo a change to the counter bill, until it is completed'],
+  ['Tab  /  Shift + Tab', 'Move between fields; review sheets keep focus inside'],
+  ['Enter', 'Run the search or apply the filter in the focused box'],
+]);
+
+/** The keys of the front end for staff, and of its till. */
+const STAFF_SHORTCUTS: typeof SHORTCUTS = [
+  ['?  or  F1', 'Show these keyboard shortcuts'],
+  ['Ctrl + Enter', 'At the till: go on to the cash, then complete the sale'],
+  ['↑  /  ↓', 'At the till: one more or one less of the last item'],
+  ['Ctrl + S', 'Save, or complete the sale'],
+  ['F2  or  Ctrl + F', 'Go to the search'],
+  ['Ctrl + B', 'Scan with the camera'],
+  ['Esc', 'Close the open dialog or sheet'],
+  ['Alt + ←  /  Alt + →', 'Go back / forward'],
+];
+
+/** The keys of the shell. Calling it again changes nothing. */
+export function setupShellShortcuts(doc: Document = document): void {
+  const { dataset } = doc.documentElement;
+  if (dataset.shellShortcuts === 'on') return;
+  dataset.shellShortcuts = 'on';
+
+  doc.addEventListener('keydown', (event) => {
+    if (event.defaultPrevented || event.isComposing || doc.querySelector('#dodevaVhell.locked')) return;
+    if (asksForList(event)) {
+      if (isListShown(doc)) return;
+      event.preventDefault();
+      showShortcutsModal();
+      return;
+    }
+    const { key, altKey, ctrlKey, metaKey, target } = event;
+    const button = altKey && !ctrlKey && !metaKey && !isTextEntry(target) ? MOVES[key] : undefined;
+    // The shell's own buttons ask before a draft is left.
+    if (button && press(doc.querySelector(`#zarlenRoot ${button}`))) event.preventDefault();
+  });
+}
+
+const MOVES: Readonly<Record<string, string>> = { ArrowLeft: '#backBtn', ArrowRight: '#forwardBtn' };
+
+/** The keys of the front end for staff who work against the server, while it has the page. */
+export function setupKeyboardShortcuts(hasPage: () => boolean = () => true): void {
+  document.addEventListener('keydown', (event) => {
+    const work = hasPage() && workOf(event);
+    if (!work) return;
+    event.preventDefault();
+    // A key that is held must not pay twice.
+    if (!event.repeat) work();
+  });
+  document.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape' && hasPage()) closeTop();
+  });
+}
+
+function workOf(event: KeyboardEvent): (() => void) | undefined {
+  const { key, altKey, ctrlKey, metaKey } = event;
+  const letter = key.toLowerCase();
+  const work = ctrlKey || metaKey ? CONTROL_KEYS[letter] : undefined;
+  if (work) return work;
+  if (key === 'F2') return find;
+  if (altKey && (key === 'ArrowLeft' || key === '[')) return () => history.back();
+  if (altKey && (key === 'ArrowRight' || key === ']')) return () => history.forward();
+  return asksForList(event) && !isListShown(document) ? () => showShortcutsModal(STAFF_SHORTCUTS) : undefined;
+}
+
+const CONTROL_KEYS: Readonly<Record<string, () => void>> = { s: submit, n: startSale, f: find, b: scan };
+
+const SUBMITS = ':is([type="submit"], .btn--primary)';
+
+/** Saves or pays: what lies on top goes first. */
+function submit(): void {
+  const dialog = openDialog();
+  const buttons = [
+    dialog?.querySelector(SUBMITS),
+    document.getElementById('posPayBtn'),
+    document.getElementById('saleSubmitBtn'),
+    document.querySelector('#view form')?.querySelector(SUBMITS),
+  ];
+  buttons.some(press);
+}
+
+function startSale(): void {
+  if (location.hash !== '#/pos') {
+    location.hash = '#/pos';
+    return;
+  }
+  const search = document.querySelector<HTMLInputElement>('#posSearch');
+  if (search) {
+    search.value = '';
+    search.focus();
+  }
+  toast('New POS sale session focused', 'info');
+}
+
+function find(): void {
+  const fields = [...document.querySelectorAll<HTMLInputElement>('#posSearch, #prodSearch')];
+  const field = fields.find(isLaidOut) ?? document.querySelector<HTMLInputElement>('#globalSearch');
+  field?.focus();
+  field?.select();
+}
+
+function scan(): void {
+  press(document.getElementById('posCamBtn') ?? document.getElementById('camScanBtn'));
+}
+
+/** Where nobody else decides about dialogs. */
+function closeTop(): void {
+  const dialog = openDialog();
+  const results = document.getElementById('searchResults');
+  if (!dialog) {
+    if (results) results.hidden = true;
+  } else if (!press(dialog.querySelector('[data-close]'))) {
+    dialog.remove();
+  }
+}
+
+const openDialog = () => document.querySelector('.overlay.in');
+
+/** False when there is no such button, or it is switched off. */
+function press(button: Element | null | undefined): boolean {
+  if (!(button instanceof HTMLElement) || button.matches(':disabled')) return false;
+  button.click();
+  return true;
+}
+
+const isLaidOut = (element: Element) => element.getClientRects().length > 0;
+
+const isListShown = (doc: Document) => [...doc.querySelectorAll('[data-shortcut-list]')].some(isLaidOut);
+
+const asksForList = ({ key, altKey, ctrlKey, metaKey, target }: KeyboardEvent) =>
+  key === 'F1' || (key === '?' && !altKey && !ctrlKey && !metaKey && !isTextEntry(target));
+
+/** Lists the keys. */
+export function showShortcutsModal(shortcuts = SHORTCUTS): void {
+  const rows = shortcuts.map(
+    ([keys, description]) => html`<div>
+      <dt><kbd dir="ltr" data-no-i18n>${keys}</kbd></dt>
+      <dd data-i18n="${description}">${description}</dd>
+    </div>`,
+  );
+  const { el } = createModal(html`<div class="dialog">
+    <header class="dialog__head">
+      <h2>${safeHtml(icons.key)} <span data-i18n="Keyboard shortcuts">Keyboard shortcuts</span></h2>
+      <button type="button" class="icon-btn" data-close aria-label="Close">${safeHtml(icons.x)}</button>
+    </header>
+    <dl class="shortcut-list" data-shortcut-list>${safeHtml(rows.join(''))}</dl>
+    <div class="dialog__actions">
+      <button type="button" class="btn btn--primary" data-close data-i18n="Got it">Got it</button>
+    </div>
+  </div>`);
+  globalThis.ZarlenI18n?.applyTo(el);
+  el.querySelector<HTMLElement>('.btn--primary')?.focus();
+}

@@ -1,0 +1,25 @@
+import { plainDigits } from '../../shared/search-text.ts';
+
+const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
+
+/**
+ * Urdu and Arabic keyboards write numbers with digits and signs of their own. In fields for numbers they become, as they
+ * are typed, those that every reader of numbers knows.
+ */
+export function installNumberKeys(): void {
+  // Before whoever reads the field.
+  for (const event of ['input', 'compositionend']) document.addEventListener(event, writePlainly, { capture: true });
+}
+
+function writePlainly(event: Event): void {
+  const { target } = event;
+  if (!(target instanceof HTMLInputElement) || !target.matches(NUMBERS)) return;
+  // The keyboard still holds the text, and tells when it lets go.
+  if (event instanceof InputEvent && event.isComposing) return;
+  const plain = plainDigits(target.value).replaceAll('٫', '.').replace(/[٬،]/g, ',');
+  if (plain === target.value) return;
+  const { selectionStart, selectionEnd } = target;
+  target.value = plain;
+  target.setSelectionRange(selectionStart, selectionEnd);
+  if (event.type === 'compositionend') target.dispatchEvent(new Event('input', { bubbles: true }));
+}

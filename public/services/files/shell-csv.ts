@@ -1,0 +1,91 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+
+/** A row of a file that has a header: its cells by the name of their column. */
+export interface CsvRow {
+  /** Its number as the person counts it: the header is row 1. */
+  readonly number: number;
+  /** The trimmed text, of the first of these columns that isn't blank; empty when all are, or the file has none of them. */
+  cell(...columns: string[]): string;
+}
+
+export interface CsvTable {
+  /** The names of the columns, in lower case. */
+  readonly head: readonly string[];
+  readonly rows: readonly CsvRow[];
+}
+
+/** Our own files guard what a spreadsheet would run as a formula. Read back, the text is what it was. */
+const GUARD = /(^|;)'(?=[=+\-@\t\r])/g;
+
+/** What a cell says. */
+export const cellText = (cell = ''): string => cell.replace(GUARD, '$1').trim();
+
+/**
+ * Reads the text of a CSV file into rows of cells, without the blank rows. A quotation mark means something only at the start
+ * of a cell: the one in `2" pipe` is an inch. Fails when the last one is never closed, for it hides the rest of the rows.
+ */
+export function parseCSV(text: string): string[][] {
+  const separator = separatorOf(text);
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let cell = '';
+  let isQuoted = false;
+
+  const endCell = () => {
+    row.push(cell);
+    cell = '';
+  };
+  const endRow = () => {
+    endCell();
+    if (row.some((value) => value.trim() !== '')) rows.push(row);
+    row = [];
+  };
+
+  for (let at = text.startsWith('\uFEFF') ? 1 : 0; at < text.length; at += 1) {
+    const character = text.charAt(at);
+    if (isQuoted) {
+      if (character !== '"') cell += character;
+      else if (text.charAt(at + 1) === '"') {
+        cell += '"';
+        at += 1;
+      } else isQuoted = false;
+    } else if (character === '"' && cell.trim() === '') {
+      isQuoted = true;
+      cell = '';
+    } else if (character === separator) endCell();
+    else if (character === '\n') endRow();
+    else if (character !== '\r') cell += character;
+  }
+  if (isQuoted) {
+    throw new CodedError(
+      'CSV_QUOTE_OPEN',
+      'A quotation mark in this file is never closed, so its rows cannot be told apart. Correct the file and import it again.',
+    );
+  }
+  endRow();
+  return rows;
+}
+
+/** Where the comma is the decimal sign, spreadsheets separate cells by semicolons. The headings hold neither, so they tell. */
+function separatorOf(text: string): string {
+  const [headings = ''] = /\S.*/.exec(text) ?? [];
+  return headings.includes(',') ? ',' : (/[;\t]/.exec(headings)?.[0] ?? ',');
+}
+
+/** Gives the cells their names: those of the first row. */
+export function csvTable([first = [], ...rest]: readonly (readonly string[])[]): CsvTable {
+  const head = first.map((name) => name.trim().toLowerCase());
+  const rows = rest.map(
+    (cells, at): CsvRow => ({
+      number: at + 2,
+      cell(...columns) {
+        for (const column of columns) {
+          const text = cellText(cells[head.indexOf(column)]);
+          if (text) return text;
+        }
+        return '';
+      },
+    }),
+  );
+  return { head, rows };
+}

@@ -1,0 +1,61 @@
+import { say } from '../../core/phrases.ts';
+import { replaceFile } from '../../local/device-book-encryption.ts';
+import type { AppFiles } from '../../platform/phone-bridge.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import { saveFile as deliverFile } from './save-file.ts';
+
+interface SaveNeeds {
+  toast(message: string): void;
+}
+
+/** Hands a text file to the person and says what became of it. True when they have it. */
+export type SaveFile = (name: string, text: string, mime?: string) => Promise<boolean>;
+
+declare global {
+  var DodevaVhellSaveFile: ShellFunctionModule<SaveNeeds, SaveFile> | undefined;
+}
+
+const saveModule = (platform: Platform) =>
+  shellFunctionModule(
+    { toast: true },
+    ({ toast }: SaveNeeds): SaveFile =>
+      async function saveFile(name, text, mime = 'text/plain;charset=utf-8') {
+        const files = platform.phone?.files;
+        try {
+          const { status } = await deliverFile(new Blob([text], { type: mime }), name, platform);
+          if (status === 'canceled') toast(say('Export cancelled'));
+          else toast(say([files ? 'Exported {name}' : 'Downloaded {name}', { name }]));
+          return status !== 'canceled';
+        } catch (error) {
+          // No application took the file: it goes where the person can find it.
+          if (files) return saveVisible(toast, files, name, text);
+          toast(say(['Export failed: {reason}', { reason: reasonOf(error) }]));
+          return false;
+        }
+      },
+  );
+
+export const installSaveFile = (platform: Platform) => publish('DodevaVhellSaveFile', saveModule(platform));
+
+/** Keeps the file in the application's own folder that the person can open, or else in the inner one. */
+async function saveVisible(toast: SaveNeeds['toast'], files: AppFiles, name: string, text: string): Promise<boolean> {
+  let failure: unknown;
+  for (const folder of ['EXTERNAL', 'DATA'] as const) {
+    try {
+      // A backup saved earlier today has the same name.
+      await replaceFile(files, name, text, folder);
+      const address = await files.uri(folder, name);
+      toast(say(['Saved: {place}', { place: address.replace(/^file:\/\//, '') || name }]));
+      return true;
+    } catch (error) {
+      failure = error;
+      await files.delete(folder, `${name}.new`).catch(() => {});
+    }
+  }
+  toast(say(['Could not save: {reason}', { reason: reasonOf(failure) }]));
+  return false;
+}
+
+const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || say('unknown error');

@@ -1,0 +1,165 @@
+import { setAttribute, setHidden } from '../../../core/attributes.ts';
+import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
+import { isShown, isWithheld, type MenuEntries } from './entries.ts';
+import type { OpenableGroup } from './open-groups.ts';
+import { rephrase } from './words.ts';
+
+/** Decides which entries are on the screen: what the person may open, narrowed by the simple view or by a search. */
+export interface MenuSearch {
+  /** Belongs after whatever changes an entry. */
+  filter(): void;
+  clear(): void;
+}
+
+export function createMenuSearch(
+  side: HTMLElement,
+  entries: MenuEntries,
+  groups: readonly OpenableGroup[],
+  { context }: WorkspaceNeeds,
+): MenuSearch {
+  const field = searchField(side);
+  const find = (selector: string) => side.querySelector<HTMLElement>(selector);
+  const suggestions = [...side.querySelectorAll<HTMLElement>('[data-suggest]')];
+  const tiles = [...side.querySelectorAll<HTMLButtonElement>('[data-pin]')];
+  /** Which groups were open when the search began; null while there is none. */
+  let openBefore: Map<OpenableGroup, boolean> | null = null;
+
+  function filter(): void {
+    const typed = field.value.trim();
+    const term = typed.toLocaleLowerCase();
+    const mode = globalThis.ZarlenInterfaceMode;
+    const kept = mode?.effective() === 'simple' ? mode.simpleIds : null;
+    if (term) openBefore ??= new Map(groups.map((group) => [group, group.element.open]));
+
+    let total = 0;
+    for (const group of groups) {
+      for (const [id, entry] of group.entries) {
+        setHidden(entry, isRefused(entry) || (term !== '' && !wordsOf(id, entry, group).includes(term)));
+        const isNarrowed = kept && !term && !kept.includes(id) && !entry.hasAttribute('aria-current');
+        setAttribute(entry, 'data-interface-hidden', isNarrowed ? 'true' : null);
+        highlight(entry.querySelector('.nl'), entry.hidden ? '' : term);
+      }
+      const shown = group.entries.filter(([, entry]) => isShown(entry)).length;
+      total += shown;
+      setHidden(group.element, shown === 0);
+      const count = group.element.querySelector('.workspace-group-count');
+      if (count) setAttribute(count, 'data-count', shown > 0 ? String(shown) : '');
+      if (term && shown > 0) turn(group, true);
+      else if (!term && openBefore) turn(group, openBefore.get(group) ?? true);
+    }
+    if (!term) openBefore = null;
+
+    setHidden(find('#workspaceProfessional'), !kept || !context()?.userId);
+    setHidden(find('.workspace-search-clear'), field.value === '');
+    for (const tile of tiles) dressTile(tile, term);
+    for (const suggestion of suggestions) setHidden(suggestion, !isOpenTo(suggestion.dataset.suggest));
+    const hasTile = tiles.some(({ hidden }) => !hidden);
+    setHidden(find('.workspace-pins'), !hasTile);
+    tellResult(typed, total);
+  }
+
+  function isOpenTo(page = ''): boolean {
+    const entry = entries.get(page);
+    return entry !== undefined && !isRefused(entry) && !isWithheld(entry);
+  }
+
+  /** The simple view narrows the groups below, not these ways. */
+  function dressTile(tile: HTMLButtonElement, term: string): void {
+    const entry = entries.get(tile.dataset.pin ?? '');
+    setHidden(tile, term !== '' || !isOpenTo(tile.dataset.pin));
+    setAttribute(tile, 'aria-current', entry?.getAttribute('aria-current') ?? null);
+  }
+
+  function tellResult(typed: string, total: number): void {
+    const matches = find('.workspace-matches');
+    const empty = find('.workspace-empty');
+    const [number, noun] = matches?.children ?? [];
+    const query = empty?.querySelector('bdi');
+    if (number) number.textContent = String(total);
+    if (noun instanceof HTMLElement) rephrase(noun, total === 1 ? 'match' : 'matches');
+    if (query) query.textContent = typed;
+    setHidden(matches, typed === '' || total === 0);
+    setHidden(empty, total > 0);
+  }
+
+  function search(text: string): void {
+    field.value = text;
+    filter();
+    field.focus();
+  }
+
+  field.addEventListener('input', filter);
+  field.addEventListener('keydown', (event) => {
+    if (event.isComposing) return;
+    if (event.key === 'Escape' && field.value) {
+      // Otherwise the menu would close with it.
+      event.stopPropagation();
+      event.preventDefault();
+      search('');
+    }
+    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
+    const first = groups.flatMap((group) => group.entries).find(([, entry]) => isShown(entry))?.[1];
+    if (!first) return;
+    event.preventDefault();
+    if (event.key === 'Enter') first.click();
+    else first.focus();
+  });
+  find('.workspace-search-clear')?.addEventListener('click', () => search(''));
+  for (const suggestion of suggestions) {
+    suggestion.addEventListener('click', () => search(suggestion.textContent));
+  }
+  for (const tile of tiles) {
+    tile.addEventListener('click', () => {
+      const entry = entries.get(tile.dataset.pin ?? '');
+      if (entry && !entry.hidden) entry.click();
+    });
+  }
+  for (const group of groups) {
+    // What the person turns during a search stays so after it.
+    const remember = () => openBefore?.set(group, !group.element.open);
+    group.element.querySelector('summary')?.addEventListener('click', remember);
+  }
+
+  return {
+    filter,
+    clear() {
+      if (!field.value) return;
+      field.value = '';
+      filter();
+    },
+  };
+}
+
+/** It stands in the menu's own markup. */
+export const searchField = (side: Element) => side.querySelector('#workspaceMenuSearch') as HTMLInputElement;
+
+/** All by which an entry is found: also in English while the screen speaks another language. */
+function wordsOf(id: string, entry: Element, { element, name }: OpenableGroup): string {
+  const label = entry.querySelector<HTMLElement>('.nl')?.dataset.i18n;
+  const heading = element.querySelector('.workspace-group-name')?.textContent;
+  return [entry.textContent, id, label, name, heading].join(' ').toLocaleLowerCase();
+}
+
+/** Not for this person, or switched off by the business. No search and no view brings such an entry back. */
+const isRefused = ({ dataset }: HTMLElement) =>
+  dataset.workspaceAvailable !== 'true' || dataset.businessHidden === 'true';
+
+function turn({ element }: OpenableGroup, isOpen: boolean): void {
+  if (element.open !== isOpen) element.open = isOpen;
+}
+
+/** Marks the first place in a label where the term stands. */
+function highlight(label: Element | null, term: string): void {
+  if (!label) return;
+  const text = label.textContent;
+  const lower = text.toLocaleLowerCase();
+  const at = term && lower.length === text.length ? lower.indexOf(term) : -1;
+  if (at < 0) {
+    if (label.querySelector('mark')) label.textContent = text;
+    return;
+  }
+  const end = at + term.length;
+  const mark = document.createElement('mark');
+  mark.textContent = text.slice(at, end);
+  label.replaceChildren(text.slice(0, at), mark, text.slice(end));
+}

@@ -1,0 +1,16 @@
+import type { MerchantI18n } from '../merchant-i18n.ts';
+
+/** The languages whose dictionary there is. */
+const SPOKEN: readonly string[] = ['en', 'ur'];
+
+/** What a language picker offers, the language in force chosen. Who chose one without a dictionary before keeps it. */
+export function languageChoices(i18n: MerchantI18n): readonly HTMLOptionElement[] {
+  const spoken = i18n.language();
+  return i18n.languages
+    .filter(({ code }) => SPOKEN.includes(code) || code === spoken)
+    .map(({ code, label }) => {
+      const option = new Option(label, code, false, code === spoken);
+      option.dataset.noI18n = '';
+      return option;
+    });
+}

@@ -1,0 +1,124 @@
+import type { Platform } from '../../platform/platform.ts';
+import builtInTerms from './built-in-terms.json';
+
+export interface Language {
+  readonly code: string;
+  /** The language's own name for itself. */
+  readonly label: string;
+  readonly dir: 'ltr' | 'rtl';
+}
+
+/** The languages that the pages speak, in the order of every language picker. */
+export const languages = [
+  { code: 'en', label: 'English', dir: 'ltr' },
+  { code: 'ur', label: 'اردو', dir: 'rtl' },
+  { code: 'sd', label: 'سنڌي', dir: 'rtl' },
+  { code: 'pa', label: 'پنجابی', dir: 'rtl' },
+  { code: 'ps', label: 'پښتو', dir: 'rtl' },
+  { code: 'ar', label: 'العربية', dir: 'rtl' },
+] as const satisfies readonly Language[];
+
+export type LanguageCode = (typeof languages)[number]['code'];
+
+/** Whole English texts as screens show them, each with its translation. */
+export type Entries = Readonly<Record<string, string>>;
+
+/** What each language knows. English knows nothing: its texts are the keys. */
+export interface Dictionaries {
+  /** Empty for a language that we don't speak. */
+  of(code: string): ReadonlyMap<string, string>;
+  /** Takes entries of a pack. They replace those that stand under the same texts. */
+  add(code: string, entries: Entries): void;
+  isPackLoaded(code: string): boolean;
+  /** Fetches the language's pack. True once it is there; never fails. */
+  load(code: string): Promise<boolean>;
+}
+
+/**
+ * The commonest words, and texts that no pack holds. They come with the page, so that its first picture is never wholly
+ * English: each text of an area with one translation for each column.
+ */
+type BuiltInTerms = Readonly<Record<string, string[]>>;
+const BUILT_IN_COLUMNS: readonly LanguageCode[] = ['ur', 'sd', 'pa', 'ps'];
+
+const LONGEST_LOAD_MS = 15_000;
+
+interface Dictionary {
+  readonly code: LanguageCode;
+  readonly terms: Map<string, string>;
+  packLoaded: boolean;
+  /** The pack on its way, shared by all who ask for it. */
+  download: Promise<boolean> | null;
+}
+
+/** A text as it is looked up: one blank between words, none at the edges. */
+export const normal = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** `changed` is called when a language has got new entries. */
+export function createDictionaries(
+  { timers }: Pick<Platform, 'timers'>,
+  changed: (code: LanguageCode) => void,
+): Dictionaries {
+  const dictionaries = new Map<string, Dictionary>(
+    languages.map(({ code }) => [code, { code, terms: new Map(), packLoaded: code === 'en', download: null }]),
+  );
+  for (const [key, translations] of Object.values<BuiltInTerms>(builtInTerms).flatMap((area) => Object.entries(area))) {
+    for (const [column, code] of BUILT_IN_COLUMNS.entries()) {
+      const text = translations[column];
+      if (text) dictionaries.get(code)?.terms.set(key, text);
+    }
+  }
+
+  function loadPack(dictionary: Dictionary): Promise<boolean> {
+    if (dictionary.packLoaded) return Promise.resolve(true);
+    dictionary.download ??= runPack(dictionary.code).then((arrived) => {
+      dictionary.download = null;
+      dictionary.packLoaded = arrived;
+      return arrived;
+    });
+    return dictionary.download;
+  }
+
+  /** A pack is a script that calls `addTerms`. It has done so when it reports that it is loaded. */
+  function runPack(code: LanguageCode): Promise<boolean> {
+    return new Promise((resolve) => {
+      const script = document.createElement('script');
+      const stopWaiting = timers.after(LONGEST_LOAD_MS, () => end(false));
+      function end(arrived: boolean) {
+        stopWaiting();
+        if (!arrived) script.remove();
+        resolve(arrived);
+      }
+      script.addEventListener('load', () => end(true));
+      script.addEventListener('error', () => end(false));
+      const path = `/services/i18n/${code}.js`;
+      script.src = globalThis.__zarlenUiUrl?.(path) ?? path;
+      document.head.append(script);
+    });
+  }
+
+  return {
+    of: (code) => dictionaries.get(code)?.terms ?? new Map(),
+    isPackLoaded: (code) => dictionaries.get(code)?.packLoaded ?? false,
+
+    add(code, entries) {
+      const dictionary = dictionaries.get(code);
+      if (!dictionary || code === 'en') return;
+      const { terms } = dictionary;
+      if (!dictionary.download) dictionary.packLoaded = true;
+      for (const [key, text] of Object.entries(entries)) {
+        const word = normal(key);
+        if (!word || typeof text !== 'string' || !text) continue;
+        terms.set(word, text);
+        // A piece of a longer message is asked for with the blanks at its edges.
+        if (word !== key && word === key.trim()) terms.set(key, text);
+      }
+      changed(dictionary.code);
+    },
+
+    async load(code) {
+      const dictionary = dictionaries.get(code);
+      return dictionary ? loadPack(dictionary) : false;
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { withoutOverrides } from '../../shared/reading-order.ts';
+import type { LanguageCode } from './merchant-i18n-dictionaries.ts';
+
+/** What fills the slots of a message, by the slot's name. Amounts come as text. */
+export type MessageValues = Readonly<Record<string, string | number>>;
+
+const SLOT = /\{([a-z_]+)\}/g;
+
+const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
+  ur: 'ur-PK',
+  sd: 'sd-Arab-PK',
+  pa: 'pa-Arab-PK',
+  ps: 'ps-AF',
+  ar: 'ar',
+};
+
+/** Chromium knows no Pashto and writes Sindhi months as "M03". Their names are the same words in Urdu. */
+const FALLBACK = 'ur-PK';
+const NAMELESS_MONTH = /M\d\d/;
+
+/** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */
+export function fillMessage(english: string, translation: string, values: MessageValues | undefined): string {
+  if (slotsOf(english) !== slotsOf(translation)) throw new Error('Translated message placeholders differ');
+  return translation.replace(SLOT, (_slot, name: string) => {
+    const value = values && Object.hasOwn(values, name) ? values[name] : undefined;
+    if (typeof value !== 'string' && !Number.isSafeInteger(value)) throw new Error('Message value is unavailable');
+    return withoutOverrides(String(value));
+  });
+}
+
+const slotsOf = (message: string) => (message.match(SLOT) ?? []).sort().join();
+
+/** A calendar day as the language writes it; anything but a day, and every day in English, stays as it is. */
+export function dayIn<Value>(code: LanguageCode, day: Value): Value | string {
+  const locale = DATE_LOCALES[code];
+  if (!locale || typeof day !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(day)) return day;
+  const noon = new Date(`${day}T12:00:00Z`);
+  // A day that its month doesn't have would become one of the next month.
+  if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
+  try {
+    const written = write(noon, [locale, FALLBACK]);
+    return NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK]) : written;
+  } catch {
+    return day;
+  }
+}
+
+function write(day: Date, locales: string[]): string {
+  return new Intl.DateTimeFormat(locales, {
+    day: 'numeric',
+    month: 'short',
+    year: 'numeric',
+    timeZone: 'UTC',
+    calendar: 'gregory',
+    numberingSystem: 'latn',
+  }).format(day);
+}

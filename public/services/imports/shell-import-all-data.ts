@@ -1,0 +1,138 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { ShellSettings } from '../../shared/shell-records.ts';
+import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+
+/** A backup that the server has checked, for whom and in which sign-in. */
+export interface VerifiedBackup {
+  readonly backup: object;
+  readonly tenantId: string;
+  readonly generation: number;
+}
+
+/** What the daily pages keep between two steps. */
+export interface DailyState {
+  /** Waits for the person to confirm its restore. */
+  pendingVerifiedBackup?: VerifiedBackup | null;
+}
+
+interface ImportNeeds {
+  $(selector: string): HTMLElement | null;
+  readonly DAILY_STATE: DailyState;
+  readonly S: Pick<ShellSettings, 'tenant'>;
+  attr(value: unknown): string;
+  backupSession(): Readonly<TenantIdentity> | null;
+  dailyButton(label: string, action: string): string;
+  dailyWriteGuard(host: Element): () => boolean;
+  esc(value: unknown): string;
+}
+
+/** Lets the server check the backup in a file, and shows what it holds before anything is restored. */
+export type ImportAllData = (file: File) => Promise<void>;
+
+declare global {
+  var DodevaVhellImportAllData: ShellFunctionModule<ImportNeeds, ImportAllData> | undefined;
+}
+
+const A_LIST = 'This is a list, not a backup. Import it in Settings, under "Import filled sheets".';
+
+const importModule = shellFunctionModule(
+  {
+    $: true,
+    DAILY_STATE: true,
+    S: true,
+    attr: true,
+    backupSession: true,
+    dailyButton: true,
+    dailyWriteGuard: true,
+    esc: true,
+  },
+  (needs: ImportNeeds) =>
+    async function importAllData(file: File) {
+      const { $, DAILY_STATE, backupSession, dailyWriteGuard } = needs;
+      const context = backupSession();
+      const host = $('#backupReview');
+      if (!context || !host) return;
+      DAILY_STATE.pendingVerifiedBackup = null;
+      tell(host, 'Reading and verifying backup…');
+      const isInPlace = dailyWriteGuard(host);
+      const text = await file.text().catch(() => null);
+      if (!isInPlace()) return;
+
+      const backup = text === null ? undefined : parsed(text);
+      if (text === null) return tell(host, 'Could not read that file');
+      if (backup === undefined)
+        return tell(host, /\.csv$/i.test(file.name) ? A_LIST : 'This is not a readable JSON backup');
+      const { tenantId } = context;
+      if (!isRecord(backup) || backup.tenant_id !== tenantId) {
+        return tell(host, 'Backup belongs to another business or has no business identity');
+      }
+      try {
+        const answer = checkOf(await globalThis.ZarlenUploader?.post('/backup/verify', backup));
+        if (!isInPlace()) return;
+        if (!answer.valid) return showRefusal(host, answer.problems);
+        const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
+        DAILY_STATE.pendingVerifiedBackup = { backup, tenantId, generation };
+        host.innerHTML = reviewCard(needs, answer);
+        tell(host.querySelector('[data-summary]'), summaryOf(answer.summary));
+      } catch (error) {
+        if (!isInPlace()) return;
+        host.textContent = `${say('Verification failed:')} ${(error instanceof Error && error.message) || say('server unavailable')}`;
+      }
+    },
+);
+
+export const installImportAllData = () => publish('DodevaVhellImportAllData', importModule);
+
+interface BackupAnswer {
+  readonly valid: boolean;
+  readonly problems: readonly unknown[];
+  readonly warnings: readonly unknown[];
+  readonly summary: Readonly<Record<string, unknown>>;
+}
+
+function checkOf(answer: unknown): BackupAnswer {
+  const { valid, problems, warnings, summary } = isRecord(answer) ? answer : {};
+  if (!Array.isArray(problems) || !Array.isArray(warnings)) throw new Error(say('Verification result is incomplete'));
+  return { valid: valid === true, problems, warnings, summary: isRecord(summary) ? summary : {} };
+}
+
+function showRefusal(host: HTMLElement, problems: readonly unknown[]): void {
+  const box = document.createElement('div');
+  box.className = 'note warn';
+  box.textContent = `${say('Backup cannot be restored:')} ${problems.join('; ')}`;
+  host.replaceChildren(box);
+}
+
+function summaryOf({ rows, tables, created_at }: BackupAnswer['summary']): Phrase {
+  const known = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? value : say('unknown'));
+  const date =
+    typeof created_at === 'string' ? `${fmt.date(created_at)} ${fmt.time(created_at)}` : say('date unavailable');
+  return ['{rows} rows · {tables} tables · {date}', { rows: known(rows), tables: known(tables), date }];
+}
+
+function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: BackupAnswer): string {
+  const field = (id: string, label: string, more: string) =>
+    `<div class="fld"><label for="${id}">${inMarkup(label).markup}</label><input id="${id}" ${more}></div>`;
+  return `<div class="card">
+    <b>${inMarkup('Verified backup for').markup} <span data-no-i18n>${esc(S.tenant)}</span></b>
+    <p class="hint" data-summary></p>
+    ${warnings.length > 0 ? `<div class="note warn" dir="auto">${esc(warnings.join('; '))}</div>` : ''}
+    <p>${inMarkup('Restoring replaces this business’s current records. Export the current book first.').markup}</p>
+    ${field('backupConfirm', 'Type the business name to confirm', `autocomplete="off" placeholder="${attr(S.tenant)}"`)}
+    <label class="check"><input type="checkbox" id="backupReopen">${inMarkup('Reopen closed periods if required').markup}</label>
+    ${field('backupReason', 'Reason if reopening a closed period', 'maxlength="500"')}
+    <div class="answers">${dailyButton('Restore verified backup', 'backup-restore')}${dailyButton('Cancel', 'backup-cancel')}</div>
+  </div>`;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,216 @@
+import { type Phrase, say } from '../../core/phrases.ts';
+import { confirm } from '../../core/questions.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import { documentLease } from '../document-delivery.ts';
+import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
+import type { DayOrder } from './shell-import/days.ts';
+import type { ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
+import { importKind } from './shell-import/kinds.ts';
+import { type ImportOutcome, noteOf, reasonOf, unreached } from './shell-import/outcome.ts';
+import { postInParts } from './shell-import/parts.ts';
+import { readFile } from './shell-import/read-file.ts';
+import { importProgress, showImportRefusals } from './shell-import/refusals.ts';
+import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
+
+/** What the person said about the file in the review. */
+export interface ImportChoices {
+  dayOrder?: DayOrder | undefined;
+}
+
+export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
+  readonly root: HTMLElement;
+  chartShapedFile(kind: string, table: CsvTable): Phrase | '';
+  /** Draws again what shows imported records. */
+  drawImported(): void;
+  importOpeningBalances(text: string): Promise<ImportOutcome>;
+  parseCSV(text: string): string[][];
+  persist(): void;
+  partyShapedFile(kind: string, table: CsvTable): Phrase | '';
+  postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
+  pullNow(): Promise<number>;
+  queue(): void;
+  toast(message: string, ms?: number): void;
+}
+
+/**
+ * Imports the text of a filled template. A file with a wrong row is refused whole, before anything is written. One that holds
+ * figures for the ledger goes to the server; any other is written here and uploaded like every change.
+ */
+export type ImportCSV = (kind: string, text: string, choices?: ImportChoices) => Promise<ImportOutcome>;
+
+export interface ImportModule extends ShellFunctionModule<ImportNeeds, ImportCSV> {
+  review(kind: string, fileName: string, rows: readonly (readonly string[])[]): Promise<ImportReview | null>;
+}
+
+declare global {
+  var DodevaVhellImport: ImportModule | undefined;
+}
+
+/** An outcome has to be read. */
+const REASON_MS = 8_000;
+
+const OFFLINE_OPENINGS =
+  'Opening balances need a connection to the main ledger to match each customer, supplier or account. Come back online, then import this sheet.';
+
+const TOO_MANY = 'This file has {count} rows. Import up to 5,000 rows at a time: split the file and import each part.';
+
+const USES = {
+  D: true,
+  S: true,
+  acctOf: true,
+  chartShapedFile: true,
+  drawImported: true,
+  editParty: true,
+  editRecord: true,
+  ensureUid: true,
+  importMoneyText: true,
+  importOpeningBalances: true,
+  newUid: true,
+  nextCode: true,
+  normName: true,
+  parseCSV: true,
+  partyShapedFile: true,
+  persist: true,
+  postImportBatch: true,
+  pullNow: true,
+  queue: true,
+  root: true,
+  toMinor: true,
+  toast: true,
+} as const;
+
+const importModule = (platform: Platform) =>
+  shellFunctionModule(
+    USES,
+    (needs: ImportNeeds): ImportCSV =>
+      async function importCSV(kind, text, { dayOrder } = {}) {
+        const { S, toast } = needs;
+        const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
+          const error = say(problem);
+          toast(error, REASON_MS);
+          return { ok: false, error, ...more };
+        };
+        if (kind === 'opening') return S.online ? needs.importOpeningBalances(text) : refuse(OFFLINE_OPENINGS);
+        const importer = importKind(kind);
+        if (!importer) return refuse('There is no import of this kind');
+        const isCurrent = documentLease(platform.page);
+
+        let table: CsvTable;
+        try {
+          table = csvTable(needs.parseCSV(text));
+        } catch (error) {
+          return refuse(reasonOf(error));
+        }
+        const count = table.rows.length;
+        if (count === 0) return refuse('That file has no rows', { error: 'no rows' });
+        if (count > ROW_LIMIT) return refuse([TOO_MANY, { count }], { error: 'too many rows' });
+        const misplaced = misplacedFile(needs, kind, table);
+        if (misplaced) return refuse(misplaced.problem, { refused: misplaced.refused });
+
+        const read = await readFile(needs, importer, table, dayOrder);
+        if (!isCurrent()) return { ok: false, stale: true };
+        if ('problems' in read) {
+          const [first = ''] = read.problems;
+          return refuse(['Import refused: {problem}', { problem: first }], { error: first, errors: read.problems });
+        }
+        const { file, rows, typed, renames } = read;
+        const needsServer = rows.some((row) => row.needsServer);
+        if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
+        if (renames.length > 0 && !(await confirmRenames(renames))) return refuse(CANCELLED);
+        if (!isCurrent()) return { ok: false, stale: true };
+        if (!needsServer || (!S.online && rows.every(({ keep }) => keep)))
+          return keepHere(needs, kind, rows, file.remark?.());
+        if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');
+
+        const requests = rows.map((row) => row.toRequest());
+        // It may have given ids to records of this device, and they must outlive a lost answer.
+        needs.persist();
+        const reply = await postInParts(
+          platform,
+          {
+            isCurrent,
+            post: (part, importId) => needs.postImportBatch(importer.path, part, importer.bodyKey, importId),
+            progress: (total) => importProgress(needs.root, total),
+          },
+          requests,
+        );
+        const { imported: n, created, updated, skipped, rejected, refused, stopped } = reply;
+        const counts = { n, created, updated, skipped, rejected, errors: refused.map(({ error }) => error) };
+        if (isCurrent() && stopped?.answered === 0) return refuse(unreached(stopped));
+        if (isCurrent()) await needs.pullNow();
+        if (!isCurrent()) return { ok: true, ...counts, stale: true };
+        file.complete?.();
+        const notes = [noteOf(reply, requests.length), say(file.remark?.() ?? '')];
+        const outcome = finish(needs, kind, counts, notes.filter(Boolean).join('; '));
+        showImportRefusals(needs.root, kind, refused, typed.map(cellsOf(table.head)));
+        return outcome;
+      },
+  );
+
+export const installImport = (platform: Platform) =>
+  publish('DodevaVhellImport', {
+    ...importModule(platform),
+    review: (kind, fileName, rows) => reviewImport(platform.page, kind, fileName, rows),
+  });
+
+export const CANCELLED = 'Import cancelled: nothing was saved';
+
+/** A refused row goes back to the person as it was typed: corrected, it can be imported again. */
+const cellsOf = (head: readonly string[]) => {
+  const columns = head.filter((column) => column !== 'row' && column !== 'error');
+  return (row: CsvRow) => Object.fromEntries(columns.map((column) => [column, row.cell(column)]));
+};
+
+/** A chart of accounts has names and codes as a list of parties has, and a list of parties has the names of items. */
+function misplacedFile({ chartShapedFile, partyShapedFile }: ImportNeeds, kind: string, table: CsvTable) {
+  const chart = chartShapedFile(kind, table);
+  const reason = chart || partyShapedFile(kind, table);
+  if (!reason) return null;
+  const advice = chart
+    ? 'Not imported as {kind}: {reason}. Choose the file again with the button for accounts.'
+    : 'Not imported as {kind}: {reason}. Choose the file again with the button for customers or suppliers.';
+  const problem: Phrase = [advice, { kind, reason: say(reason) }];
+  return { problem, refused: chart ? ('chart-shaped' as const) : ('party-shaped' as const) };
+}
+
+/** A code of somebody else's list may belong to another person here, whose account would then bear the wrong name. */
+function confirmRenames(renames: readonly Rename[]): Promise<boolean> {
+  const [first] = renames;
+  return confirm({
+    title: say('This file changes names'),
+    message: say([
+      'By their codes, {count} records of this business get another name. The first: {from} becomes {to}.',
+      { count: renames.length, from: first?.from ?? '', to: first?.to ?? '' },
+    ]),
+    confirmText: say('Change the names'),
+  });
+}
+
+function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], remark: Phrase = ''): ImportOutcome {
+  const kept = rows.map(({ keep }) => keep?.());
+  const countOf = (what: Kept) => kept.filter((each) => each === what).length;
+  const [created, updated, skipped] = [countOf('created'), countOf('updated'), countOf('skipped')];
+  // What an earlier import refused is on the screen no longer.
+  showImportRefusals(needs.root, kind, []);
+  return finish(needs, kind, { n: rows.length, created, updated, skipped, rejected: 0 }, say(remark));
+}
+
+/** Ends an import that did something: shows the records, keeps them, sends them soon. */
+function finish(
+  { drawImported, queue, toast }: ImportNeeds,
+  kind: string,
+  counts: Required<Pick<ImportOutcome, 'n' | 'created' | 'updated' | 'skipped' | 'rejected'>> & { errors?: string[] },
+  note = '',
+): ImportOutcome {
+  drawImported();
+  queue();
+  const { created, updated, skipped, rejected } = counts;
+  const done = say([
+    '{kind} import committed: created {created}, updated {updated}, skipped {skipped}, rejected {rejected}',
+    { kind: say(kind), created, updated, skipped, rejected },
+  ]);
+  toast(note ? `${done} (${note})` : done, REASON_MS);
+  return { ok: true, errors: [], ...counts };
+}

@@ -1,0 +1,54 @@
+import { searchDigits } from '../../../shared/search-text.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+
+/** A row of a list of customers or suppliers, as far as it says who is meant. */
+export interface Wanted {
+  readonly code: string;
+  readonly name: string;
+  readonly phone: string;
+  /** The id that the party gets when it is new. */
+  id: string;
+  /** The party that is there already. */
+  party: Party | undefined;
+}
+
+/**
+ * Finds the party for which each row stands. Codes are sure; without one, the name tells, unless the telephone numbers say that
+ * these are two people. No party stands for two rows: two rows with one name are two people too.
+ */
+export function findParties(
+  list: readonly Party[],
+  rows: readonly Wanted[],
+  { normName, newUid }: { normName(name: string): string; newUid(): string },
+): void {
+  const live = list.filter(({ arch }) => !arch);
+  const byCode = new Map(live.flatMap((party) => [[party.uid, party] as const, [party.c, party] as const]));
+  const byName = new Map<string, Party[]>();
+  for (const party of live) {
+    const name = normName(party.n);
+    byName.set(name, [...(byName.get(name) ?? []), party]);
+  }
+  const found = new Set<Party>();
+  const digits = (phone = '') => searchDigits(phone).slice(-LOCAL_DIGITS);
+
+  function settle(find: (row: Wanted) => Party | undefined): void {
+    for (const row of rows) {
+      const party = row.party ? undefined : find(row);
+      if (!party || found.has(party)) continue;
+      row.party = party;
+      found.add(party);
+    }
+  }
+  const named = ({ name }: Wanted) => (byName.get(normName(name)) ?? []).filter((party) => !found.has(party));
+
+  settle(({ code, id }) => byCode.get(code) ?? byCode.get(id));
+  settle((row) => named(row).find(({ p }) => digits(p) === digits(row.phone)));
+  settle((row) => named(row).find(({ p }) => !digits(p) || !digits(row.phone)));
+
+  // An archived party keeps its id.
+  const ids = new Set(list.map(({ uid }) => uid));
+  for (const row of rows) if (!row.party && ids.has(row.id)) row.id = newUid();
+}
+
+/** A number is the same with and without the code of its country. */
+const LOCAL_DIGITS = 10;

@@ -1,0 +1,216 @@
+import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import { documentMoney } from '../../values/shell-document-money.ts';
+import {
+  codeKeeper,
+  type ImportFile,
+  type ImportGround,
+  type ImportKind,
+  type Kept,
+  readAmount,
+  refuseRow,
+} from './kind.ts';
+
+export const items: ImportKind = {
+  file: 'items.csv',
+  columns: ['name', 'sku', 'category', 'sale_price', 'unit_cost', 'total_value', 'opening_qty', 'tax_rate'],
+  examples: [
+    ['Sugar 50kg Bag', 'SKU-1001', 'Grocery', '4800', '3744', '', '25', '0'],
+    // Its stock is valued as a whole.
+    ['Example Item', 'SKU-1004', 'General', '2450', '', '76440', '40', '18'],
+  ],
+  path: '/products/bulk-import',
+  bodyKey: 'products',
+  open: itemFile,
+};
+
+/** What a row says. A blank cell says nothing, and leaves an item that is there already as it is. */
+interface ItemRow {
+  sku: string;
+  /** Nobody typed it. */
+  readonly isCodeless: boolean;
+  readonly name: string;
+  readonly category: string;
+  readonly price: number | undefined;
+  readonly cost: number | undefined;
+  /** In ten-thousandths. */
+  readonly quantity: bigint | undefined;
+  readonly taxClass: 0 | 1 | undefined;
+  item: StockItem | undefined;
+}
+
+const ONE_THING = powerOfTen(4);
+const QUANTITY = /^\d+(?:\.\d{1,4}0*)?$/;
+const PERCENT = /^(\d+(?:\.\d*)?)\s*%?$/;
+
+function itemFile(ground: ImportGround): ImportFile {
+  const { D, normName, importMoneyText } = ground;
+  const codes = codeKeeper('sku');
+  const rows: ItemRow[] = [];
+
+  function toRequest({ sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
+    const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
+    // A new item has a price and a cost, if only of zero; one that is there keeps its own.
+    const given = (minor: number | undefined) => amount(item ? minor : (minor ?? 0));
+    return {
+      sku,
+      name,
+      selling_price: given(price),
+      purchase_price: given(cost),
+      opening_qty: documentMoney.quantityText(quantity),
+      category_name: category && category !== 'General' ? category : null,
+      id: isOnServer(item) ? item.uid : null,
+      tax_class: taxClass === undefined && item ? null : taxClass ? 'standard' : 'zero',
+    };
+  }
+
+  function add({ sku, name, category, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
+    const stock = documentMoney.quantityText(quantity);
+    D.items.push({
+      ...{ c: sku, n: name, g: category || 'General', t: taxClass },
+      ...{ p: importMoneyText(price), k: importMoneyText(cost), s: stock, oq: stock },
+    });
+    return 'created';
+  }
+
+  function change(item: StockItem, { name, category, price, cost, quantity, taxClass }: ItemRow): Kept {
+    const terms: Partial<StockItem> = { n: name };
+    if (category) terms.g = category;
+    if (taxClass !== undefined) terms.t = taxClass;
+    if (price !== undefined) terms.p = importMoneyText(price);
+    // What the server knows of an item's cost and stock comes from its documents.
+    if (!isOnServer(item)) {
+      if (cost) terms.k = importMoneyText(cost);
+      if (quantity !== undefined && !item.so && !item.oso_id) Object.assign(terms, openingOf(item, quantity));
+    }
+    return ground.editRecord(item, terms) ? 'updated' : 'skipped';
+  }
+
+  return {
+    read(row, at) {
+      const name = row.cell('name', 'narration');
+      const typed = row.cell('sku');
+      const sku = typed || `SKU-${1001 + at}`;
+      if (typed) codes.add(sku);
+      const item = { sku };
+      const quantityText = row.cell('opening_qty');
+      if (quantityText && !QUANTITY.test(quantityText)) {
+        refuseRow(['{sku} opening qty is not an exact non-negative quantity (maximum 4 decimals)', item]);
+      }
+      const quantity = quantityText ? documentMoney.quantity(withoutZeros(quantityText)) : undefined;
+      const amountOf = (text: string, problem: string) =>
+        text ? readAmount(ground, text, [problem, item]) : undefined;
+      const unitCost = amountOf(
+        row.cell('unit_cost', 'cost_price', 'purchase_price'),
+        '{sku} unit cost is not a valid amount',
+      );
+      const total = amountOf(
+        row.cell('total_value', 'stock_value', 'total_cost'),
+        '{sku} total value is not a number or valid amount',
+      );
+      const price = amountOf(row.cell('sale_price'), '{sku} sale price is not a valid amount');
+      if ([price, unitCost, total].some((amount) => Number(amount) < 0)) {
+        refuseRow(['{sku} prices and stock value cannot be negative', item]);
+      }
+      const cost = costOf(ground, sku, { quantity: quantity ?? 0n, unitCost, total });
+      const read: ItemRow = {
+        ...{ sku, isCodeless: !typed, name, category: row.cell('category'), price, cost, quantity },
+        taxClass: taxClassOf(row.cell('tax_rate'), sku),
+        item: undefined,
+      };
+      rows.push(read);
+      return {
+        needsServer: Boolean(quantity),
+        toRequest: () => toRequest(read),
+        keep: () => (read.item ? change(read.item, read) : add(read)),
+      };
+    },
+
+    remark() {
+      const count = rows.filter(({ item, price }) => !item && !price).length;
+      return count > 0 ? ['{count} new item(s) have no selling price', { count }] : undefined;
+    },
+
+    async match() {
+      const live = D.items.filter(({ arch }) => !arch);
+      const byCode = new Map(live.map((item) => [item.c, item]));
+      // Two items of one name are two items, also when their list comes again.
+      const byName = new Map<string, StockItem[]>();
+      for (const item of live) byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
+      const taken = new Set([...byCode.keys(), ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku)]);
+      const found = new Set<StockItem>();
+      const find = (row: ItemRow, item: StockItem | undefined) => {
+        if (!item || found.has(item)) return;
+        Object.assign(row, { item, sku: item.c });
+        found.add(item);
+      };
+      for (const row of rows) if (!row.isCodeless) find(row, byCode.get(row.sku));
+      for (const row of rows) {
+        if (!row.isCodeless) continue;
+        find(
+          row,
+          byName.get(normName(row.name))?.find((item) => !found.has(item)),
+        );
+        if (!row.item) row.sku = nextFree(row.sku, taken);
+      }
+      return rows.flatMap(({ item, name }) =>
+        item && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
+      );
+    },
+  };
+}
+
+/** A new opening quantity moves what is on hand by as much: some may have been sold since. */
+function openingOf({ s, oq }: StockItem, quantity: bigint): Partial<StockItem> {
+  const opened = documentMoney.signedQuantity(oq ?? s ?? 0);
+  const onHand = documentMoney.signedQuantity(s ?? 0) + quantity - opened;
+  return { oq: documentMoney.quantityText(quantity), s: documentMoney.quantityText(onHand) };
+}
+
+interface Valuation {
+  readonly quantity: bigint;
+  readonly unitCost: number | undefined;
+  readonly total: number | undefined;
+}
+
+/** The cost of one unit, from whichever figure the row has. Of two that disagree neither is believed. */
+function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }: Valuation): number | undefined {
+  if (total === undefined) {
+    // Opening stock without a cost would book its first sale wholly as profit.
+    if (unitCost !== undefined || quantity === 0n || !ground.S.online) return unitCost;
+    refuseRow([
+      '{sku} has opening qty but no unit cost or total value -- opening stock cannot upload without a cost',
+      { sku },
+    ]);
+  }
+  if (unitCost === undefined) {
+    if (quantity === 0n) refuseRow(['{sku} has a total value but no opening qty to divide it by', { sku }]);
+    return Number(divRound(BigInt(total) * ONE_THING, quantity));
+  }
+  const computed = divRound(BigInt(unitCost) * quantity, ONE_THING);
+  const distance = computed > BigInt(total) ? computed - BigInt(total) : BigInt(total) - computed;
+  // A rounded unit cost is off by up to a minor unit for each piece.
+  if (quantity > 0n && distance > (quantity + ONE_THING - 1n) / ONE_THING + 1n) {
+    const figures = { computed: ground.importMoneyText(computed), total: ground.importMoneyText(total) };
+    refuseRow(['{sku} unit cost x qty is {computed} but total value says {total}', { sku, ...figures }]);
+  }
+  return unitCost;
+}
+
+/** Any rate makes an item taxable; which rate applies is the tax rules' matter. */
+function taxClassOf(text: string, sku: string): 0 | 1 | undefined {
+  if (!text) return undefined;
+  const [, rate] = PERCENT.exec(text) ?? [];
+  if (rate === undefined) refuseRow(['{sku} tax rate is not a number', { sku }]);
+  return Number(rate) === 0 ? 0 : 1;
+}
+
+const withoutZeros = (text: string) => (text.includes('.') ? text.replace(/0+$/, '').replace(/\.$/, '') : text);
+
+function nextFree(code: string, taken: Set<string>): string {
+  let number = Number(code.slice('SKU-'.length));
+  while (taken.has(`SKU-${number}`)) number += 1;
+  taken.add(`SKU-${number}`);
+  return `SKU-${number}`;
+}

@@ -1,0 +1,113 @@
+import type { Phrase } from '../../../core/phrases.ts';
+import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
+import type { CsvRow } from '../../files/shell-csv.ts';
+import type { DayReader } from './days.ts';
+
+/** One kind of list that can be imported: its template, how its rows are read, and where they go. */
+export interface ImportKind {
+  /** The template: a file name, its columns, and rows that show how they are filled. */
+  readonly file: string;
+  readonly columns: readonly string[];
+  readonly examples: readonly (readonly string[])[];
+  /** The server's route, and the name under which it takes the rows. */
+  readonly path: string;
+  readonly bodyKey: 'rows' | 'products';
+  /** The column that holds dates. */
+  readonly dates?: string;
+  /** Said offline when the file holds opening balances that this device can't keep until it is online. */
+  readonly offlineOpenings?: string;
+  /** Rows without a name are read too. */
+  readonly isNameless?: true;
+  /** Starts a file. */
+  open(ground: ImportGround): ImportFile;
+}
+
+export interface ImportFile {
+  /** Reads a row, or throws a `RowProblem`: then nothing of the file is imported. */
+  read(row: CsvRow, at: number): ImportRow;
+  /**
+   * Finds the records for which the rows stand, once all have been read. Throws a `RowProblem` too. Gives those that will have
+   * another name afterwards.
+   */
+  match?(): Promise<readonly Rename[]>;
+  /** What the person should know of the rows that came in. */
+  remark?(): Phrase | undefined;
+  /** Belongs after the pull that follows the server's answer: writes down what the server doesn't keep. */
+  complete?(): void;
+}
+
+export interface Rename {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** A row that has been read. */
+export interface ImportRow {
+  /** It holds a figure that only the server can post, so the server gets the whole file. */
+  readonly needsServer: boolean;
+  /** The row as the server gets it. */
+  toRequest(): object;
+  /** Writes the row into the book of this device. */
+  keep?(): Kept;
+}
+
+/** `skipped`: the book said all that already. */
+export type Kept = 'created' | 'updated' | 'skipped';
+
+/** What an import needs of the shell. */
+export interface ImportGround {
+  readonly D: ShellBook;
+  readonly S: Pick<ShellSettings, 'online'>;
+  /** The business whose book it is. */
+  readonly business: string;
+  readonly days: DayReader;
+  acctOf(code: string): AccountHead | null;
+  ensureUid(record: SyncMarks): string;
+  importMoneyText(minor: bigint | number): string;
+  /** False when the record said that already. */
+  editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
+  normName(name: string): string;
+  /** Changes a party, and its name also on its documents. */
+  editParty(
+    party: Party,
+    edit: { name: string; phone: string } & Partial<Party>,
+    list: 'customers' | 'suppliers',
+  ): void;
+  newUid(): string;
+  nextCode(list: readonly { c: string }[], prefix: string): string;
+  toMinor(value: unknown): number | null;
+}
+
+/** Why a row can't be imported, in words for the person. */
+export class RowProblem extends Error {
+  readonly phrase: Phrase;
+
+  constructor(phrase: Phrase) {
+    super(typeof phrase === 'string' ? phrase : phrase[0]);
+    this.phrase = phrase;
+  }
+}
+
+export function refuseRow(phrase: Phrase): never {
+  throw new RowProblem(phrase);
+}
+
+/** Lakhs and crores: "1,25,000". In thousands, the shell reads grouped amounts by itself. */
+const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
+
+/** The minor units of an amount as people write it; a blank one is 0. */
+export function readAmount({ toMinor }: Pick<ImportGround, 'toMinor'>, text: string, problem: Phrase): number {
+  return toMinor(LAKHS.test(text) ? text.replaceAll(',', '') : text) ?? refuseRow(problem);
+}
+
+/** Refuses a code that the file has used before. */
+export function codeKeeper(what: 'code' | 'sku') {
+  const seen = new Set<string>();
+  return {
+    add(code: string): string {
+      if (seen.has(code)) refuseRow([what === 'sku' ? 'duplicate sku {code}' : 'duplicate code {code}', { code }]);
+      seen.add(code);
+      return code;
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { definiteRefusal, gotNoAnswer } from '../../../shared/api-error.ts';
+import type { ImportReply, ImportStop } from './parts.ts';
+
+/** How an import ended. */
+export interface ImportOutcome {
+  /** Rows were written, or the server answered. */
+  ok: boolean;
+  /** How many rows were imported. */
+  n?: number;
+  created?: number;
+  updated?: number;
+  skipped?: number;
+  rejected?: number;
+  /** Every reason of a refused file, or what the server refused. */
+  errors?: readonly string[];
+  /** What the person was told. */
+  error?: string;
+  refused?: 'chart-shaped' | 'party-shaped';
+  /** The business or the person changed meanwhile, and nothing was shown. */
+  stale?: true;
+  /** The entry of opening balances. */
+  entryId?: string;
+}
+
+/** What else there is to say of an import that the server answered. */
+export function noteOf({ refused, stopped }: ImportReply, total: number): string {
+  const notes: string[] = [];
+  const [first] = refused;
+  if (first) notes.push(say(['{count} row(s) failed: {reason}', { count: refused.length, reason: first.error }]));
+  if (stopped) {
+    const from = stopped.answered + 1;
+    const rest = say([
+      'stopped: {count} row(s) not sent, from imported row {from}',
+      { count: total - stopped.answered, from },
+    ]);
+    const reason = stopped.error ? ` (${reasonOf(stopped.error)})` : '';
+    notes.push(`${rest}${reason}. ${say(stopped.isUncertain ? UNCERTAIN : 'Import those rows again to finish')}`);
+  }
+  return notes.join('; ');
+}
+
+const UNCERTAIN =
+  'Nobody knows whether the last rows that were sent arrived. Import the same file again: what is there already is not added twice';
+
+/** Why nothing was imported. */
+export function unreached(stopped: ImportStop): Phrase {
+  const reason = reasonOf(stopped.error);
+  if (definiteRefusal(stopped.error)) return ['Nothing imported: {problems}', { problems: reason }];
+  if (!stopped.isUncertain) return ['Import could not reach the server: {reason}', { reason }];
+  return [`Import could not reach the server: {reason}. ${UNCERTAIN}`, { reason }];
+}
+
+export function reasonOf(error: unknown): string {
+  // Browsers have words of their own for it, for programmers.
+  if (gotNoAnswer(error)) return say('the connection was lost');
+  return (error instanceof Error && error.message) || say('the server could not be reached');
+}

@@ -1,0 +1,173 @@
+import { isOnServer } from '../../../shared/on-server.ts';
+import { searchDigits } from '../../../shared/search-text.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { CsvRow } from '../../files/shell-csv.ts';
+import { findParties, type Wanted } from './find-parties.ts';
+import {
+  codeKeeper,
+  type ImportFile,
+  type ImportGround,
+  type ImportKind,
+  type Kept,
+  readAmount,
+  refuseRow,
+} from './kind.ts';
+import { countRepeats, stableId } from './stable-id.ts';
+
+type PartyList = 'customers' | 'suppliers';
+
+const LISTS = {
+  customers: { prefix: 'CUST-', taken: 'Another customer is already called "{name}"' },
+  suppliers: { prefix: 'SUPP-', taken: 'Another supplier is already called "{name}"' },
+} as const;
+
+export const customers: ImportKind = {
+  file: 'customers.csv',
+  columns: ['name', 'code', 'phone', 'opening_balance', 'credit_limit'],
+  examples: [
+    ['Al-Madina Traders', 'CUST-001', '0300-1234567', '250000', '1000000'],
+    ['Noor General Store', 'CUST-002', '0321-9988776', '0', '500000'],
+  ],
+  path: '/import/customers',
+  bodyKey: 'rows',
+  open: (ground) => partyFile(ground, 'customers'),
+};
+
+export const suppliers: ImportKind = {
+  file: 'suppliers.csv',
+  columns: ['name', 'code', 'phone', 'opening_balance'],
+  examples: [
+    ['Karachi Mills', 'SUPP-001', '021-34567890', '98000'],
+    ['Gulberg Traders', 'SUPP-002', '042-35887766', '0'],
+  ],
+  path: '/import/suppliers',
+  bodyKey: 'rows',
+  open: (ground) => partyFile(ground, 'suppliers'),
+};
+
+/** What a row says. A blank cell says nothing, and leaves a party that is there already as it is. */
+interface PartyRow extends Wanted {
+  readonly reference: string;
+  readonly opening: number | undefined;
+  readonly limit: number | undefined;
+}
+
+function partyFile(ground: ImportGround, list: PartyList): ImportFile {
+  const { D, business, normName } = ground;
+  const { prefix, taken } = LISTS[list];
+  const codes = codeKeeper('code');
+  const rows: PartyRow[] = [];
+  const people = new Set<string>();
+  let freeCode = () => '';
+
+  /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
+  function refuseTwice(name: string, { number, cell }: CsvRow): void {
+    const phone = searchDigits(cell('phone'));
+    const person = `${normName(name)} ${phone}`;
+    if (phone && people.has(person)) {
+      refuseRow(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
+    }
+    people.add(person);
+  }
+
+  function toRequest({ id, party, code, name, phone, reference, opening, limit }: PartyRow): object {
+    return {
+      name,
+      phone: phone || null,
+      external_id: reference || null,
+      opening_balance_minor: opening ?? null,
+      // For a new party, none and zero are the same.
+      credit_limit_minor: limit || (party && limit === 0 ? 0 : null),
+      id: party ? ground.ensureUid(party) : id,
+      code: code || null,
+    };
+  }
+
+  function add({ id, code, name, phone, opening = 0, limit = 0 }: PartyRow): Kept {
+    const credit = { lim: ground.importMoneyText(limit), clm: limit ? String(limit) : null };
+    D[list].push({
+      c: code || freeCode(),
+      n: name,
+      p: phone || '—',
+      a: [0, 0, 0, 0],
+      obm: String(opening),
+      ...(list === 'customers' && credit),
+      uid: id,
+      fresh: true,
+    });
+    return 'created';
+  }
+
+  function change(party: Party, { name, phone, opening, limit }: PartyRow): Kept {
+    const terms: Partial<Party> = {};
+    if (limit !== undefined && String(limit) !== String(party.clm ?? 0)) {
+      Object.assign(terms, { lim: ground.importMoneyText(limit), clm: String(limit) });
+    }
+    // On the server it is posted, and only a journal entry can correct it.
+    if (opening !== undefined && !isOnServer(party) && String(opening) !== party.obm) {
+      Object.assign(terms, { a: [0, 0, 0, 0], obm: String(opening) });
+    }
+    const isSame = party.n === name && (!phone || party.p === phone);
+    if (isSame && Object.keys(terms).length === 0) return 'skipped';
+    ground.editParty(party, { name, phone: phone || (party.p ?? ''), ...terms }, list);
+    return 'updated';
+  }
+
+  return {
+    read(row) {
+      const name = row.cell('name', 'narration');
+      const code = row.cell('code');
+      const party = { code: code || name };
+      if (code) codes.add(code);
+      else refuseTwice(name, row);
+      const opening = row.cell('opening_balance');
+      const limit = list === 'customers' ? row.cell('credit_limit') : '';
+      const read: PartyRow = {
+        ...{ code, name, phone: row.cell('phone'), reference: row.cell('external_id'), id: '', party: undefined },
+        opening: opening
+          ? readAmount(ground, opening, ['{code} opening is not a number or valid amount', party])
+          : undefined,
+        limit: limit ? readAmount(ground, limit, ['{code} credit limit is not a valid amount', party]) : undefined,
+      };
+      if (Number(read.limit) < 0) refuseRow(['{code} credit limit cannot be negative', party]);
+      rows.push(read);
+      return {
+        needsServer: Boolean(read.opening || read.limit),
+        toRequest: () => toRequest(read),
+        keep: () => (read.party ? change(read.party, read) : add(read)),
+      };
+    },
+
+    async match() {
+      const repeats = countRepeats();
+      await Promise.all(
+        rows.map(async (row) => {
+          const terms = [business, list, normName(row.name), searchDigits(row.phone), row.code];
+          row.id = await stableId(...terms, repeats(...terms));
+        }),
+      );
+      findParties(D[list], rows, ground);
+
+      const codesInUse = [...D[list], ...rows.map(({ code }) => ({ c: code }))];
+      let next = Number(ground.nextCode(codesInUse, prefix).slice(prefix.length));
+      freeCode = () => prefix + String(next++).padStart(3, '0');
+
+      const names = new Set(D[list].filter(({ arch }) => !arch).map(({ n }) => normName(n)));
+      return rows.flatMap(({ party, name }) => {
+        if (!party || normName(party.n) === normName(name)) return [];
+        // Their documents could no longer be told apart.
+        if (names.has(normName(name))) refuseRow([taken, { name }]);
+        return [{ from: party.n, to: name }];
+      });
+    },
+
+    complete() {
+      const parties = new Map(D[list].map((party) => [party.uid, party]));
+      const codesInUse = new Set(D[list].map(({ c }) => c));
+      for (const { id, code } of rows) {
+        const party = parties.get(id);
+        if (code && party && party.c === party.uid && !codesInUse.has(code)) party.c = code;
+      }
+    },
+  };
+}

@@ -1,0 +1,149 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import { ApiError, definiteRefusal } from '../../../shared/api-error.ts';
+
+/** What the server made of the rows. */
+export interface ImportReply {
+  imported: number;
+  created: number;
+  updated: number;
+  skipped: number;
+  rejected: number;
+  readonly refused: RefusedRow[];
+  /** Why the import ended before its last row, if it did. */
+  stopped?: ImportStop;
+}
+
+export interface RefusedRow {
+  /** Its number among the rows that were sent; null when the server doesn't say. */
+  readonly row: number | null;
+  readonly error: string;
+  /** What the row said, where it isn't among those that were sent. */
+  readonly values?: object;
+}
+
+export interface ImportStop {
+  /** How many rows the server has answered. The person, or a failure, stopped the rest. */
+  readonly answered: number;
+  readonly error?: unknown;
+  /** The rows that were on their way may have been imported. */
+  readonly isUncertain: boolean;
+}
+
+export interface PartNeeds {
+  /** Sends rows. The server does nothing again for an id that it has answered, and gives the same answer. */
+  post(rows: readonly object[], importId: string): Promise<object>;
+  /** The import still belongs to the business and person who began it. */
+  isCurrent(): boolean;
+  /** Shows how far a long import is. */
+  progress(total: number): ImportProgress;
+}
+
+export interface ImportProgress {
+  isCancelled(): boolean;
+  say(sent: number): void;
+  done(): void;
+}
+
+const PART = 500;
+/** Longer than the server takes for a part on a slow day. What has no answer by then is lost, and asked for again. */
+const ANSWER_WITHIN_MS = 60_000;
+const ASK_AGAIN_AFTER_MS = [2_000, 5_000];
+
+/**
+ * Sends the rows one part after the other, so that the page stays free and the person can stop. A part whose answer is lost
+ * goes out again as it is.
+ */
+export async function postInParts(
+  platform: Pick<Platform, 'timers' | 'random' | 'network'>,
+  { post, isCurrent, progress }: PartNeeds,
+  rows: readonly object[],
+): Promise<ImportReply> {
+  const reply: ImportReply = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0, refused: [] };
+  const line = rows.length > PART ? progress(rows.length) : null;
+  const isCancelled = () => line?.isCancelled() ?? false;
+
+  function send(part: readonly object[]): Promise<object> {
+    const importId = platform.random.uuid();
+    return askUntilAnswered(
+      platform,
+      () => post(part, importId),
+      () => isCurrent() && !isCancelled(),
+    );
+  }
+
+  try {
+    for (let sent = 0; sent < rows.length; sent += PART) {
+      if (isCancelled() || !isCurrent()) {
+        reply.stopped = { answered: sent, isUncertain: false };
+        break;
+      }
+      line?.say(sent);
+      const part = rows.slice(sent, sent + PART);
+      const wasOnline = platform.network.online();
+      try {
+        take(reply, await send(part), sent);
+      } catch (error) {
+        reply.stopped = { answered: sent, error, isUncertain: wasOnline && !definiteRefusal(error) };
+        break;
+      }
+      line?.say(sent + part.length);
+      if (line) await platform.timers.wait(0);
+    }
+  } finally {
+    line?.done();
+  }
+  return reply;
+}
+
+/**
+ * Sends the same request until it is answered, or there is nothing more to hope for. Only for what the server knows when it
+ * comes again.
+ */
+export async function askUntilAnswered(
+  { timers, network }: Pick<Platform, 'timers' | 'network'>,
+  send: () => Promise<object>,
+  isWanted: () => boolean,
+): Promise<object> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await inTime(timers, send());
+    } catch (error) {
+      const wait = ASK_AGAIN_AFTER_MS[attempt];
+      if (definiteRefusal(error) || wait === undefined || !network.online() || !isWanted()) throw error;
+      await timers.wait(wait);
+    }
+  }
+}
+
+function inTime({ after }: Platform['timers'], answer: Promise<object>): Promise<object> {
+  return new Promise((resolve, reject) => {
+    const stop = after(ANSWER_WITHIN_MS, () => reject(new ApiError('The server did not answer in time.')));
+    answer.then(resolve, reject).finally(stop);
+  });
+}
+
+/** Adds the answer of a part that began after so many rows. */
+function take(reply: ImportReply, answer: object, before: number): void {
+  const { errors, results, ...counts } = answer as Readonly<Record<string, unknown>>;
+  // Items answer with the refused rows, the other lists with one result for each row.
+  const failed = listOf(results).filter(({ ok }) => ok === false);
+  const refused = [...listOf(errors), ...failed].map(
+    ({ row, error, message }): RefusedRow => ({
+      row: typeof row === 'number' ? row + before : null,
+      error: String(error || message || ''),
+    }),
+  );
+  const known = new Map(refused.map((each) => [each.row ?? each, each]));
+  const imported = countOf(counts.imported);
+  reply.refused.push(...known.values());
+  reply.imported += imported;
+  reply.created += counts.created === undefined ? imported : countOf(counts.created);
+  reply.updated += countOf(counts.updated);
+  reply.skipped += countOf(counts.skipped);
+  reply.rejected += counts.rejected === undefined ? known.size : countOf(counts.rejected);
+}
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const countOf = (value: unknown): number => (typeof value === 'number' && Number.isSafeInteger(value) ? value : 0);

@@ -1,0 +1,69 @@
+import { say } from '../../../core/phrases.ts';
+import type { CsvRow, CsvTable } from '../../files/shell-csv.ts';
+import { type DayOrder, dayReader } from './days.ts';
+import {
+  type ImportFile,
+  type ImportGround,
+  type ImportKind,
+  type ImportRow,
+  type Rename,
+  RowProblem,
+  refuseRow,
+} from './kind.ts';
+
+export type ReadFile =
+  | { readonly problems: readonly string[] }
+  | {
+      readonly file: ImportFile;
+      readonly rows: readonly ImportRow[];
+      /** The same rows as the person typed them. */
+      readonly typed: readonly CsvRow[];
+      readonly renames: readonly Rename[];
+    };
+
+/** The server takes no longer one. */
+const LONGEST_NAME = 200;
+const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
+
+/** Reads all rows, also after one that is wrong, and finds the records for which they stand. */
+export async function readFile(
+  ground: Omit<ImportGround, 'days' | 'business'>,
+  importer: ImportKind,
+  { head, rows }: CsvTable,
+  dayOrder: DayOrder | undefined,
+): Promise<ReadFile> {
+  // Every row would be passed over, and the import would end as if all were well.
+  if (!importer.isNameless && !head.includes('name') && !head.includes('narration'))
+    return { problems: [say(NAMELESS)] };
+  const column = importer.dates;
+  const days = dayReader(column ? rows.map((row) => row.cell(column)) : [], dayOrder);
+  if (days.unclear) {
+    const unclear = '{date} could be two different days. Write the dates like 2026-08-01.';
+    return { problems: [say([unclear, { date: days.unclear }])] };
+  }
+  const business = globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
+  const file = importer.open({ ...ground, days, business });
+  const problems: string[] = [];
+  const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
+  const read = typed.flatMap((row, at) => {
+    try {
+      const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
+      if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
+      return [file.read(row, at)];
+    } catch (error) {
+      problems.push(problemOf(error));
+      return [];
+    }
+  });
+  if (problems.length > 0) return { problems };
+  try {
+    return { file, rows: read, typed, renames: (await file.match?.()) ?? [] };
+  } catch (error) {
+    return { problems: [problemOf(error)] };
+  }
+}
+
+export function problemOf(error: unknown): string {
+  if (error instanceof RowProblem) return say(error.phrase);
+  throw error;
+}

@@ -1,0 +1,70 @@
+import { html } from '../../../core/markup.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { element } from '../../dialogs/confirmation-dialog.ts';
+import { csvCell } from '../../files/csv-cell.ts';
+import { startDownload } from '../../files/save-file.ts';
+import type { ImportProgress, RefusedRow } from './parts.ts';
+
+/** Shows how far an import is, along the foot of the shell, and lets the person stop it. */
+export function importProgress(root: Element, total: number): ImportProgress {
+  let isCancelled = false;
+  const text = element('span', { role: 'status' });
+  const stop = element('button', { type: 'button', class: 'btn' });
+  tell(stop, 'Cancel the rest');
+  const line = element('div', { class: 'import-line' }, text, stop);
+  stop.addEventListener('click', () => {
+    isCancelled = true;
+    stop.disabled = true;
+    tell(text, 'Stopping after this part…');
+  });
+  root.append(line);
+  return {
+    isCancelled: () => isCancelled,
+    say(sent) {
+      if (!isCancelled) tell(text, ['Importing… {sent} of {total} rows sent', { sent, total }]);
+    },
+    done: () => line.remove(),
+  };
+}
+
+/** Names the rows that were not imported, and offers them as a file to correct. `typed` holds all rows of the import. */
+export function showImportRefusals(
+  root: Element,
+  kind: string,
+  refused: readonly RefusedRow[],
+  typed: readonly object[] = [],
+): void {
+  root.querySelector('.import-refusals')?.remove();
+  if (refused.length === 0) return;
+  const panel = element('section', { class: 'import-refusals', role: 'alert' });
+  panel.innerHTML = html`<h2>${inMarkup(['{count} row(s) were not imported:', { count: refused.length }])}</h2>
+    <ul></ul>
+    <div class="answers">
+      <button type="button" class="btn btn--primary" data-rows>${inMarkup('Download the refused rows')}</button>
+      <button type="button" class="btn" data-done>${inMarkup('Close')}</button>
+    </div>`;
+  panel.querySelector('ul')?.append(...refused.map(lineOf));
+  panel.querySelector('[data-rows]')?.addEventListener('click', () => {
+    startDownload(new Blob([refusedFile(refused, typed)], { type: 'text/csv' }), `${kind}-refused-rows.csv`);
+  });
+  panel.querySelector('[data-done]')?.addEventListener('click', () => panel.remove());
+  root.append(panel);
+}
+
+function lineOf({ row, error }: RefusedRow): HTMLElement {
+  const reason = element('bdi', { 'data-no-i18n': '' }, error || say('refused'));
+  if (row === null) return element('li', {}, reason);
+  const place = element('b', {});
+  tell(place, ['Imported row {row}:', { row }]);
+  return element('li', {}, place, ' ', reason);
+}
+
+/** The refused rows with their cells, their number and the reason. */
+export function refusedFile(refused: readonly RefusedRow[], typed: readonly object[]): string {
+  const columns = Object.keys(typed[0] ?? refused[0]?.values ?? {});
+  const rows = refused.map(({ row, error, values: own }) => {
+    const values = new Map<string, unknown>(Object.entries(own ?? (row && typed[row - 1]) ?? {}));
+    return [...columns.map((column) => values.get(column)), row, error];
+  });
+  return [[...columns, 'row', 'error'], ...rows].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
+}

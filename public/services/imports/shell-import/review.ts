@@ -1,0 +1,102 @@
+import { fmt } from '../../../core/fmt.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import type { PageTargets } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { element } from '../../dialogs/confirmation-dialog.ts';
+import { openOwnedDialog } from '../../dialogs/owned-dialog.ts';
+import { cellText, csvTable } from '../../files/shell-csv.ts';
+import { type DayOrder, dayReader } from './days.ts';
+import { importKind } from './kinds.ts';
+
+/** The person said yes. */
+export interface ImportReview {
+  /** How the file writes its dates, where it doesn't tell by itself. */
+  dayOrder: DayOrder | undefined;
+}
+
+export const ROW_LIMIT = 5_000;
+const PREVIEW = 5;
+
+/** Shows what was read from a file before anything is saved or sent. Null when the person doesn't go on. */
+export function reviewImport(
+  page: PageTargets,
+  kind: string,
+  fileName: string,
+  rows: readonly (readonly string[])[],
+): Promise<ImportReview | null> {
+  const dialog = element('dialog', { class: 'overlay__panel confirmation', 'aria-labelledby': 'importReviewTitle' });
+  dialog.innerHTML = markupOf(kind, fileName, rows);
+  return new Promise((resolve) => {
+    const invoker = document.activeElement instanceof HTMLElement ? document.activeElement : document.body;
+    const { close, signal } = openOwnedDialog(page, dialog, { owner: businessOwner(), invoker });
+    signal.addEventListener('abort', () => resolve(null));
+    dialog.querySelector('[data-cancel]')?.addEventListener('click', close);
+    dialog.querySelector('form')?.addEventListener('submit', (event) => {
+      event.preventDefault();
+      const chosen = dialog.querySelector<HTMLInputElement>('[name="dayOrder"]:checked')?.value;
+      resolve({ dayOrder: chosen as DayOrder | undefined });
+      close();
+    });
+    const go = dialog.querySelector<HTMLElement>('[type="submit"]:enabled');
+    (go ?? dialog.querySelector<HTMLElement>('[data-cancel]'))?.focus();
+  });
+}
+
+function markupOf(kind: string, fileName: string, rows: readonly (readonly string[])[]): string {
+  const [head = [], ...data] = rows;
+  const count = data.length;
+  const isTooLong = count > ROW_LIMIT;
+  const label = say(kind.replaceAll('_', ' '));
+  const summary: Phrase = [count === 1 ? '{count} row of {label}.' : '{count} rows of {label}.', { count, label }];
+  const go: Phrase = count === 1 ? 'Import 1 row' : ['Import {count} rows', { count }];
+  return html`<form class="dialog">
+    <h3 id="importReviewTitle">${inMarkup('Review import')}</h3>
+    <p><b data-no-i18n>${fileName || 'File'}</b>: ${inMarkup(summary)}</p>
+    <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
+    ${safeHtml(count > 0 ? previewOf(head, data) : '')}
+    ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows))}
+    ${safeHtml(
+      isTooLong
+        ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.')}</p>`
+        : html`<p class="hint">${inMarkup('Rows are checked before anything is sent: if one is wrong it is named and the file is not imported. A row the server then refuses is reported with its reason.')}</p>`,
+    )}
+    <div class="dialog__actions">
+      <button type="button" class="btn" data-cancel>${inMarkup('Cancel')}</button>
+      <button class="btn btn--primary" type="submit" ${isTooLong || count === 0 ? 'disabled' : ''}>${inMarkup(go)}</button>
+    </div>
+  </form>`;
+}
+
+function previewOf(head: readonly string[], data: readonly (readonly string[])[]): string {
+  const shown = data.slice(0, PREVIEW);
+  const cells = (row: readonly string[]) => safeHtml(head.map((_, at) => html`<td>${cellText(row[at])}</td>`).join(''));
+  return html`<p id="importPreview">
+      ${inMarkup(['First {shown} of {count} rows', { shown: shown.length, count: data.length }])}
+    </p>
+    <div class="table-wrap" tabindex="0" role="region" aria-labelledby="importPreview">
+    <table class="table">
+      <thead data-no-i18n><tr>${safeHtml(head.map((name) => html`<th>${name.trim()}</th>`).join(''))}</tr></thead>
+      <tbody data-no-i18n>${safeHtml(shown.map((row) => html`<tr>${cells(row)}</tr>`).join(''))}</tbody>
+    </table>
+  </div>`;
+}
+
+/** Asked where "01/08/2026" could be 1 August and 8 January, and no other date of the file tells. */
+function dayQuestion(kind: string, rows: readonly (readonly string[])[]): string {
+  const column = importKind(kind)?.dates;
+  const texts = column ? csvTable(rows).rows.map((row) => row.cell(column)) : [];
+  const { unclear } = dayReader(texts);
+  if (!unclear) return '';
+  const choice = (order: DayOrder) => {
+    const day = dayReader([], order).read(unclear);
+    return html`<label class="check">
+      <input type="radio" name="dayOrder" value="${order}" required>
+      <time>${fmt.date(day ?? unclear)}</time>
+    </label>`;
+  };
+  return html`<fieldset>
+    <legend>${inMarkup(['Which day is {date}?', { date: unclear }])}</legend>
+    ${safeHtml(choice('day-first'))} ${safeHtml(choice('month-first'))}
+  </fieldset>`;
+}

@@ -1,0 +1,124 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { SyncBuckets } from '../../shared/shell-queue.ts';
+import type { ShellSettings } from '../../shared/shell-records.ts';
+import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+import type { DailyState } from './shell-import-all-data.ts';
+import {
+  isServerRefusal,
+  isShellQueueEmpty,
+  OUTCOME_MS,
+  oldBooksBlocker,
+  openBookForReplacement,
+} from './shell-start-fresh-on-server.ts';
+
+interface RestoreNeeds {
+  $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
+  readonly DAILY_STATE: DailyState;
+  readonly S: Pick<ShellSettings, 'tenant'>;
+  assertCanonicalRestoreQueueClear(): void;
+  backupSession(): Readonly<TenantIdentity> | null;
+  dailyWriteGuard(host: Element): () => boolean;
+  esc(value: unknown): string;
+  pendingCount(): number | null;
+  syncBuckets(): SyncBuckets;
+  toast(message: string, ms?: number): void;
+}
+
+/** Puts the books of the checked backup in the place of the server's, once the person has confirmed it by name. */
+export type RestoreVerifiedBackup = () => Promise<void>;
+
+declare global {
+  var DodevaVhellRestoreVerifiedBackup: ShellFunctionModule<RestoreNeeds, RestoreVerifiedBackup> | undefined;
+}
+
+const UNCERTAIN =
+  'The server restore outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
+
+const restoreModule = (platform: Pick<Platform, 'storage'>) =>
+  shellFunctionModule(
+    {
+      $: true,
+      DAILY_STATE: true,
+      S: true,
+      assertCanonicalRestoreQueueClear: true,
+      backupSession: true,
+      dailyWriteGuard: true,
+      esc: true,
+      pendingCount: true,
+      syncBuckets: true,
+      toast: true,
+    },
+    (needs: RestoreNeeds) =>
+      async function restoreVerifiedBackup() {
+        const { $, DAILY_STATE, S, toast } = needs;
+        const context = needs.backupSession();
+        const pending = DAILY_STATE.pendingVerifiedBackup;
+        const host = $('#backupReview');
+        const isSameSignIn = () => pending?.generation === globalThis.ZarlenTenantSession?.generation();
+        if (!context || !host || pending?.tenantId !== context.tenantId || !isSameSignIn()) {
+          return toast(say('Verify the backup again for this business'));
+        }
+        if (!isShellQueueEmpty(needs)) {
+          return toast(say('Resolve or export pending device changes before restoring server records'));
+        }
+        if ($<HTMLInputElement>('#backupConfirm')?.value !== S.tenant) {
+          return toast(say('Type this business name exactly to confirm'));
+        }
+        const reopen_closed_periods = $<HTMLInputElement>('#backupReopen')?.checked === true;
+        const reason = $<HTMLInputElement>('#backupReason')?.value.trim() ?? '';
+        if (reopen_closed_periods && !reason) return toast(say('Give a reason for reopening closed periods'));
+
+        const button = $<HTMLButtonElement>('#backupReview [data-daily="backup-restore"]');
+        if (button) button.disabled = true;
+        const isInPlace = needs.dailyWriteGuard(host);
+        const block = oldBooksBlocker(platform);
+        let wasSent = false;
+        try {
+          const changed = 'Device accounting book or business changed before restore.';
+          await openBookForReplacement(isInPlace, changed);
+          needs.assertCanonicalRestoreQueueClear();
+          if (!isShellQueueEmpty(needs)) {
+            throw new Error('Resolve or export pending device changes before restoring.');
+          }
+          wasSent = true;
+          const body = { backup: pending.backup, confirm: true, reopen_closed_periods, reason };
+          const answer = await globalThis.ZarlenUploader?.post('/backup/restore', body);
+          // The server's books are others now, whatever the page shows meanwhile.
+          block();
+          if (!isInPlace()) return;
+          DAILY_STATE.pendingVerifiedBackup = null;
+          showOutcome(host, answer);
+          // The screen that asks for the rebuild covers it.
+          toast(host.textContent, OUTCOME_MS);
+        } catch (error) {
+          if (button) button.disabled = false;
+          if (wasSent && !isServerRefusal(error)) {
+            block();
+            if (isSameSignIn()) toast(say(UNCERTAIN), OUTCOME_MS);
+            return;
+          }
+          if (!isInPlace()) return;
+          host.querySelector('[data-failure]')?.remove();
+          const message = (error instanceof Error && error.message) || say('server unavailable');
+          const text = `${inMarkup('Restore failed:').markup} <span dir="auto">${needs.esc(message)}</span>`;
+          host.insertAdjacentHTML('afterbegin', `<div class="note warn" role="alert" data-failure>${text}</div>`);
+        }
+      },
+  );
+
+export const installRestoreVerifiedBackup = (platform: Pick<Platform, 'storage'>) =>
+  publish('DodevaVhellRestoreVerifiedBackup', restoreModule(platform));
+
+function showOutcome(host: HTMLElement, answer: unknown): void {
+  const { restored_rows, statistics_warning } = isRecord(answer) ? answer : {};
+  tell(
+    host,
+    ['Restore completed: {rows} rows.', { rows: String(restored_rows ?? '?') }],
+    'This device’s old book and queued writes are now blocked from syncing. Keep its local records for recovery; reopening alone will not rebuild them.',
+    ...(typeof statistics_warning === 'string' && statistics_warning ? [statistics_warning] : []),
+  );
+}

@@ -1,0 +1,28 @@
+import { offlineSalesBook } from '../offline/offline-sales-book.ts';
+
+/** An account that holds money: cash in hand, the bank, or one under them. */
+export interface CashSource {
+  id: string;
+  code: string;
+  name: string;
+  moneyKind: 'cash' | 'bank';
+}
+
+/** Those of the device book that may be paid from and into. Fails when the book isn't open to whoever is signed in. */
+export function cashSources(): CashSource[] {
+  const book = offlineSalesBook();
+  const rows = book.raw().all(
+    `SELECT a.id, a.code, a.name, CASE WHEN '1010' IN (a.code, p.code) THEN 'bank' ELSE 'cash' END AS kind
+     FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
+     WHERE a.tenant_id = ? AND a.sync_state <> 'deleted' AND a.active = 1 AND a.is_control = 0
+       AND lower(a.type) = 'asset' AND (a.code IN ('1000', '1010') OR p.code IN ('1000', '1010'))
+     ORDER BY a.code`,
+    [book.identity.tenantId],
+  );
+  return rows.map(({ id, code, name, kind }) => ({
+    id: String(id),
+    code: String(code),
+    name: String(name),
+    moneyKind: kind === 'bank' ? 'bank' : 'cash',
+  }));
+}

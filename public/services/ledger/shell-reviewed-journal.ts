@@ -1,0 +1,225 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { accountMeant } from '../../shared/own-codes.ts';
+import { publish } from '../../shared/publish.ts';
+import type { AccountHead } from '../../shared/shell-records.ts';
+import type { JournalBody, JournalSpec } from '../offline/write-through.ts';
+
+/** Posts the entry of one form once. True: it is saved. False: the form has gone. Fails with a sentence for the person. */
+export type JournalPoster = (spec: JournalSpec) => Promise<boolean>;
+
+/**
+ * - `local-pending`, `local-confirmed`: the entry goes into the device book, and nowhere else any more.
+ * - `uncertain`: the server may have posted it. Only the very same request may be sent again.
+ * - `approval`: a manager decides.
+ */
+export type PostingState =
+  | ('draft' | 'preparing' | 'submitting' | 'confirmed' | 'refused' | 'uncertain' | 'approval')
+  | ('local-pending' | 'local-confirmed');
+
+/** The request as the server gets it. */
+export interface JournalPacket {
+  readonly id: string;
+  readonly currency: string;
+  readonly entry_date?: string;
+  readonly memo: string | null;
+  readonly reference?: string;
+  readonly lines: readonly {
+    readonly account_id: string;
+    readonly debit: string;
+    readonly credit: string;
+    readonly party_id: string | null;
+    readonly memo: string | null;
+  }[];
+}
+
+export interface JournalPosterNeeds {
+  /** The draft still belongs to the business, the person and the screen with which it was opened. */
+  owner(): boolean;
+  fieldsStillCurrent(): boolean;
+  online(): boolean;
+  /** A road on which every write is reviewed and confirmed before it is sent. It must be the same one for a retry. */
+  loadTransport(): Promise<Pick<Transport, 'get' | 'post'>>;
+  /** Null when the entry isn't balanced and exact. */
+  journalBody(spec: JournalSpec): JournalBody | null | undefined;
+  acctOf(code: string): AccountHead | null;
+  newUid(): string;
+  currency(): string;
+  /** Exact decimal text. Fails when the currency had other decimals on that day. */
+  formatMinor(minor: number, currency: string, day: string | undefined): string;
+  /** Takes the server's changes over. */
+  refresh(): Promise<unknown>;
+  notify(message: string): void;
+  /** Posts into the device book; true once that is stored. */
+  postLocal?(spec: JournalSpec & { id: string }): Promise<boolean>;
+  onState?(state: PostingState, packet: JournalPacket | undefined): void;
+}
+
+export interface ReviewedJournal {
+  create(needs: JournalPosterNeeds): JournalPoster;
+}
+
+declare global {
+  var DodevaVhellReviewedJournal: ReviewedJournal | undefined;
+}
+
+export const installReviewedJournal = () => publish('DodevaVhellReviewedJournal', { create: createJournalPoster });
+
+export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
+  let state: PostingState = 'draft';
+  let busy = false;
+  let transport: Pick<Transport, 'get' | 'post'> | undefined;
+  /** What was reviewed: the request, and the terms from which it was made. */
+  let packet: JournalPacket | undefined;
+  let reviewed: string | undefined;
+  /** The entry in the device book. Its id is kept, so that a retry posts nothing new. */
+  let local: { readonly id: string; readonly terms: string } | undefined;
+
+  const isCurrent = () => needs.owner() && needs.fieldsStillCurrent();
+
+  function enter(next: PostingState): void {
+    state = next;
+    try {
+      needs.onState?.(next, packet);
+    } catch {
+      // A status that can't be drawn says nothing about the entry.
+    }
+  }
+
+  return async function post(spec) {
+    const terms = JSON.stringify(spec);
+    refuseUntimely(spec, terms);
+    const staysHere = local !== undefined || (!needs.online() && state !== 'confirmed');
+    if (staysHere) refuseToStay(terms);
+    if (staysHere && state === 'local-confirmed') return true;
+    busy = true;
+    try {
+      return await (staysHere ? postHere(spec, terms) : postToServer(spec, terms));
+    } finally {
+      busy = false;
+    }
+  };
+
+  function refuseUntimely({ entryDate }: JournalSpec, terms: string): void {
+    if (!isCurrent()) throw new Error('Reopen this draft in the current business.');
+    if (entryDate !== undefined && (!isCalendarDay(entryDate) || entryDate.startsWith('0000'))) {
+      throw new Error('Enter a valid posting date before saving.');
+    }
+    if (busy) throw new Error('This reviewed submission is already being processed.');
+    if (state === 'approval') {
+      throw new Error('This entry is awaiting approval. Review its status before creating another request.');
+    }
+    if (terms === reviewed) return;
+    if (state === 'uncertain') {
+      throw new Error(
+        'The original entry has an uncertain outcome. Restore its reviewed fields and reconcile Pending submissions before saving edited terms.',
+      );
+    }
+    if (state === 'confirmed') {
+      throw new Error('This entry was already saved. Open a new draft for different terms.');
+    }
+  }
+
+  function refuseToStay(terms: string): void {
+    if (!needs.postLocal) {
+      throw new Error('Reconnect to confirm this instruction. Your draft is kept; nothing was queued.');
+    }
+    // The server may have it, or is about to get it: a second copy here would be a second entry.
+    if (packet || !['draft', 'local-pending', 'local-confirmed'].includes(state)) {
+      throw new Error(
+        'Reconnect to reconcile this instruction before changing its posting destination. Your draft is kept.',
+      );
+    }
+    if (local && local.terms !== terms) {
+      throw new Error(
+        'Restore the original local submission before retrying. Check saved entries before opening another draft.',
+      );
+    }
+  }
+
+  async function postHere(spec: JournalSpec, terms: string): Promise<boolean> {
+    local ??= { id: needs.newUid(), terms };
+    enter('local-pending');
+    const saved = (await needs.postLocal?.({ ...spec, id: local.id })) === true;
+    if (saved) enter('local-confirmed');
+    return saved && isCurrent();
+  }
+
+  async function postToServer(spec: JournalSpec, terms: string): Promise<boolean> {
+    if (state === 'confirmed') return finish();
+    const road = transport ?? (await needs.loadTransport());
+    if (!isCurrent()) return false;
+    transport = road;
+    if (!packet) {
+      enter('preparing');
+      try {
+        packet = await prepare(spec, road);
+        reviewed = terms;
+      } finally {
+        if (!packet) enter('draft');
+      }
+      if (!packet) return false;
+    }
+
+    const wasUncertain = state === 'uncertain';
+    enter('submitting');
+    try {
+      await road.post('/journal', packet);
+    } catch (error) {
+      settle(error, wasUncertain);
+      throw error;
+    }
+    enter('confirmed');
+    return isCurrent() && finish();
+  }
+
+  async function finish(): Promise<boolean> {
+    await needs.refresh();
+    if (!isCurrent()) return false;
+    needs.notify('Reviewed entry saved on the server.');
+    return true;
+  }
+
+  /** Undefined when the form has gone meanwhile. */
+  async function prepare(spec: JournalSpec, road: Pick<Transport, 'get'>): Promise<JournalPacket | undefined> {
+    const body = needs.journalBody(spec);
+    if (!body) throw new Error('Review the amount and accounts before saving.');
+    const answer = await road.get('/accounts');
+    if (!isCurrent()) return undefined;
+    const accounts = Array.isArray(answer) ? answer.filter(isRecord) : [];
+    const currency = needs.currency();
+    const amount = (minor: number) => needs.formatMinor(minor, currency, body.entry_date);
+    const lines = body.lines.map(({ accountCode, account_id, debit_minor, credit_minor, party_id, memo }) => {
+      const account = accountMeant(accounts, accountCode, needs.acctOf(accountCode), account_id);
+      if (!account?.id) throw new Error('Choose an existing account in this business.');
+      return {
+        account_id: String(account.id),
+        debit: amount(debit_minor),
+        credit: amount(credit_minor),
+        party_id: party_id ?? null,
+        memo: memo ?? null,
+      };
+    });
+    return { ...body, lines, id: needs.newUid(), currency };
+  }
+
+  function settle(error: unknown, wasUncertain: boolean): void {
+    const next = stateAfter(error, wasUncertain);
+    if (next === 'refused') {
+      packet = undefined;
+      reviewed = undefined;
+      transport = undefined;
+    }
+    enter(next);
+  }
+}
+
+function stateAfter(error: unknown, wasUncertain: boolean): PostingState {
+  const { code, settled } = isRecord(error) ? error : {};
+  if (code === 'APPROVAL_REQUIRED') return 'approval';
+  // After an open outcome a refusal says nothing about the first sending, unless the server settles it.
+  const isRefused = definiteRefusal(error) && code !== 'AUTH_REQUIRED' && (!wasUncertain || settled === true);
+  return isRefused ? 'refused' : 'uncertain';
+}

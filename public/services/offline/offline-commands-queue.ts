@@ -1,0 +1,233 @@
+import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen, type ReplayCounts, send } from '../../shared/events.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
+import type { OfflineChange, OfflineCommand, OfflineCommandCounts, OfflineCommands } from '../offline-commands.ts';
+import { type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
+import { sendCommand } from './offline-commands-send.ts';
+import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
+
+const MAX_LABEL = 200;
+const AFTER_RECONNECTION_MS = 1_500;
+const FIRST_CHECK_MS = 5_000;
+const CHECK_EVERY_MS = 30_000;
+
+export function createOfflineCommands(platform: Platform): OfflineCommands {
+  const { clock, locks, network, page, random } = platform;
+  const records = createOfflineRecords<OfflineCommand>(platform, {
+    database: 'zarlen-offline-commands',
+    store: 'commands',
+    seal: 'offline-command',
+  });
+
+  /** Save pressed twice keeps one change: the second looks when the first is stored. */
+  const inTurn = turns();
+
+  async function list(): Promise<OfflineCommand[]> {
+    const owner = recordsOwner();
+    const own = await records.list(`${owner}|`).catch(() => []);
+    return own.sort((a, b) => a.seq - b.seq || (a.created_at < b.created_at ? -1 : 1));
+  }
+
+  async function save(command: OfflineCommand): Promise<OfflineCommand> {
+    if (keeping() === 'none' || command.owner !== recordsOwner()) {
+      throw new CodedError('BOOK_LOCKED', 'Unlock this business on this device to keep changes made offline.');
+    }
+    await records.put(recordKey(command), command, {});
+    send(page, 'zarlen:offline-commands');
+    return command;
+  }
+
+  /** The change as it is now; what the caller holds may be older. */
+  const current = async (command: OfflineCommand) =>
+    (await records.get(recordKey(command)).catch(() => undefined))?.payload;
+
+  /** What the form changes afterwards, and who signs in meanwhile, doesn't concern the change. */
+  async function keep(change: OfflineChange): Promise<OfflineCommand> {
+    const { path, method = 'POST', label } = change;
+    const route = offlineRoute(method, path);
+    if (!route) throw new Error('This change cannot be kept offline.');
+    const { body, key } = checked(change, route);
+    const made = {
+      owner: recordsOwner() ?? '',
+      local_id: random.uuid(),
+      created_at: clock.iso(),
+      method: route.method,
+      path,
+      kind: route.kind,
+      confirm: route.confirm,
+      label: String(label || route.kind).slice(0, MAX_LABEL),
+      key,
+      body: structuredClone(body),
+      state: 'queued',
+      error: null,
+      result: null,
+      attempts: 0,
+      sent: false,
+      failures: 0,
+    } as const;
+    return inTurn(async () => {
+      const own = await list();
+      const isSame = (one: OfflineCommand) =>
+        one.method === method && one.path === path && [one.key, ...(one.previous_keys ?? [])].includes(key);
+      // A clock that was set back doesn't change the order.
+      const seq = Math.max(clock.now(), (own.at(-1)?.seq ?? 0) + 1);
+      return own.find(isSame) ?? save({ ...made, seq });
+    });
+  }
+
+  async function sendAll(): Promise<ReplayCounts> {
+    const counts = { done: 0, review: 0, waiting: 0 };
+    const owner = businessOwner();
+    // Another tab may be at the same changes.
+    const release = await locks?.wait('zarlen-offline-commands');
+    try {
+      for (const listed of await list()) {
+        const command = await current(listed);
+        if (!owner.holds()) break;
+        if (!command || command.state === 'done') continue;
+        const state = command.state === 'queued' ? await sendOne(command, owner.holds) : 'review';
+        if (state === 'done') counts.done += 1;
+        else if (state === 'queued') counts.waiting += 1;
+        else counts.review += 1;
+        if (state === 'queued') break;
+      }
+    } finally {
+      release?.();
+    }
+    send(page, 'zarlen:offline-commands-replayed', counts);
+    return counts;
+  }
+
+  async function sendOne(command: OfflineCommand, isCurrent: () => boolean): Promise<OfflineCommand['state']> {
+    if (!network.online()) return 'queued';
+    // The page may go before the answer comes. A device that can't store this still sends: the key stays the same.
+    if (!command.sent) await save({ ...command, sent: true }).catch(() => {});
+    if (!isCurrent() || keeping() === 'none') return 'queued';
+    const outcome = await sendCommand(command, clock.iso);
+    if (!isCurrent()) return 'queued';
+    // Discarded meanwhile: then only that it was posted after all is worth telling.
+    const isKept = outcome.state === 'done' || (await current(command));
+    if (isKept) await save({ ...command, ...outcome }).catch(() => {});
+    return outcome.state;
+  }
+
+  const replay = repeatable(sendAll);
+  const inMemory = () => records.remembered(`${recordsOwner()}|`);
+
+  // A PIN was set: now the device may keep them.
+  listen(page, 'zarlen:book-lock', () => {
+    if (keeping() === 'sealed') for (const command of inMemory()) void save(command).catch(() => {});
+  });
+
+  /** Sends the change again with these alterations. */
+  async function requeue(command: OfflineCommand, changes: Partial<OfflineCommand> = {}): Promise<ReplayCounts> {
+    const { key, previous_keys = [], sent, confirm } = command;
+    // The server repeats a refusal under its key. But only its key keeps a record without an id from being made twice.
+    const keepsKey = sent && confirm === 'created';
+    const renewed = keepsKey ? {} : { key: random.uuid(), previous_keys: [...previous_keys, key] };
+    await save({ ...command, ...renewed, ...changes, state: 'queued', error: null, failures: 0 });
+    return replay();
+  }
+
+  async function forget(command: OfflineCommand): Promise<void> {
+    await records.remove(recordKey(command));
+    send(page, 'zarlen:offline-commands');
+  }
+
+  async function counts(): Promise<OfflineCommandCounts> {
+    const counted = { queued: 0, review: 0, done: 0 };
+    for (const { state } of await list()) counted[state === 'conflict' ? 'review' : state] += 1;
+    return counted;
+  }
+
+  return {
+    list,
+    replay,
+    counts,
+    keptByPage: () => inMemory().filter(({ state }) => state !== 'done').length,
+    keep,
+    async retry(command) {
+      const stored = await current(command);
+      return stored?.state === 'review' ? requeue(stored) : replay();
+    },
+    async settle(command, choice) {
+      const stored = await current(command);
+      if (stored?.state !== 'conflict') return null;
+      if (choice === 'theirs') return void (await forget(stored));
+      if (choice !== 'mine') throw new Error('Choose whose change to keep.');
+      const { expected_version: _version, expected_revision: _revision, ...body } = stored.body;
+      return requeue(stored, { body, overrode_version: true });
+    },
+    forget,
+  };
+}
+
+export function installOfflineCommands(platform: Platform): void {
+  const commands = publish('ZarlenOfflineCommands', createOfflineCommands(platform));
+  const { network, page, timers } = platform;
+
+  async function check(): Promise<void> {
+    const isAway = !network.online() || globalThis.ZarlenOpeningBooks?.isOnline() === false;
+    if (isAway || globalThis.ZarlenUploader?.isAuthenticated() !== true) return;
+    if ((await commands.counts()).queued > 0) await commands.replay();
+  }
+
+  const look = () => void check().catch(() => {});
+  listen(page, 'online', () => timers.after(AFTER_RECONNECTION_MS, look));
+  // An application that was opened with a connection hears of none.
+  timers.after(FIRST_CHECK_MS, () => {
+    look();
+    timers.every(CHECK_EVERY_MS, look);
+  });
+}
+
+const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;
+
+/** The body and the key under which the change will always be sent. */
+function checked({ body, key }: OfflineChange, { confirm, versioned }: OfflineRoute) {
+  if (!isRecord(body)) throw new Error('Nothing to keep.');
+  if (confirm === 'document' && !isText(body.id)) {
+    throw new Error('A document id is required to keep a change offline.');
+  }
+  if (versioned && !Number.isSafeInteger(body.expected_version) && !isText(body.expected_revision)) {
+    throw new Error('This record has no version on this device yet. Open it once online, then edit it offline.');
+  }
+  const stable = confirm === 'document' ? body.id : key;
+  if (!isText(stable)) throw new Error('A stable key is required to keep a change offline.');
+  return { body, key: stable };
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+function turns(): <Result>(work: () => Promise<Result>) => Promise<Result> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const turn = last.then(work);
+    last = turn.catch(() => {});
+    return turn;
+  };
+}
+
+/** One run at a time. Whoever asks during a run shares the one that follows it. */
+function repeatable<Result>(run: () => Promise<Result>): () => Promise<Result> {
+  let running: Promise<Result> | null = null;
+  let next: Promise<Result> | null = null;
+  return function ask(): Promise<Result> {
+    if (running) {
+      next ??= running
+        .catch(() => {})
+        .then(() => {
+          next = null;
+          return ask();
+        });
+      return next;
+    }
+    running = run().finally(() => {
+      running = null;
+    });
+    return running;
+  };
+}

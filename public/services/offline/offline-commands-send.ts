@@ -1,0 +1,85 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
+import type { HttpClient } from '../../shared/http-client.ts';
+import { patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
+import type { OfflineCommand } from '../offline-commands.ts';
+import { idInPath } from './offline-commands-routes.ts';
+
+/** What became of one sending, as the members of the change that it alters. */
+export type Outcome = Partial<OfflineCommand> & { readonly state: OfflineCommand['state'] };
+
+const SEND: Readonly<Record<string, HttpClient['postOnceToServer']>> = {
+  POST: postOnceToServer,
+  PUT: putOnceToServer,
+  PATCH: patchOnceToServer,
+};
+/** The change is kept here until its outcome is known, and belongs to no open screen. */
+const BACKGROUND = { navigationTracked: true, recoveryWrapped: true };
+
+const NUMBERS = ['bill_no', 'billNo', 'order_no', 'bill_number', 'billNumber'];
+
+/** Sends the change once. Fails with nothing: whatever happens is an outcome. */
+export async function sendCommand(command: OfflineCommand, now: () => string): Promise<Outcome> {
+  const { method, path, body, key, kind, attempts } = command;
+  const send = SEND[method];
+  if (!send) return { state: 'review', error: 'This change cannot be sent.', attempts: attempts + 1 };
+  try {
+    const answer = await send(path, body, key, BACKGROUND);
+    const result = confirmed(command, answer, now());
+    if (result) return { state: 'done', error: null, result, attempts: attempts + 1, sent: true };
+    const error = `The server did not confirm this ${kind}. Check its list before retrying.`;
+    return { state: 'review', error, attempts: attempts + 1, sent: true };
+  } catch (error) {
+    return judge(command, error);
+  }
+}
+
+/** What the server says of the record, when the answer names the right one. */
+function confirmed(command: OfflineCommand, answer: unknown, at: string): OfflineCommand['result'] {
+  const fields = isRecord(answer) ? answer : {};
+  const id = fields.id ?? fields.billId;
+  if (typeof id !== 'string' || id === '') return null;
+  const expected = { document: command.body.id, target: idInPath(command.path), created: id }[command.confirm];
+  if (id !== expected) return null;
+  const number = NUMBERS.map((name) => fields[name]).find(Boolean) ?? null;
+  const { total = null, version = null, replayed } = fields;
+  return { id, number, total, version, replayed: replayed === true, at };
+}
+
+const NO_ANSWER: ReadonlySet<unknown> = new Set([
+  'DEVICE_OFFLINE',
+  'API_UNREACHABLE',
+  'API_TIMEOUT',
+  // There was one, but the sign-in had changed by then.
+  'API_SESSION_CHANGED',
+]);
+/** Signed out, too many calls, or a server that is down: it answers another time. */
+const LATER: ReadonlySet<unknown> = new Set([0, 401, 408, 429, 502, 503, 504]);
+/** So often the server may fail at a change before it steps out of the way of those behind it. */
+const MOST_FAILURES = 10;
+
+function judge(command: OfflineCommand, error: unknown): Outcome {
+  const { status = undefined, code = '' } = error instanceof ApiError ? error : {};
+  const message = error instanceof Error ? error.message : '';
+  // A refusal proves that nothing was posted only when no earlier sending may have arrived.
+  const sent = command.sent || !definiteRefusal(error);
+  if (NO_ANSWER.has(code) || LATER.has(status) || isBeingAnswered(status, code, message)) {
+    return { state: 'queued', sent };
+  }
+
+  const failures = command.failures + 1;
+  const isFault = (status !== undefined && status >= 500) || code === 'API_PROTOCOL_ERROR';
+  if (isFault && failures < MOST_FAILURES) return { state: 'queued', sent, failures };
+
+  const hasChanged = status === 409 && /_CHANGED$|STALE|VERSION_CONFLICT/.test(code);
+  return {
+    state: hasChanged ? 'conflict' : 'review',
+    error: message || 'The server refused this change.',
+    attempts: command.attempts + 1,
+    sent,
+  };
+}
+
+/** The key is still being answered for an earlier sending. */
+const isBeingAnswered = (status: number | undefined, code: string, message: string) =>
+  status === 409 && (code === 'IDEMPOTENCY_IN_FLIGHT' || /in flight|in progress|retry shortly/i.test(message));

@@ -1,0 +1,32 @@
+import { html } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { listen, type PageTargets } from '../../shared/events.ts';
+import { savedTime } from '../values/saved-time.ts';
+
+/** Says on a shown page that it is a copy, and of when. A page of several copies names the oldest. */
+export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement | null): void {
+  const labelOf = (section: HTMLElement | null) =>
+    section?.querySelector<HTMLElement>(':scope > [data-offline-copy]') ?? null;
+
+  listen(page, 'zarlen:offline-copy', ({ saved_at }) => {
+    const section = shownPage();
+    const label = labelOf(section) ?? document.createElement('div');
+    const known = label.dataset.offlineCopy;
+    if (!section || !saved_at || (known && known <= saved_at)) return;
+    label.dataset.offlineCopy = saved_at;
+    label.className = 'note';
+    label.setAttribute('role', 'status');
+    section.prepend(label);
+    label.innerHTML = html`<b>${inMarkup('Offline copy · read only')}</b><br>${inMarkup([
+      'Saved {time}, the last time this was opened online. Changes need a connection.',
+      { time: savedTime(saved_at, { year: 'numeric' }) },
+    ])}`;
+  });
+
+  listen(page, 'zarlen:server-answer', () => labelOf(shownPage())?.remove());
+  for (const event of ['zarlen:session-cleared', 'zarlen:tenant-reset'] as const) {
+    listen(page, event, () => {
+      for (const label of document.querySelectorAll('#zarlenRoot [data-offline-copy]')) label.remove();
+    });
+  }
+}

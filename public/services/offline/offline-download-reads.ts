@@ -1,0 +1,50 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { getFromServer } from '../api.ts';
+import { addCalendarDays, fiscalToday } from '../fiscal-date.ts';
+
+const PRODUCTS = '/products?pageSize=1000&status=active';
+const CUSTOMERS = '/parties?partyType=customer&limit=50&offset=0';
+
+/** What the form of a page asks for when it opens, so that a change can be made without a connection too. */
+const FORM_READS: Readonly<Record<string, readonly string[]>> = {
+  purchases: [
+    '/suppliers',
+    PRODUCTS,
+    '/services',
+    '/accounts',
+    '/tax/codes',
+    '/tax/rates',
+    '/tax/location',
+    '/payment-sources',
+  ],
+  billsserver: ['/suppliers', '/accounts', '/tax/codes'],
+  stockadj: ['/locations', PRODUCTS],
+  projects: ['/services', CUSTOMERS],
+  workshop: [CUSTOMERS],
+  workshopassets: [CUSTOMERS],
+  rentalcontracts: [CUSTOMERS],
+  servicejobs: ['/services', CUSTOMERS],
+  appointments: ['/services', '/staff', CUSTOMERS],
+};
+
+/** The records that a page lists first: they can be edited offline only with the revision that their detail names. */
+const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
+  async servicejobs() {
+    const jobs = await getFromServer('/jobs?limit=20');
+    return pathsOf('/jobs/', isRecord(jobs) ? jobs.items : []);
+  },
+  async appointments() {
+    const today = fiscalToday();
+    const [from, to] = [today, addCalendarDays(today, 7)].map((day) => encodeURIComponent(`${day}T00:00:00Z`));
+    return pathsOf('/appointments/', await getFromServer(`/calendar?from=${from}&to=${to}`));
+  },
+};
+
+/** What a page needs offline beyond what it reads by itself. */
+export async function furtherReads(page: string): Promise<readonly string[]> {
+  const details = await DETAIL_READS[page]?.().catch(() => []);
+  return [...(FORM_READS[page] ?? []), ...(details ?? [])];
+}
+
+const pathsOf = (root: string, rows: unknown): string[] =>
+  Array.isArray(rows) ? rows.flatMap((row) => (isRecord(row) && row.id ? [root + row.id] : [])) : [];

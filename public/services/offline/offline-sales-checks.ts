@@ -1,0 +1,92 @@
+import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { type Body, linesIn, pick, textOf } from './offline-body-map-values.ts';
+import { offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
+import { isPeriodPolicy, offlineSalesContext, periodsUnavailable } from './offline-sales-caches.ts';
+import { bookHolds } from './offline-stock-policy.ts';
+
+/** The codes whose rules a device can apply; the first two may carry a rate. */
+const RATED = ['STD', 'SVC'];
+const UNRATED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
+
+const NO_DAY = 'Choose a valid sale date. Your draft is kept.';
+
+/** Refuses a sale that the server would tax otherwise than its body says. */
+export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBook()): void {
+  if (!sale.sale_date) throw new Error(NO_DAY);
+  const { rates, location } = offlineSalesContext(book);
+  const day = String(sale.sale_date);
+  const seen = new Map<string, string | undefined>();
+  for (const line of [...linesIn(sale.items), ...linesIn(sale.service_items)]) {
+    const code = textOf(line.tax_code ?? sale.tax_code) ?? 'STD';
+    const rate = textOf(line.tax_rate_ppm ?? sale.tax_rate_ppm);
+    if (![...RATED, ...UNRATED].includes(code)) {
+      throw refusal(
+        `The ${code} tax classification needs an online sale. Your draft is kept.`,
+        'OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED',
+      );
+    }
+    const problem = taxReviewRefusal(location.history, rates, day, [code], { [code]: rate });
+    if (problem) throw refusal(problem, 'OFFLINE_TAX_REVIEW_REQUIRED', 422);
+
+    const [rule] = taxRulesOn(rates, code, day);
+    if (UNRATED.includes(code) && Number(rule?.rate_ppm) !== 0) {
+      throw refusal(
+        `Review the configured ${code} rule before posting; this classification requires an explicit reviewed zero rate.`,
+        'OFFLINE_TAX_REVIEW_REQUIRED',
+        422,
+      );
+    }
+    const mode = pick(line, 'price_mode') ?? sale.price_mode;
+    if (mode && mode !== rule?.mode) {
+      throw refusal(
+        'The selected price mode differs from the reviewed tax rule. Refresh the rule and review this draft.',
+        'OFFLINE_TAX_MODE_UNSUPPORTED',
+      );
+    }
+    if (seen.has(code) && seen.get(code) !== rate) throw new Error('Tax rates disagree within the sale');
+    seen.set(code, rate);
+  }
+}
+
+/** Refuses a day on which the server would take no document. */
+export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSalesBook()): void {
+  if (!isCalendarDay(day)) throw new Error(NO_DAY);
+  const { periods, periodPolicy } = offlineSalesContext(book);
+  if (!Array.isArray(periods) || !isPeriodPolicy(periodPolicy)) throw periodsUnavailable();
+  const covering = periodsOn(day, book, periods);
+  if (covering.some((period) => period?.status !== 'open')) {
+    throw refusal(
+      'The fiscal period is closed or locked. Choose an open sale date; your draft is kept.',
+      'PERIOD_CLOSED',
+    );
+  }
+  if (covering.length === 0 && periodPolicy.require_configured_period) {
+    throw refusal(
+      'No configured fiscal period covers this sale date. Synchronize an open period before selling; your draft is kept.',
+      'PERIOD_NOT_CONFIGURED',
+    );
+  }
+}
+
+/** True when the book has nothing of the ticket, so that it may be changed and entered again. */
+export function offlineSaleWasNotPosted(id: unknown): boolean {
+  if (!isDocumentId(id)) throw new Error('The original offline ticket identity is required.');
+  return holdsNothingOf(offlineSalesBook(), 'sale', id);
+}
+
+export type DurableDocument = 'sale' | 'purchase';
+
+/** Neither the document nor the record of its terms. */
+export function holdsNothingOf(book: LocalBook, document: DurableDocument, id: unknown): boolean {
+  return !bookHolds(book, `${document}s`, id) && readSetting(book, intentKey(book, document, id)) === undefined;
+}
+
+/** Under which the book keeps the terms with which the device posted a document. */
+export const intentKey = ({ identity }: LocalBook, document: DurableDocument, id: unknown) =>
+  `${identity.tenantId}:offline-${document}-intent:${id}`;
+
+const refusal = (message: string, code: string, status = 409) => new ApiError(message, { status, code });

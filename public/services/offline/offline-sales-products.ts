@@ -1,0 +1,101 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { isProductTaxClass, offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { dataUnavailable, readSetting } from './offline-sales-book.ts';
+import { parseJson } from './offline-sales-caches.ts';
+
+const PAGE_SIZE = 100;
+const MAX_PAGE_SIZE = 1_000;
+
+/** One page of the products, each with what is in stock altogether and what can be sold at the chosen location. */
+export function listProducts(book: LocalBook, query: URLSearchParams) {
+  const placeId = chooseLocation(book, query);
+  const wanted = query.get('q')?.toLocaleLowerCase() ?? '';
+  const size = Math.min(MAX_PAGE_SIZE, Math.max(1, count(query, 'pageSize') || PAGE_SIZE));
+  const start = (Math.max(1, count(query, 'page') || 1) - 1) * size;
+  const products = book
+    .raw()
+    .all("SELECT * FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id", [
+      book.identity.tenantId,
+    ])
+    .filter(({ name, sku, barcode }) =>
+      [name, sku, barcode].some((text) =>
+        String(text ?? '')
+          .toLocaleLowerCase()
+          .includes(wanted),
+      ),
+    )
+    .slice(start, start + size);
+
+  const stock = readStock(book, products, placeId);
+  return products.map((product) => {
+    const { everywhere, here } = stock.get(product.id) ?? { everywhere: 0n, here: 0n };
+    const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => writeShortDecimal(qty, QTY_DECIMALS));
+    const selling_price = priceText(product.selling_price_minor, product);
+    return {
+      ...product,
+      ...taxClassOf(book, product),
+      stock_qty,
+      stock_qty_exact: stock_qty,
+      sellable_qty,
+      sellable_qty_exact: sellable_qty,
+      selling_price,
+      selling_price_exact: selling_price,
+      purchase_price: priceText(product.cost_price_minor, product),
+    };
+  });
+}
+
+const count = (query: URLSearchParams, name: string) => Math.trunc(Number(query.get(name)));
+
+function chooseLocation(book: LocalBook, query: URLSearchParams): SqlValue {
+  const [place, other] = [query.get('warehouse_id'), query.get('location')];
+  if (place && other && place !== other) throw dataUnavailable('one explicit stock location');
+  const places = book
+    .raw()
+    .all(
+      `SELECT id FROM warehouses WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'
+       ORDER BY is_default DESC, code`,
+      [book.identity.tenantId],
+    )
+    .map(({ id }) => id);
+  const chosen = place || other || places[0];
+  if (!chosen) throw dataUnavailable('the configured stock locations');
+  if (!places.includes(chosen)) throw dataUnavailable('the selected stock location');
+  return chosen;
+}
+
+/** In ten-thousandths, added up for the whole page at once. */
+function readStock(book: LocalBook, products: readonly SqlRow[], placeId: SqlValue) {
+  const rows = book.raw().all(
+    `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,
+       CAST(SUM(iif(warehouse_id = ?, qty_delta_scaled, 0)) AS TEXT) AS here,
+       SUM(typeof(qty_delta_scaled) <> 'integer') AS inexact
+     FROM stock_movements
+     WHERE tenant_id = ? AND sync_state <> 'deleted' AND product_id IN (SELECT value FROM json_each(?))
+     GROUP BY product_id`,
+    [placeId, book.identity.tenantId, JSON.stringify(products.map(({ id }) => id))],
+  );
+  if (rows.some(({ inexact }) => inexact !== 0)) throw dataUnavailable('exact stock quantities');
+  return new Map(
+    rows.map((row) => [row.product_id, { everywhere: BigInt(String(row.everywhere)), here: BigInt(String(row.here)) }]),
+  );
+}
+
+function taxClassOf(book: LocalBook, { id, name }: SqlRow) {
+  const what = `the tax classification for ${name}`;
+  const text = readSetting(book, offlineSalesKeys.product(book.identity.tenantId, String(id)));
+  const facts = text === undefined ? undefined : parseJson(text, what);
+  if (!isProductTaxClass(facts)) throw dataUnavailable(what);
+  return { tax_class: facts.tax_class, unit: facts.unit || '' };
+}
+
+function priceText(minor: SqlValue | undefined, { currency }: SqlRow): string {
+  const money = globalThis.Money;
+  if (!money) throw dataUnavailable('the exact money engine');
+  const isExact = typeof minor === 'number' ? Number.isSafeInteger(minor) && minor >= 0 : /^\d+$/.test(String(minor));
+  if (!isExact) throw dataUnavailable('exact product values');
+  return money.format(String(minor), String(currency));
+}

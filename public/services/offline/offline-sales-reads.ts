@@ -1,0 +1,73 @@
+import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { dataUnavailable, offlineSalesBook, readSetting } from './offline-sales-book.ts';
+import { offlineSalesContext, parseJson } from './offline-sales-caches.ts';
+import { listProducts } from './offline-sales-products.ts';
+
+type Answer = (book: LocalBook, query: URLSearchParams) => unknown;
+
+const ANSWERS: Readonly<Record<string, Answer>> = {
+  '/tax/rates': (book) => offlineSalesContext(book).rates,
+  '/tax/location': (book) => offlineSalesContext(book).location,
+  '/settings': (book) => offlineSalesContext(book).settings,
+  '/accounts': (book) => listOwn(book, 'accounts', 'AND active = 1 ORDER BY code'),
+  '/locations': (book) => listOwn(book, 'warehouses', 'AND active = 1 ORDER BY is_default DESC, code'),
+  '/services': listServices,
+  '/products': listProducts,
+  '/customers': (book) => listParties(book, 'customer'),
+  '/suppliers': (book) => listParties(book, 'supplier'),
+};
+
+const PARTY = /^\/parties\/([^/]+)$/;
+
+/** Answers a read of the sales screens from the device book, in the shape that the server gives it. */
+export async function readOfflineSales(path: string): Promise<unknown> {
+  const book = offlineSalesBook();
+  const { pathname, searchParams } = new URL(path, 'http://device');
+  const route = pathname.replace(/^\/api(?=\/)/, '');
+  if ((searchParams.get('tenant_id') ?? book.identity.tenantId) !== book.identity.tenantId) {
+    throw new Error('Tenant mismatch');
+  }
+  const party = PARTY.exec(route)?.[1];
+  if (party) return readParty(book, decodeURIComponent(party));
+  const answer = Object.hasOwn(ANSWERS, route) ? ANSWERS[route] : undefined;
+  if (answer) return answer(book, searchParams);
+  throw new ApiError(`This screen is not available offline (${route}). Reconnect to use it; nothing was queued.`, {
+    status: 503,
+    code: 'OFFLINE_ROUTE_UNSUPPORTED',
+  });
+}
+
+/** Rows of this business. What the server has deleted stays in the book for its documents alone. */
+const listOwn = (book: LocalBook, table: string, rest: string): SqlRow[] =>
+  book
+    .raw()
+    .all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ${rest}`, [book.identity.tenantId]);
+
+const listParties = (book: LocalBook, type: 'customer' | 'supplier') =>
+  listOwn(book, 'parties', `AND party_type = '${type}' AND archived_at IS NULL ORDER BY display_name, id`).map(
+    (party) => ({ ...party, name: party.display_name }),
+  );
+
+function readParty(book: LocalBook, id: string) {
+  const sql = 'SELECT * FROM parties WHERE id = ? AND tenant_id = ?';
+  const party = book.raw().get(sql, [id, book.identity.tenantId]);
+  if (!party) throw new ApiError('Customer is not synchronized on this device.', { status: 404 });
+  return { ...party, partyType: party.party_type, displayName: party.display_name };
+}
+
+function listServices(book: LocalBook) {
+  const text = readSetting(book, offlineSalesKeys.services(book.identity.tenantId));
+  if (text === undefined) {
+    throw dataUnavailable('the service catalogue and revenue accounts', 'OFFLINE_SERVICE_DATA_UNAVAILABLE');
+  }
+  const invalid = 'a valid service catalogue';
+  const catalogue = parseJson(text, invalid);
+  if (!isCatalogue(catalogue)) throw dataUnavailable(invalid);
+  return catalogue.rows.filter(({ active }) => active === true || active === 1);
+}
+
+const isCatalogue = (value: unknown): value is ServiceCatalogue => isRecord(value) && Array.isArray(value.rows);

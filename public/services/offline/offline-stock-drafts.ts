@@ -1,0 +1,177 @@
+import { icons } from '../../core/icons.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+import { element } from '../dialogs/confirmation-dialog.ts';
+import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
+import type { OfflineSalesDesk } from './offline-sales.ts';
+import { ownerOfBook } from './offline-sales-access.ts';
+import type { OfflineStockDraft } from './offline-stock-policy-drafts.ts';
+
+/** What the list does with the drafts of the open book. */
+export type StockDraftActions = Pick<
+  OfflineSalesDesk,
+  'stockDrafts' | 'refreshStockPolicy' | 'createDurableOfflinePurchase'
+>;
+
+const COUNT_AGAIN_AFTER = [
+  'zarlen:stock-drafts-changed',
+  'zarlen:offline-sales-ready',
+  'zarlen:offline-sale-saved',
+  'zarlen:tenant-reset',
+  'zarlen:session-cleared',
+  'zarlen:book-lock',
+] as const;
+
+const BUTTON = 'offlineStockDrafts';
+
+/**
+ * Puts the button into the top bar that counts the sales and purchases which the device kept instead of posting them. It
+ * shows only while there are any, and opens their list.
+ */
+export function installOfflineStockDraftUI({ page }: Pick<Platform, 'page'>, actions: StockDraftActions): void {
+  const place = globalThis.document?.querySelector('#zarlenRoot .topbar .tb-right');
+  if (!place || document.getElementById(BUTTON)) return;
+  const label = element('span', { class: 'recovery-label', 'data-i18n-template': 'Stock drafts ({count})' });
+  const compact = element('span', { class: 'recovery-label-compact', 'aria-hidden': 'true' });
+  const button = element('button', { type: 'button', class: 'btn', id: BUTTON, hidden: '' }, label, compact);
+
+  function recount(): void {
+    const count = countOf(actions);
+    button.hidden = count === 0;
+    label.dataset.i18nValues = JSON.stringify({ count });
+    label.textContent = `Stock drafts (${count})`;
+    compact.textContent = String(count);
+  }
+
+  button.addEventListener('click', () => openDrafts(page, actions, button));
+  for (const event of COUNT_AGAIN_AFTER) listen(page, event, recount);
+  button.insertAdjacentHTML('afterbegin', icons.box);
+  place.append(button);
+  recount();
+}
+
+/** Without an open book there is nothing to show. */
+function countOf({ stockDrafts }: StockDraftActions): number {
+  try {
+    return stockDrafts().length;
+  } catch {
+    return 0;
+  }
+}
+
+function openDrafts(page: Platform['page'], actions: StockDraftActions, invoker: HTMLElement): void {
+  const title = `${BUTTON}Title`;
+  const status = element(
+    'p',
+    { role: 'status' },
+    'Reconnect, refresh checks, and review the original form before saving. No draft is posted automatically.',
+  );
+  const refresh = element('button', { type: 'button', class: 'btn' }, 'Refresh product checks');
+  const close = element('button', { type: 'button', class: 'btn' }, 'Close');
+  const list = element('div', { class: 'dialog' });
+  const dialog = element(
+    'dialog',
+    { class: 'overlay__panel confirmation', 'aria-labelledby': title },
+    element(
+      'div',
+      { class: 'dialog' },
+      element('h2', { id: title }, 'Stock drafts and retained requests'),
+      list,
+      status,
+      element('div', { class: 'dialog__actions' }, refresh, close),
+    ),
+  );
+  const drafts = actions.stockDrafts();
+  const shown = openOwnedDialog(page, dialog, { owner: ownerOfBook(), invoker });
+  list.append(...drafts.map((draft) => draftEntry(draft, actions, shown, close)));
+
+  refresh.addEventListener('click', () =>
+    run(refresh, shown, status, async () => {
+      await actions.refreshStockPolicy();
+      return 'Product checks refreshed. Review the original draft. Registered medicine still requires an online lot-aware workflow.';
+    }),
+  );
+  close.addEventListener('click', shown.close);
+  close.focus();
+}
+
+function draftEntry(
+  { path, body, reason }: OfflineStockDraft,
+  { createDurableOfflinePurchase }: StockDraftActions,
+  shown: OwnedDialog,
+  close: HTMLElement,
+): HTMLElement {
+  const isPurchase = /\/purchases\/?$/.test(path);
+  const outcome = element('p', { role: 'status' }, reason);
+  const content = element(
+    'div',
+    { class: 'dialog' },
+    outcome,
+    element('pre', { class: 'request-text' }, JSON.stringify(body, null, 2)),
+  );
+  const entry = element(
+    'details',
+    { class: 'card' },
+    element(
+      'summary',
+      {},
+      element('span', {}, isPurchase ? 'Purchase' : 'Sale'),
+      ' ',
+      element('bdi', { 'data-no-i18n': '' }, String(body.id)),
+    ),
+    content,
+  );
+  // A sale is reviewed where it is made: at the till.
+  if (!isPurchase) return entry;
+
+  const reviewed = element('input', { type: 'checkbox', 'data-no-draft': '' });
+  const retry = element(
+    'button',
+    { type: 'button', class: 'btn btn--primary', disabled: '' },
+    'Retry original purchase',
+  );
+  const review = element(
+    'div',
+    { class: 'dialog' },
+    element(
+      'label',
+      { class: 'check' },
+      reviewed,
+      ' ',
+      element('span', {}, 'I reviewed the original supplier, date, quantities, tax and document ID.'),
+    ),
+    element('div', { class: 'toolbar' }, retry),
+  );
+  reviewed.addEventListener('change', () => {
+    retry.disabled = !reviewed.checked;
+  });
+  retry.addEventListener('click', () =>
+    run(retry, shown, outcome, async () => {
+      await createDurableOfflinePurchase(path, structuredClone(body));
+      if (shown.isCurrent()) {
+        review.remove();
+        close.focus();
+      }
+      return `Saved locally, pending synchronization: ${body.id}`;
+    }),
+  );
+  content.append(review);
+  return entry;
+}
+
+/** One press starts one action. Its outcome, or why it failed, is shown while the dialog still stands. */
+async function run(
+  button: HTMLButtonElement,
+  shown: OwnedDialog,
+  outcome: HTMLElement,
+  action: () => Promise<string>,
+): Promise<void> {
+  if (!shown.isCurrent()) return;
+  button.disabled = true;
+  const message = await action().catch((error: unknown) => (error instanceof Error ? error.message : String(error)));
+  if (!shown.isCurrent()) return;
+  outcome.textContent = message;
+  button.disabled = false;
+  // A disabled button loses the focus.
+  if (button.isConnected && document.activeElement === document.body) button.focus();
+}

@@ -1,0 +1,95 @@
+import { writeDecimal } from '../../../packages/shared/decimal.ts';
+import { say } from '../../core/phrases.ts';
+import { decimalUnits, isFilledText, isText } from '../values/answer-reading.ts';
+
+/** A saved sale, as the server answers it. */
+export interface SharedSale {
+  readonly invoice_no?: unknown;
+  readonly currency?: unknown;
+  readonly customer_id?: unknown;
+  readonly customer_name?: unknown;
+  readonly total_exact?: unknown;
+  readonly paid_exact?: unknown;
+  readonly items?: unknown;
+}
+
+/** What the view of an invoice shows: exact decimal texts, as they were saved. */
+export interface SaleDisplay {
+  items: { product_name: string; qty: string; rate: string; amount: string }[];
+  total: string;
+  paid: string;
+  balance: string;
+}
+
+const INCOMPLETE = 'A complete sale is required to share a receipt';
+
+const RECEIPT =
+  '{business} · Receipt {number} · {customer} · {currency} {total} · Paid {currency} {paid} · Balance due {currency} {balance}';
+const INVOICE =
+  '{business} · Invoice {number} · {customer} · {currency} {total} · Paid {currency} {paid} · Balance due {currency} {balance}';
+
+/** What is left to pay, with as many decimals as the finer of the two amounts has. */
+export function receiptBalanceExact({ total_exact, paid_exact }: SharedSale): string {
+  const decimals = Math.max(decimalsOf(total_exact), decimalsOf(paid_exact));
+  const [total, paid] = [decimalUnits(total_exact, decimals), decimalUnits(paid_exact, decimals)];
+  if (total === undefined || paid === undefined) throw new Error(INCOMPLETE);
+  if (paid > total) throw new Error('Receipt payment exceeds the sale total');
+  return writeDecimal(total - paid, decimals);
+}
+
+/** A proposal: the person reads and changes it before anything is sent. */
+export const buildReceiptShareText = (sale: SharedSale, settings: { business_name?: unknown } = {}): string =>
+  shareText(RECEIPT, sale, settings);
+
+export const buildInvoiceShareText = (sale: SharedSale, settings: { business_name?: unknown } = {}): string =>
+  shareText(INVOICE, sale, settings);
+
+export function canonicalSaleDisplay(sale: SharedSale): SaleDisplay {
+  if (!Array.isArray(sale.items) || !sale.currency) throw new Error('Complete invoice details are unavailable');
+  const balance = receiptBalanceExact(sale);
+  return {
+    items: sale.items.map(displayLine),
+    total: String(sale.total_exact),
+    paid: String(sale.paid_exact),
+    balance,
+  };
+}
+
+/** The chat link that the server suggested, with the text as the person changed it. */
+export function reviewedWhatsAppUrl(suggested: string, message: string): string {
+  const messages = globalThis.ZarlenManualMessage;
+  if (!messages) throw new Error('Sending by chat is unavailable. Copy the text instead.');
+  return messages.whatsAppUrl(suggested, message);
+}
+
+function shareText(pattern: string, sale: SharedSale, settings: { business_name?: unknown }): string {
+  const { invoice_no: number, currency, customer_id, customer_name, total_exact, paid_exact } = sale;
+  if (!number || !currency) throw new Error(INCOMPLETE);
+  const balance = receiptBalanceExact(sale);
+  const business = String(settings.business_name ?? '').trim();
+  if (!business) throw new Error('Business identity is unavailable for sharing');
+  const unnamed = customer_id ? 'Customer name unavailable' : 'Walk-in customer';
+  return say([
+    pattern,
+    {
+      business,
+      number: String(number),
+      customer: customer_name ? String(customer_name) : say(unnamed),
+      currency: String(currency),
+      total: String(total_exact),
+      paid: String(paid_exact),
+      balance,
+    },
+  ]);
+}
+
+function displayLine(line: Record<string, unknown> | null): SaleDisplay['items'][number] {
+  const { qty_exact: qty, rate_exact: rate, amount_exact: amount } = line ?? {};
+  const isExact = [qty, rate, amount].every((value) => decimalUnits(value, decimalsOf(value)) !== undefined);
+  if (!isExact || !/[1-9]/.test(String(qty))) throw new Error('Exact invoice line values are unavailable');
+  const name = line?.product_name ?? line?.service_name;
+  if (!isFilledText(name)) throw new Error('Invoice line name is unavailable');
+  return { product_name: name, qty: String(qty), rate: String(rate), amount: String(amount) };
+}
+
+const decimalsOf = (value: unknown) => (isText(value) ? (value.split('.')[1]?.length ?? 0) : 0);

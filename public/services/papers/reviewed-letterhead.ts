@@ -1,0 +1,57 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { documentLease } from '../document-delivery.ts';
+import { createIdentityCache, type DocumentIdentity, documentIdentity, type LetterheadSettings } from './letterhead.ts';
+
+export interface LetterheadReview {
+  /** The caller's own test. */
+  isCurrent?: () => boolean;
+  /** Asks the server for the business's settings. */
+  getSettings: () => Promise<unknown>;
+  offline?: boolean;
+  platform?: Pick<Platform, 'page' | 'storage'>;
+}
+
+/** The letterhead, with what the document has to say about it. */
+export interface ReviewedIdentity {
+  identity: DocumentIdentity;
+  /** Empty when the server has just confirmed it. */
+  note: string;
+}
+
+/**
+ * The letterhead of the business as the server has it now or, without a connection, as this device kept it. Fails rather than
+ * issue a document under another name.
+ */
+export async function reviewedDocumentIdentity({
+  isCurrent = () => true,
+  getSettings,
+  offline = false,
+  platform = browserPlatform(),
+}: LetterheadReview): Promise<ReviewedIdentity> {
+  const lease = documentLease(platform.page);
+  const verify = () => {
+    if (!isCurrent() || !lease()) throw new Error('The document has changed; review it again before printing.');
+  };
+  verify();
+  const session = globalThis.ZarlenTenantSession;
+  const tenantId = session?.context()?.tenantId;
+  const cache = session && tenantId ? createIdentityCache(platform.storage.local, session.key, tenantId) : undefined;
+
+  let settings: unknown;
+  if (offline) {
+    settings = cache?.read();
+    if (!settings) throw new Error('This business has no saved letterhead on this device. Reconnect before printing.');
+  } else {
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    settings = await getSettings();
+  }
+  verify();
+  if (!isNamed(settings)) throw new Error('Business identity is unavailable; financial figures remain on screen.');
+  if (!offline) cache?.save(settings);
+  return { identity: documentIdentity(settings), note: offline ? 'Offline · last saved business letterhead' : '' };
+}
+
+const isNamed = (settings: unknown): settings is LetterheadSettings =>
+  isRecord(settings) && typeof settings.business_name === 'string' && settings.business_name.trim() !== '';

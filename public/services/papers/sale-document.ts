@@ -1,0 +1,205 @@
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { deliverPdf, documentPlatform } from '../document-delivery.ts';
+import type { DeliveryResult } from '../files/save-file.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
+import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
+import { isFilledList, isIdentityText } from '../values/answer-reading.ts';
+import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
+import { receiptBalanceExact } from './receipt-share.ts';
+
+/** A saved sale as it is printed. All amounts are the saved texts, never below zero. */
+export interface SaleDocument {
+  readonly kind: SaleDocumentKind;
+  readonly paper: SalePaperName;
+  readonly number: string;
+  readonly date: string;
+  /** The sale was taken back: nobody may take its papers for valid ones. */
+  readonly isVoid: boolean;
+  readonly currency: string;
+  readonly business: string;
+  readonly party: string;
+  readonly letterhead: { readonly logo: string; readonly lines: readonly string[]; readonly footer: string };
+  readonly taxClassification: string;
+  readonly lines: readonly SaleDocumentLine[];
+  readonly subtotal: string;
+  readonly discount: string;
+  readonly tax: string;
+  readonly total: string;
+  readonly paid: string;
+  readonly balance: string;
+}
+
+export interface SaleDocumentLine {
+  readonly name: string;
+  readonly qty: string;
+  /** Without zeros at the end. */
+  readonly shownQty: string;
+  readonly rate: string;
+  readonly amount: string;
+}
+
+export type SaleDocumentKind = 'invoice' | 'receipt';
+export type SalePaperName = 'a4' | '80mm' | '58mm';
+
+/** A sale as the server saved it. */
+export interface SavedSale {
+  readonly invoice_no?: unknown;
+  readonly status?: unknown;
+  readonly sale_date?: unknown;
+  readonly currency?: unknown;
+  readonly customer_id?: unknown;
+  readonly customer_name?: unknown;
+  readonly items?: unknown;
+  readonly subtotal_exact?: unknown;
+  readonly discount_exact?: unknown;
+  readonly tax_amount_exact?: unknown;
+  readonly total_exact?: unknown;
+  readonly paid_exact?: unknown;
+  readonly tax_snapshot?: TaxSnapshot | null;
+}
+
+/** The papers of each document; the first is the usual one. */
+export const SALE_PAPERS: Readonly<Record<SaleDocumentKind, readonly [SalePaperName, ...SalePaperName[]]>> = {
+  invoice: ['a4'],
+  receipt: ['80mm', '58mm'],
+};
+
+/** Sizes in points. A roll is as long as what is on it. */
+export const SALE_PAPER = {
+  a4: { width: 595.28, height: 841.89, margin: 40, size: 9.5, lead: 13, title: 20, name: 15 },
+  '80mm': { width: 226.77, height: undefined, margin: 10, size: 8.5, lead: 11, title: 11, name: 12 },
+  '58mm': { width: 164.41, height: undefined, margin: 7, size: 7.5, lead: 9.5, title: 10, name: 10.5 },
+} as const;
+
+const CHOICES = {
+  a4: { kind: 'invoice', paper: 'a4' },
+  thermal: { kind: 'receipt', paper: '80mm' },
+  thermal58: { kind: 'receipt', paper: '58mm' },
+} as const;
+
+const EXACT_AMOUNT = /^-?\d+(?:\.\d+)?$/;
+
+/** What a choice of paper on the screen prints. */
+export function salePaper(choice: string): { kind: SaleDocumentKind; paper: SalePaperName } {
+  if (!Object.hasOwn(CHOICES, choice)) throw new Error('Choose A4, 80 mm or 58 mm paper');
+  return CHOICES[choice as keyof typeof CHOICES];
+}
+
+export function saleDocument(
+  sale: SavedSale,
+  settings: LetterheadSettings,
+  kind: SaleDocumentKind,
+  paper: SalePaperName | undefined = SALE_PAPERS[kind]?.[0],
+): SaleDocument {
+  if (!Object.hasOwn(SALE_PAPERS, kind)) throw new Error('Unsupported sale document');
+  if (!paper || !SALE_PAPERS[kind].includes(paper)) throw new Error('Unsupported paper for this document');
+  const date = financialDate(sale.sale_date);
+  const { invoice_no: number, currency, items, customer_id, customer_name: customer } = sale;
+  const { business_name: business } = settings;
+  const isNamed = isIdentityText(number) && isIdentityText(business);
+  if (!date || !isNamed || !isIdentityText(currency) || !isFilledList(items)) {
+    throw new Error('Complete sale document is unavailable');
+  }
+  if (customer_id && !isIdentityText(customer)) throw new Error('Customer identity is unavailable');
+
+  const exact = (value: unknown): string => {
+    const text = exactText(value);
+    if (text.startsWith('-')) throw new Error('Canonical document amount is invalid');
+    amountMinor(text, currency, date);
+    return text;
+  };
+  const lines = items.map((item) => documentLine(item as SavedItem, exact));
+  const identity = documentIdentity(settings);
+  return {
+    kind,
+    paper,
+    number,
+    date,
+    isVoid: sale.status === 'void',
+    currency,
+    business,
+    party: isIdentityText(customer) ? customer : 'Walk-in customer',
+    letterhead: {
+      logo: kind === 'invoice' ? identity.logo : '',
+      lines: pdfIdentityLines(identity),
+      footer: identity.footer,
+    },
+    taxClassification: savedTaxLabel(sale.tax_snapshot),
+    lines,
+    subtotal: exact(sale.subtotal_exact),
+    discount: exact(sale.discount_exact),
+    tax: exact(sale.tax_amount_exact),
+    total: exact(sale.total_exact),
+    paid: exact(sale.paid_exact),
+    balance: receiptBalanceExact(sale),
+  };
+}
+
+/** True where the person can hand a PDF to another application. */
+export function supportsPdfShare({ phone }: Pick<Platform, 'phone'> = browserPlatform()): boolean {
+  return phone !== null || (typeof navigator.share === 'function' && typeof navigator.canShare === 'function');
+}
+
+/**
+ * Reads a saved sale, draws it and hands the PDF to the person. `assertCurrent` throws once the view that asked for it
+ * has changed.
+ */
+export async function exportSavedSalePdf(
+  getSale: () => Promise<SavedSale>,
+  settings: LetterheadSettings,
+  choice: SaleDocumentKind | { readonly kind: SaleDocumentKind; readonly paper: SalePaperName },
+  action: 'share' | 'download',
+  page: Platform = browserPlatform(),
+  render: (document: SaleDocument) => Promise<Uint8Array<ArrayBuffer>> = renderWhenNeeded,
+  assertCurrent: () => void = () => {},
+): Promise<DeliveryResult> {
+  const { kind, paper } = typeof choice === 'string' ? { kind: choice, paper: undefined } : choice;
+  const currentGeneration = () => globalThis.ZarlenTenantSession?.generation() ?? 0;
+  const generation = currentGeneration();
+  assertCurrent();
+  const platform = documentPlatform(page);
+  const sale = await getSale();
+  assertCurrent();
+  if (currentGeneration() !== generation) throw new Error('Business changed during export');
+  const document = saleDocument(sale, settings, kind, paper);
+  const bytes = await render(document);
+  assertCurrent();
+  const isCurrent = () => {
+    assertCurrent();
+    return true;
+  };
+  return deliverPdf(bytes, fileName(document), { platform, generation, currentGeneration, isCurrent, action });
+}
+
+/** The numbers of a business may have slashes. */
+const fileName = ({ number }: SaleDocument) => `${number.replace(/[/\\]/g, '_')}.pdf`;
+
+const renderWhenNeeded = async (document: SaleDocument) => (await import('./sale-pdf.ts')).renderSalePdf(document);
+
+interface SavedItem {
+  readonly product_name?: unknown;
+  readonly service_name?: unknown;
+  readonly qty_exact?: unknown;
+  readonly rate_exact?: unknown;
+  readonly amount_exact?: unknown;
+}
+
+function documentLine(item: SavedItem | null, exact: (value: unknown) => string): SaleDocumentLine {
+  const name = item?.product_name || item?.service_name;
+  if (!isIdentityText(name)) throw new Error('Document line name is unavailable');
+  const qty = exactText(item?.qty_exact);
+  return {
+    name: name.trim(),
+    qty,
+    shownQty: saleQuantity(qty),
+    rate: exact(item?.rate_exact),
+    amount: exact(item?.amount_exact),
+  };
+}
+
+function exactText(value: unknown): string {
+  if (typeof value === 'string' && EXACT_AMOUNT.test(value)) return value;
+  throw new Error('Canonical document amount is unavailable');
+}

@@ -1,0 +1,102 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import type { ReceiptSale } from './thermal-receipt.ts';
+
+/** What the engine posted, in minor units and as the sale's record holds it. */
+export interface PostedAmounts {
+  readonly total: bigint;
+  readonly tax: bigint;
+  readonly fields: { readonly amt: string; readonly tax: string };
+}
+
+/** The bill as it was sold, in the counter's own exact figures. */
+export interface CounterReceipt {
+  readonly no: string;
+  /** YYYY-MM-DD. */
+  readonly date: string;
+  /** Null: a customer who walked in. */
+  readonly party: string | null;
+  readonly payName: 'Cash' | 'On account';
+  readonly currency: string;
+  readonly lines: readonly { name: string; qty: string; rate: string; amount: string }[];
+  readonly sub: string;
+  readonly disc: string;
+  readonly tax: string;
+  readonly total: string;
+  readonly totalMinor: bigint;
+  readonly cash: boolean;
+  /** What the customer handed over; 0 when he pays later. */
+  readonly tenderMinor: bigint;
+}
+
+/** The posted figures of the engine's answer; null when they aren't exact amounts of the business's currency. */
+export function counterPostedAmounts(
+  answer: unknown,
+  currency: string,
+  readAmount: (text: string) => bigint | Error,
+): PostedAmounts | null {
+  if (!isRecord(answer) || answer.currency !== currency) return null;
+  const fields = { amt: answer.total, tax: answer.tax_amount };
+  if (typeof fields.amt !== 'string' || typeof fields.tax !== 'string') return null;
+  const [total, tax] = [readAmount(fields.amt), readAmount(fields.tax)];
+  if (total instanceof Error || tax instanceof Error || tax > total) return null;
+  return { total, tax, fields: { amt: fields.amt, tax: fields.tax } };
+}
+
+/** What the customer gets back of a sale that came to `total`. */
+export const changeOf = ({ cash, tenderMinor }: CounterReceipt, total: bigint): bigint =>
+  cash && tenderMinor > total ? tenderMinor - total : 0n;
+
+/** For the roll printer. `majorOf` writes minor units as plain decimals. */
+export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): ReceiptSale {
+  const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
+  const change = changeOf(receipt, totalMinor);
+  return {
+    invoice_no: no,
+    sale_date: date,
+    customer_name: party,
+    currency,
+    payment_method: payName,
+    items: lines.map(({ name, qty, rate, amount }) => ({ name, qty, unit_price: rate, line_total: amount })),
+    subtotal: sub,
+    discount: disc,
+    tax_amount: tax,
+    total,
+    paid: cash ? total : '0',
+    ...(change > 0n && { change: majorOf(change) }),
+  };
+}
+
+/** For a PDF on plain paper. */
+export function counterReceiptDocument(
+  receipt: CounterReceipt,
+  { business, online, majorOf }: { business: string; online: boolean; majorOf: (minor: bigint) => string },
+): AccountingDocumentModel {
+  const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
+  const change = changeOf(receipt, totalMinor);
+  const totals: [string, string][] = [
+    ['Subtotal', sub],
+    ['Discount', disc],
+    ['Tax', tax],
+    ['Total', total],
+    [`Paid (${payName})`, cash ? total : majorOf(0n)],
+    ['Change', majorOf(change)],
+  ];
+  const ifAny = ['Discount', 'Tax', 'Change'];
+  return {
+    kind: 'invoice',
+    business,
+    title: `Sales receipt ${no}`,
+    party: party ?? 'Walk-in customer',
+    date,
+    currency,
+    columns: ['Item', 'Qty', 'Rate', 'Amount'],
+    columnWidths: [223, 70, 115, 115],
+    amountColumns: [2, 3],
+    rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
+    totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
+    notes: online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.',
+  };
+}
+
+export const receiptFileName = ({ no }: CounterReceipt) => `receipt-${no.replace(/[^A-Za-z0-9-]/g, '')}.pdf`;

@@ -1,0 +1,135 @@
+import { fmt } from '../../core/fmt.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { state } from '../../core/state.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
+import { invoicePaymentDue, type PayableSale } from '../split-payment.ts';
+import { currentLetterhead, type LetterheadSettings } from './letterhead.ts';
+import { preparePrintArea } from './print-area.ts';
+
+/** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
+export interface ReceiptSale extends PayableSale {
+  readonly invoice_no?: unknown;
+  readonly customer_name?: unknown;
+  readonly payment_method?: unknown;
+  readonly subtotal_exact?: unknown;
+  readonly subtotal?: unknown;
+  readonly discount_exact?: unknown;
+  readonly discount?: unknown;
+  readonly tax_amount_exact?: unknown;
+  readonly tax_amount?: unknown;
+  readonly change?: unknown;
+  readonly items?: readonly ReceiptItem[] | null;
+}
+
+export interface ReceiptItem {
+  readonly product_name?: unknown;
+  readonly name?: unknown;
+  readonly qty?: unknown;
+  readonly rate_exact?: unknown;
+  readonly unit_price?: unknown;
+  readonly rate?: unknown;
+  readonly price?: unknown;
+  readonly amount_exact?: unknown;
+  readonly line_total?: unknown;
+  readonly amount?: unknown;
+}
+
+/** The business's settings, as far as the receipt shows them. */
+export type ReceiptSettings = LetterheadSettings & { readonly owner_name?: unknown; readonly [other: string]: unknown };
+
+/** The receipt for a roll printer. It fits itself to the width of the paper. */
+export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings | null): string {
+  const settings: ReceiptSettings = given?.business_name ? given : state.settings;
+  const day = financialDate(sale.sale_date);
+  const currency = String(sale.currency ?? '');
+  const { total, paid, due } = invoicePaymentDue(sale, currency);
+  const exact = (value: unknown) => amountMinor(value, currency, day);
+  const money = (value: unknown) => {
+    exact(value);
+    return figure(fmt.money(String(value), currency, day));
+  };
+  const subtotal = sale.subtotal_exact ?? sale.subtotal;
+  const discount = sale.discount_exact ?? sale.discount;
+  const tax = sale.tax_amount_exact ?? sale.tax_amount;
+  const change = sale.change ?? '0';
+  if ([subtotal, discount, tax].some((amount) => exact(amount) < 0n)) {
+    throw new Error('Receipt totals must not be negative');
+  }
+  if (exact(change) < 0n) throw new Error('Receipt change must not be negative');
+
+  const number = String(sale.invoice_no || 'DRAFT');
+  const at = sale.sale_date ?? new Date().toISOString();
+  const method = inOwnLanguage(sale.payment_method || 'Cash');
+  const ifAny = (amount: unknown, row: () => string) => (exact(amount) > 0n ? row() : '');
+
+  return html`<article class="receipt">
+    ${block(
+      html`<h2 data-no-i18n>${currentLetterhead(settings).name}</h2>`,
+      aboutShop('Prop:', settings.owner_name),
+      settings.address ? html`<p data-no-i18n>${settings.address}</p>` : '',
+      aboutShop('Tel:', settings.phone),
+    )}
+    ${block(
+      row('Invoice:', bold(ownText(number))),
+      row('Date:', ownText([fmt.date(at), fmt.time(at)].filter(Boolean).join(' '))),
+      row('Customer:', sale.customer_name ? ownText(sale.customer_name) : inMarkup('Walk-in customer')),
+      row('Payment:', ownText(method)),
+    )}
+    ${block(
+      itemRow(inMarkup('Item'), inMarkup('Qty'), inMarkup('Price'), inMarkup('Total')),
+      ...(sale.items ?? []).map((item) =>
+        itemRow(
+          bold(ownText(item.product_name ?? item.name)),
+          figure(fmt.qty(item.qty)),
+          money(item.rate_exact ?? item.unit_price ?? item.rate ?? item.price),
+          bold(money(item.amount_exact ?? item.line_total ?? item.amount)),
+        ),
+      ),
+    )}
+    ${block(
+      row('Subtotal:', money(subtotal)),
+      ifAny(discount, () => row('Discount:', figure(`−${fmt.money(String(discount), currency, day)}`))),
+      ifAny(tax, () => row('Tax:', money(tax))),
+      row('TOTAL:', bold(money(total)), 'receipt__total'),
+      row(['Paid ({method}):', { method }], money(paid)),
+      ifAny(change, () => row('Change:', money(change))),
+      ifAny(due, () => row('Balance Due:', bold(money(due)))),
+    )}
+    ${block(
+      html`<p>${ownText(`*${number}*`)}</p>`,
+      html`<p>${inMarkup('Thank you for your business!')}</p>`,
+      html`<small data-no-i18n>RiridaRez POS Engine · Thermal Print</small>`,
+    )}
+  </article>`;
+}
+
+/** Prints the receipt. False when this page has nowhere to lay it out; a sale that doesn't add up is refused. */
+export function printThermalReceipt(sale: ReceiptSale, settings?: ReceiptSettings | null): boolean {
+  const receipt = formatThermalReceipt(sale, settings);
+  if (!document.getElementById('print-area')) return false;
+  preparePrintArea().innerHTML = receipt;
+  globalThis.print();
+  return true;
+}
+
+/** Parts of the receipt; a rule divides them. */
+const block = (...rows: string[]) => safeHtml(html`<section>${safeHtml(rows.join(''))}</section>`);
+
+const row = (label: Phrase, value: TrustedMarkup, kind = '') =>
+  html`<div class="receipt__row ${kind}"><span>${inMarkup(label)}</span><span>${value}</span></div>`;
+
+const itemRow = (name: TrustedMarkup, ...figures: TrustedMarkup[]) =>
+  html`<div class="receipt__item">
+    <div>${name}</div>
+    <div class="receipt__figures">${safeHtml(figures.map((value) => html`<span>${value}</span>`).join(''))}</div>
+  </div>`;
+
+const aboutShop = (label: string, value: unknown) => (value ? html`<p>${inMarkup(label)} ${ownText(value)}</p>` : '');
+
+const bold = (value: TrustedMarkup) => safeHtml(html`<b>${value}</b>`);
+/** Business data: it is never translated, and keeps its own direction. */
+const ownText = (value: unknown) => safeHtml(html`<bdi data-no-i18n>${value}</bdi>`);
+const figure = (value: string) => safeHtml(html`<bdi class="num" dir="ltr" data-no-i18n>${value}</bdi>`);
+
+const inOwnLanguage = (word: unknown) => globalThis.ZarlenI18n?.translate(String(word)) ?? String(word);

@@ -1,0 +1,112 @@
+import { type Phrase, tell } from '../../core/phrases.ts';
+import type { CanonicalReader } from '../../local/canonical-reads.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { ShellBook, ShellSettings } from '../../shared/shell-records.ts';
+import { element } from '../dialogs/confirmation-dialog.ts';
+import { type Choice, fieldId, optionsMarkup } from '../forms/shell-form-runtime.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+import { openDocuments } from './shell-party-payment-documents.ts';
+
+interface PreviewNeeds {
+  $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
+  readonly D: ShellBook;
+  readonly S: ShellSettings;
+  canonicalRead(): Pick<CanonicalReader, 'partyBalance'>;
+  exactMoneyText(text: unknown, rules: { required: true; positive: true }): bigint | Error;
+  majorOf(minor: bigint | number): string;
+  mountPendingLocalPayment(): void;
+}
+
+declare global {
+  /** Shows in an open receipt (true) or payment (false) where the party will stand, and offers their open documents. */
+  var DodevaVhellBindPartyPaymentPreview: ShellFunctionModule<PreviewNeeds, (isReceipt: boolean) => void> | undefined;
+}
+
+/** The choice of a document while nobody can say which are open. */
+export const DOCUMENTS_UNAVAILABLE = 'unavailable';
+export const OLDEST_FIRST: Choice = ['', 'Oldest open local documents first'];
+
+const TEXTS = {
+  customer: {
+    excess: 'Excess receipts remain as customer credit.',
+    owed: 'Customer balance after receipt: {currency} {amount}',
+    over: 'Customer credit after receipt: {currency} {amount}',
+  },
+  supplier: {
+    excess: 'Excess payments remain as supplier advances.',
+    owed: 'Supplier balance after payment: {currency} {amount}',
+    over: 'Supplier advance after payment: {currency} {amount}',
+  },
+} as const;
+
+const partyPaymentPreviewModule = shellFunctionModule(
+  {
+    $: true,
+    D: true,
+    S: true,
+    canonicalRead: true,
+    exactMoneyText: true,
+    majorOf: true,
+    mountPendingLocalPayment: true,
+  },
+  ({ $, D, S, canonicalRead, exactMoneyText, majorOf, mountPendingLocalPayment }: PreviewNeeds) =>
+    function bindPartyPaymentPreview(isReceipt: boolean): void {
+      const amount = $<HTMLInputElement>(`#${fieldId('amount')}`);
+      const picker = $<HTMLSelectElement>(`#${fieldId('party')}`);
+      const documents = $<HTMLSelectElement>(`#${fieldId('document')}`);
+      if (!amount || !picker) return;
+      const kind = isReceipt ? 'customer' : 'supplier';
+      const line = element('p', { class: 'hint', role: 'status', 'aria-live': 'polite' });
+      amount.after(line);
+
+      const party = () => (isReceipt ? D.customers : D.suppliers).find(({ c }) => c === picker.value);
+      const figure = (minor: bigint | number) => ({
+        currency: S.cur,
+        amount: documentMoney.amount(majorOf(minor)),
+      });
+
+      function standing(): Phrase {
+        const { excess, owed, over } = TEXTS[kind];
+        const id = party()?.uid;
+        const paid = exactMoneyText(amount?.value, { required: true, positive: true });
+        if (!id || paid instanceof Error) return excess;
+        try {
+          const balance = documentMoney.whole(canonicalRead().partyBalance(id));
+          const left = (isReceipt ? balance : -balance) - paid;
+          return left < 0n ? [over, figure(-left)] : [owed, figure(left)];
+        } catch {
+          return 'Current party balance is unavailable; payment needs the main book.';
+        }
+      }
+
+      function offerDocuments(): void {
+        if (!documents) return;
+        const id = party()?.uid;
+        try {
+          const open = id ? openDocuments(id, kind) : [];
+          const choices = open.map(({ id, number, dueMinor }): Choice => {
+            const due = figure(dueMinor);
+            return [id, `${number} · ${due.currency} ${due.amount}`];
+          });
+          documents.innerHTML = optionsMarkup([OLDEST_FIRST]) + optionsMarkup(choices, { names: true });
+        } catch {
+          const sentence = 'Open documents unavailable — reconnect to review';
+          documents.innerHTML = optionsMarkup([[DOCUMENTS_UNAVAILABLE, sentence]]);
+        }
+      }
+
+      const show = () => tell(line, standing());
+      mountPendingLocalPayment();
+      amount.addEventListener('input', show);
+      picker.addEventListener('change', () => {
+        show();
+        offerDocuments();
+      });
+      offerDocuments();
+      show();
+    },
+);
+
+export const installPartyPaymentPreview = () =>
+  publish('DodevaVhellBindPartyPaymentPreview', partyPaymentPreviewModule);

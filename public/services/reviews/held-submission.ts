@@ -1,0 +1,164 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isOffline } from '../../core/state.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { stampCreateBody } from '../document-identity.ts';
+import type { ReviewRecord } from '../live-sale-review.ts';
+
+/** A write as it is sent. */
+export interface ReviewedRequest {
+  /** `POST` when there is none. */
+  method?: 'POST' | 'PATCH' | 'PUT';
+  path: string;
+  body: Readonly<Record<string, unknown>>;
+  /** The server answers a repeat under the same key with its first answer. Without one, the transport makes its own. */
+  key?: string;
+}
+
+/** A request that the person has confirmed, kept until somebody knows what became of it. */
+export type ReviewIntent<Request extends ReviewedRequest = ReviewedRequest> = Readonly<Request> & {
+  /** It may have been saved. Never taken back: a later refusal says nothing about the first sending. */
+  uncertain: boolean;
+  /** Why its last sending told nothing, for whoever opens the form again. */
+  failure: string;
+};
+
+export interface HeldSubmission<Request extends ReviewedRequest> {
+  review: ReviewRecord<ReviewIntent<Request>>;
+  /** The form still belongs to its business, person and screen. */
+  active(): boolean;
+  /** Refuses an offline device before anything else; without it the way to the server decides. */
+  offline?: string | undefined;
+  /** Reads the form. What this throws is told to the person, and nothing is kept. */
+  build(): Request | Promise<Request>;
+  /** The last question; without it the person's press was the confirmation. */
+  confirm?: (request: Request) => Promise<boolean>;
+  send(intent: ReviewIntent<Request>): Promise<unknown>;
+  /** Whether the answer shows that this very request was saved; may throw a sentence of its own. */
+  accepts(answer: unknown, intent: ReviewIntent<Request>): boolean;
+  /** Said when the answer doesn't show it. */
+  unconfirmed: string;
+  /** Reads the record again after the posting. */
+  verify?: ((answer: unknown, intent: ReviewIntent<Request>) => Promise<boolean>) | undefined;
+  /** Said when the record that was read again doesn't show the posting, or couldn't be read. */
+  unverified?: string | undefined;
+  /** Whether a failed first sending proves that nothing was saved. */
+  isRefusal?: ((error: unknown) => boolean) | undefined;
+}
+
+/**
+ * What became of a press on the button.
+ * - `nothing`: another sending is under way, the form has gone, or the person said no.
+ * - `invalid`: nothing was sent, and nothing is kept.
+ * - `saved`: the server's answer proves it.
+ * - `approval`: a manager decides; nothing is left to send.
+ * - `refused`: nothing was saved, and the request is dropped.
+ * - `held`: it may be saved. The next press sends the very same request.
+ */
+export type SubmissionResult =
+  | { readonly end: 'nothing' }
+  | { readonly end: 'saved'; readonly answer: unknown }
+  | { readonly end: 'invalid' | 'approval' | 'refused' | 'held'; readonly message: string };
+
+/**
+ * The way of every form that posts: the person confirms a request, it is kept, then sent once. As long as its outcome is
+ * open it can only be sent again as it is, also from a form that was opened later.
+ */
+export async function submitHeld<Request extends ReviewedRequest>(
+  submission: HeldSubmission<Request>,
+): Promise<SubmissionResult> {
+  const { review, active } = submission;
+  if (review.busy || !active()) return { end: 'nothing' };
+  review.busy = true;
+  review.refresh?.();
+  try {
+    return await attempt(submission);
+  } finally {
+    review.busy = false;
+    review.refresh?.();
+  }
+}
+
+async function attempt<Request extends ReviewedRequest>(
+  submission: HeldSubmission<Request>,
+): Promise<SubmissionResult> {
+  const { review, offline, unconfirmed, unverified = unconfirmed } = submission;
+  const hold = (kept: ReviewIntent<Request>, error: unknown): SubmissionResult => {
+    kept.uncertain = true;
+    // Nobody needs to read that the form was closed.
+    kept.failure = submission.active() ? messageOf(error) : '';
+    return { end: 'held', message: kept.failure };
+  };
+  const drop = (settled: ReviewIntent<Request>) => {
+    // Another business may have emptied the record, and a new request may stand there.
+    if (review.intent === settled) review.intent = null;
+  };
+
+  if (offline && isOffline()) {
+    // The server may be back, and then the next tap goes through.
+    globalThis.networkManager?.scheduleImmediateCheck();
+    return review.intent ? hold(review.intent, offline) : { end: 'invalid', message: offline };
+  }
+  const intent = review.intent ?? (await prepare(submission));
+  if ('end' in intent) return intent;
+  review.intent = intent;
+  review.refresh?.();
+
+  let answer: unknown;
+  try {
+    answer = await submission.send(intent);
+  } catch (error) {
+    const end = failureOf(error, intent, submission.isRefusal);
+    if (end === 'held') return hold(intent, error);
+    drop(intent);
+    return { end, message: messageOf(error) };
+  }
+
+  // From here on no failure is a refusal: the server has taken the request.
+  try {
+    if (!submission.accepts(answer, intent)) return hold(intent, unconfirmed);
+  } catch (error) {
+    return hold(intent, error);
+  }
+  if (submission.verify && !(await submission.verify(answer, intent).catch(() => false))) {
+    return hold(intent, unverified);
+  }
+  drop(intent);
+  return { end: 'saved', answer };
+}
+
+/** The request that the person has confirmed, or why there is none. */
+async function prepare<Request extends ReviewedRequest>({
+  active,
+  build,
+  confirm = async () => true,
+}: HeldSubmission<Request>): Promise<ReviewIntent<Request> | SubmissionResult> {
+  try {
+    const request = await build();
+    if (!active() || !(await confirm(request)) || !active()) return { end: 'nothing' };
+    // What the way to the server would add to a new document is added once, so that a repeat is the same document.
+    const body = structuredClone(request.body);
+    const { method = 'POST', path } = request;
+    if (method === 'POST') stampCreateBody(path, body);
+    return { ...request, body, uncertain: false, failure: '' };
+  } catch (error) {
+    return { end: 'invalid', message: messageOf(error) };
+  }
+}
+
+function failureOf(error: unknown, { uncertain }: { uncertain: boolean }, isRefusal = definiteRefusal) {
+  const { code, settled } = isRecord(error) ? error : {};
+  if (code === 'APPROVAL_REQUIRED') return 'approval';
+  // After an open outcome only the server's word about the first sending counts.
+  return isRefusal(error) && (!uncertain || settled === true) ? 'refused' : 'held';
+}
+
+/** Sends a copy, so that nothing that is added on the way changes what is kept. */
+export function sendThrough(transport: Transport, { method, path, body, key }: ReviewedRequest): Promise<unknown> {
+  const copy = structuredClone(body);
+  if (method === 'PATCH') return transport.patch(path, copy);
+  if (method === 'PUT') return transport.put(path, copy);
+  return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,194 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
+import { send } from '../../shared/events.ts';
+import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { answerOf, element } from '../dialogs/confirmation-dialog.ts';
+import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
+import type { SubmissionIntent } from '../recovery/submission-intents.ts';
+import { canReplayMissing, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
+import { summaryOf } from './pending-submissions-summary.ts';
+
+/** How the dialog reaches the server. */
+export interface RecoveryTransport {
+  get(path: string, options: ServerReadOptions & { signal: AbortSignal }): Promise<unknown>;
+  /** Sends a stored request again by way of the recovery, and gives its proven answer. */
+  send(path: string, body: unknown, headers: Readonly<Record<string, string>>, method: string): Promise<unknown>;
+}
+
+export interface PendingSubmissions {
+  readonly platform: Platform;
+  readonly recovery: SubmissionRecovery;
+  readonly transport: RecoveryTransport;
+  readonly intents: readonly SubmissionIntent[];
+  readonly owner: OwnerSnapshot;
+  /** The button that has the focus again afterwards. */
+  readonly invoker: HTMLElement;
+}
+
+/** Lists the requests of uncertain outcome, each to be cleared up with the server or discarded on this device. */
+export function openPendingSubmissions(pending: PendingSubmissions): HTMLDialogElement {
+  const { platform, intents, owner, invoker } = pending;
+  const title = `recovery-${platform.random.uuid()}`;
+  const close = element('button', { type: 'button', class: 'btn' }, 'Close');
+  const list = element('div', { class: 'dialog' });
+  const dialog = element(
+    'dialog',
+    { class: 'zarlen-search-record overlay__panel confirmation', 'aria-labelledby': title },
+    element(
+      'div',
+      { class: 'dialog' },
+      element('h2', { id: title }, 'Pending submissions'),
+      element(
+        'p',
+        {},
+        'These requests may already be saved. Check status before retrying the original request. No new document ID will be used.',
+      ),
+      list,
+      element('div', { class: 'dialog__actions' }, close),
+    ),
+  );
+  const shown = openOwnedDialog(platform.page, dialog, { owner, invoker });
+  list.append(...intents.map((intent) => intentCard(intent, pending, shown, close)));
+  close.addEventListener('click', shown.close);
+  close.focus();
+  return dialog;
+}
+
+function intentCard(
+  intent: SubmissionIntent,
+  { platform, recovery, transport }: PendingSubmissions,
+  dialog: OwnedDialog,
+  close: HTMLElement,
+): HTMLElement {
+  const status = element('p', { role: 'status' });
+  const check = element('button', { type: 'button', class: 'btn btn--primary' }, 'Check status and recover original');
+  const discard = element('button', { type: 'button', class: 'btn' }, 'Discard after checking records');
+  const actions = element('div', { class: 'toolbar' }, check, discard);
+
+  function settle(outcome: string): void {
+    status.textContent = outcome;
+    actions.remove();
+    close.focus();
+  }
+
+  /** Runs one action of this row at a time. What comes to its end after the dialog has gone shows nothing. */
+  async function run(pressed: HTMLElement, action: () => Promise<string | undefined>): Promise<void> {
+    if (!dialog.isCurrent()) return;
+    check.disabled = true;
+    discard.disabled = true;
+    try {
+      const outcome = await action();
+      if (outcome && dialog.isCurrent()) settle(outcome);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      if (!dialog.isCurrent()) return;
+      if (error instanceof ApiError && error.settled && definiteRefusal(error)) settle(message);
+      else status.textContent = message;
+    } finally {
+      check.disabled = false;
+      discard.disabled = false;
+      // A disabled button loses the focus.
+      if (document.activeElement === document.body) pressed.focus();
+    }
+  }
+
+  async function recover(): Promise<string | undefined> {
+    status.textContent = 'Checking server status…';
+    const { signal } = dialog;
+    const outcome = await recovery.reconcileSubmission(intent, (path, options) =>
+      transport.get(path, { ...options, signal }),
+    );
+    const submission = 'submission' in outcome ? outcome.submission : undefined;
+    const isMissing = 'missing' in outcome || submission?.state === 'missing';
+    if (submission && submission.state !== 'completed' && !(isMissing && canReplayMissing(intent))) {
+      throw new Error(
+        'Server outcome is unconfirmed. Keep this intent for authorized reconciliation; no new posting was sent.',
+      );
+    }
+    const agreed = await agrees(dialog, {
+      title: isMissing ? 'No saved result was found.' : 'The server record was found.',
+      question: 'Recover the original reviewed request with its original identity?',
+      yes: element('button', { class: 'btn btn--primary', value: 'yes' }, 'Recover original'),
+    });
+    if (dialog.isCurrent()) status.textContent = '';
+    if (!agreed || !dialog.isCurrent()) return undefined;
+    const answer = await transport.send(intent.path, intent.body, intent.headers, intent.method);
+    return isRecord(answer) && answer.replayed === true
+      ? 'Confirmed existing result; no new posting.'
+      : 'Submission confirmed.';
+  }
+
+  async function discardHere(): Promise<string | undefined> {
+    const agreed = await agrees(dialog, {
+      title: 'Discard this pending request on this device?',
+      question: 'Check the saved records first: if it was saved, it stays saved; if it was not, nothing is sent.',
+      yes: element('button', { class: 'btn btn--danger', value: 'yes' }, 'Discard'),
+    });
+    if (!agreed || !dialog.isCurrent()) return undefined;
+    await recovery.clearSubmission(intent.key, intent.digest);
+    if (dialog.isCurrent()) send(platform.page, 'zarlen:recovery-changed');
+    return 'Discarded on this device. No request was sent.';
+  }
+
+  check.addEventListener('click', () => run(check, recover));
+  discard.addEventListener('click', () => run(discard, discardHere));
+  return element(
+    'section',
+    { class: 'card' },
+    element('h3', {}, ...summaryLine(intent)),
+    element(
+      'details',
+      {},
+      element('summary', {}, 'Original request details'),
+      element('pre', { class: 'request-text' }, detailsOf(intent)),
+    ),
+    status,
+    actions,
+  );
+}
+
+/** Words are marked for translation; figures, ids and times keep their own direction. */
+function summaryLine(intent: SubmissionIntent): (Node | string)[] {
+  const created = `${fmt.date(intent.created)} ${fmt.time(intent.created)}`;
+  return summaryOf({ ...intent, created }).flatMap((part, at) => [
+    ...(at > 0 ? [' · '] : []),
+    ...part.flatMap(({ text, isWord }, place) => [
+      ...(place > 0 ? [' '] : []),
+      isWord ? element('span', { 'data-i18n': text }, text) : element('bdi', { class: 'nowrap' }, text),
+    ]),
+  ]);
+}
+
+const detailsOf = ({ method, path, created, body }: SubmissionIntent) =>
+  `${method} ${path} · ${created}\nOriginal reviewed request:\n${JSON.stringify(body, null, 2) ?? ''}`;
+
+/** Asks above the dialog, and no longer than it stands. */
+async function agrees(
+  { signal }: OwnedDialog,
+  { title, question, yes }: { title: string; question: string; yes: HTMLElement },
+): Promise<boolean> {
+  if (signal.aborted) return false;
+  const dialog = element(
+    'dialog',
+    { role: 'alertdialog', 'aria-labelledby': 'recoveryQuestion', 'aria-describedby': 'recoveryQuestionText' },
+    element(
+      'form',
+      { class: 'dialog', method: 'dialog' },
+      element('h2', { id: 'recoveryQuestion' }, title),
+      element('p', { id: 'recoveryQuestionText' }, question),
+      element(
+        'div',
+        { class: 'dialog__actions' },
+        element('button', { class: 'btn', value: '', autofocus: '' }, 'Cancel'),
+        yes,
+      ),
+    ),
+  );
+  const giveUp = () => dialog.close();
+  signal.addEventListener('abort', giveUp, { once: true });
+  const answer = await answerOf(dialog);
+  signal.removeEventListener('abort', giveUp);
+  return answer === 'yes';
+}

@@ -1,0 +1,55 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+
+export interface Summarized {
+  readonly path: string;
+  readonly body?: unknown;
+  readonly created?: string | undefined;
+}
+
+/** A piece of a summary: a word of ours, which is translated, or something that the business wrote. */
+export interface SummaryText {
+  readonly text: string;
+  readonly isWord: boolean;
+}
+
+const KINDS: readonly (readonly [RegExp, string])[] = [
+  [/^\/sales$/, 'Sale'],
+  [/^\/payments$/, 'Payment'],
+  [/^\/returns$/, 'Customer return'],
+  [/^\/purchase-returns$/, 'Supplier return'],
+  [/\/reverse$/, 'Reversal'],
+  [/^\/invoices/, 'Invoice'],
+  [/^\/bills/, 'Bill'],
+  [/^\/purchases/, 'Purchase'],
+  [/^\/expenses/, 'Expense'],
+  [/^\/journal/, 'Journal entry'],
+  [/^\/credit-notes/, 'Credit note'],
+  [/^/, 'Request'],
+];
+const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received'];
+
+/** A request in one line: what it is, its amount, its items, its id and when it was stored, as far as it has them. */
+export const pendingSummary = (request: Summarized): string =>
+  summaryOf(request)
+    .map((part) => part.map(({ text }) => text).join(' '))
+    .join(' · ');
+
+/** The parts of that line, for a screen that speaks other languages. */
+export function summaryOf({ path, body, created }: Summarized): SummaryText[][] {
+  const fields = isRecord(body) ? body : {};
+  const amount = AMOUNTS.map((name) => fields[name]).find(isAmount);
+  const items = Array.isArray(fields.items) ? fields.items.length : 0;
+  const id = typeof fields.id === 'string' ? fields.id : '';
+  return [
+    [word(KINDS.find(([pattern]) => pattern.test(path))?.[1] ?? '')],
+    amount ? [value(fields.currency ? `${fields.currency} ${amount}` : amount)] : [],
+    items > 0 ? [value(String(items)), word(items === 1 ? 'item' : 'items')] : [],
+    id ? [word('ID'), value(`${id.slice(0, 8)}…`)] : [],
+    created ? [word('saved'), value(created)] : [],
+  ].filter((part) => part.length > 0);
+}
+
+const word = (text: string): SummaryText => ({ text, isWord: true });
+const value = (text: string): SummaryText => ({ text, isWord: false });
+
+const isAmount = (value: unknown): value is string => typeof value === 'string' && /^\d+(?:\.\d+)?$/.test(value);

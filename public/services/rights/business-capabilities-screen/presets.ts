@@ -1,0 +1,76 @@
+import { element } from '../../dialogs/confirmation-dialog.ts';
+import type { ApplyPreset, BusinessType, ModuleRow } from '../business-capabilities-screen.ts';
+
+const OFFERED = ['retail', 'wholesaler', 'service', 'manufacturing'];
+
+/** The form with the usual starting sets. */
+export interface Presets {
+  readonly section: HTMLDetailsElement;
+  /** Shows the starting set of that type to be looked over; undefined where none is offered. */
+  reviewerFor(type: string | undefined): (() => void) | undefined;
+}
+
+export function presetSection(
+  modules: readonly ModuleRow[],
+  types: readonly BusinessType[],
+  apply: ApplyPreset,
+): Presets {
+  const offered = types.filter(({ id }) => OFFERED.includes(id));
+  const choice = element('select', { 'aria-label': 'Business preset' });
+  choice.append(...offered.map(({ id, label }) => element('option', { value: id, 'data-i18n': label }, label)));
+  const boxes = modules.filter(({ core }) => !core).map(boxFor);
+  // An empty type would switch every optional module off.
+  const submit = element('button', { type: 'submit', class: 'btn btn--primary' }, 'Apply selected tools');
+  submit.disabled = offered.length === 0;
+
+  const form = element(
+    'form',
+    {},
+    element('label', { class: 'f' }, element('span', {}, 'Suggested starting set'), choice),
+    element(
+      'fieldset',
+      {},
+      element('legend', {}, 'Edit optional tools before applying'),
+      ...boxes.map(({ label }) => label),
+    ),
+    element(
+      'p',
+      { class: 'muted' },
+      'Applying replaces the optional tool set for this business. Records are kept. Dependencies are added together. Review pending sync items before disabling their tools.',
+    ),
+    submit,
+  );
+  const section = element('details', { class: 'card' }, element('summary', {}, 'Business presets'), form);
+
+  function tickRecommended(): void {
+    const recommended = offered.find(({ id }) => id === choice.value)?.recommends ?? [];
+    for (const { box } of boxes) box.checked = recommended.includes(box.value);
+  }
+  choice.addEventListener('change', tickRecommended);
+  tickRecommended();
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const chosen = boxes.filter(({ box }) => box.checked && !box.disabled).map(({ box }) => box.value);
+    if (choice.value) void apply(choice.value, chosen);
+  });
+
+  return {
+    section,
+    reviewerFor(type) {
+      if (!offered.some(({ id }) => id === type)) return undefined;
+      return () => {
+        choice.value = type ?? '';
+        tickRecommended();
+        section.open = true;
+        section.scrollIntoView({ block: 'start' });
+        choice.focus({ preventScroll: true });
+      };
+    },
+  };
+}
+
+function boxFor({ id, name, enabled, can_enable }: ModuleRow) {
+  const box = element('input', { type: 'checkbox', value: id });
+  box.disabled = can_enable === false && !enabled;
+  return { box, label: element('label', { class: 'check' }, box, element('span', {}, name)) };
+}

@@ -1,0 +1,223 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { listen, send } from '../../shared/events.ts';
+import { getFromServer, postToServer, put } from '../api.ts';
+import { element } from '../dialogs/confirmation-dialog.ts';
+import { type OwnedWorkflow, ownedViewWorkflow } from '../view-workflow.ts';
+import { drawFeatures } from './business-features/feature-list.ts';
+import { type Configuration, editSelections, readConfiguration, type View } from './business-features/selections.ts';
+
+interface Options {
+  /** False where another part of the screen switches the modules. */
+  modules?: boolean;
+}
+
+interface ModuleRow {
+  id: string;
+  name: string;
+  core: boolean;
+  enabled: boolean;
+  can_disable: boolean;
+}
+
+/** Ends what the last mount on a host has installed. */
+const mounts = new WeakMap<HTMLElement, AbortController>();
+
+/**
+ * Shows which features the business uses and what each role may do with them, to be narrowed. Ends once it is drawn, and
+ * fails with a sentence for the person where it can't be.
+ */
+export async function mountBusinessCapabilities(host: HTMLElement, options: Options = {}): Promise<void> {
+  mounts.get(host)?.abort();
+  const mounted = new AbortController();
+  const { signal } = mounted;
+  mounts.set(host, mounted);
+  for (const event of ['zarlen:tenant-reset', 'zarlen:session-cleared'] as const) {
+    listen(window, event, () => release(host, mounted), { signal });
+  }
+  const flow = ownedViewWorkflow(host, identity, { get: getFromServer, put, post: postToServer });
+
+  const status = element('p', { role: 'status' });
+  tell(status, 'Loading business features and role actions…');
+  host.replaceChildren(status);
+  const [answer, modules] = await Promise.all([
+    flow.get('/capabilities'),
+    options.modules === false ? undefined : flow.get('/modules'),
+  ]);
+  draw({ host, flow, signal, status, options }, readConfiguration(answer), modules);
+}
+
+function release(host: HTMLElement, mounted: AbortController): void {
+  mounted.abort();
+  if (host.isConnected) host.replaceChildren();
+}
+
+function identity(): unknown[] {
+  const session = globalThis.ZarlenTenantSession;
+  return [location.hash, session, session?.context(), session?.generation()];
+}
+
+interface Screen {
+  readonly host: HTMLElement;
+  readonly flow: OwnedWorkflow;
+  readonly signal: AbortSignal;
+  readonly status: HTMLElement;
+  readonly options: Options;
+}
+
+function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
+  const { host, flow, signal, status, options } = screen;
+  let configuration = loaded;
+  let selections = editSelections(configuration);
+  let view: View = 'business';
+  let isUnsaved = false;
+  /** One write at a time. */
+  let isBusy = false;
+
+  const search = element('input', { type: 'search', autocomplete: 'off' });
+  const views = element('select', {}, optionFor('business', 'Business features'));
+  views.append(...Object.keys(configuration.role_compatibility).map((role) => optionFor(role, `${role} actions`)));
+  // Another page of the shell isn't opened over selections that would be lost.
+  const features = element('div', { class: 'features', 'data-protect-navigation': '' });
+  const save = element('button', { type: 'button', class: 'btn btn--primary' }, 'Save selections');
+  const reload = element('button', { type: 'button', class: 'btn' }, 'Reload saved selections');
+
+  const drawList = () =>
+    drawFeatures(features, {
+      ...{ configuration, selections, view, query: search.value },
+      changed(inGroup) {
+        isUnsaved = true;
+        const next = inGroup ? ['Dependencies are checked before saving.'] : [];
+        tell(status, 'Unsaved selections.', ...next);
+      },
+    });
+
+  async function saveSelections(): Promise<void> {
+    if (isBusy || !flow.active()) return;
+    isBusy = true;
+    save.disabled = true;
+    // The answer takes the place of what is selected.
+    features.inert = true;
+    tell(status, 'Saving selections…');
+    try {
+      const answer = await flow.put('/capabilities', selections.policy());
+      configuration = readConfiguration({ ...configuration, policy: isRecord(answer) && answer.policy });
+      selections = editSelections(configuration);
+      isUnsaved = false;
+      tell(status, 'Selections saved. Historical records are retained.');
+      send(window, 'zarlen:capability-policy-saved');
+      await globalThis.ZarlenBusinessAccess?.refresh();
+      if (flow.active()) drawList();
+    } catch (error) {
+      if (!flow.active()) return;
+      const advice = 'Your selections are kept. Reload to review a revision conflict.';
+      tell(status, 'Not saved:', messageOf(error), advice);
+    } finally {
+      isBusy = false;
+      save.disabled = false;
+      features.inert = false;
+    }
+  }
+
+  async function switchModule({ id, enabled }: ModuleRow, button: HTMLButtonElement): Promise<void> {
+    if (isBusy || !flow.active()) return;
+    if (isUnsaved) {
+      tell(status, 'Save or reload your pending selections before changing module prerequisites.');
+      return;
+    }
+    isBusy = true;
+    button.disabled = true;
+    try {
+      if (enabled) await flow.post(`/modules/${encodeURIComponent(id)}/disable`, {});
+      else await flow.post('/modules/enable', { modules: [id] });
+      send(window, 'zarlen:modules-changed');
+      void mountAgain(host, options);
+    } catch (error) {
+      if (!flow.active()) return;
+      tell(status, messageOf(error));
+      button.disabled = false;
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  search.addEventListener('input', drawList);
+  views.addEventListener('change', () => {
+    view = views.value;
+    drawList();
+  });
+  save.addEventListener('click', () => void saveSelections());
+  reload.addEventListener('click', () => {
+    if (isBusy) return;
+    const page = host.closest('.page');
+    if (page && isUnsaved) globalThis.ZarlenDismissal?.markClean(page);
+    void mountAgain(host, options);
+  });
+  const ask = (event: Event) => {
+    if (isUnsaved && host.isConnected) event.preventDefault();
+  };
+  window.addEventListener('beforeunload', ask, { signal });
+
+  const revision = configuration.policy.revision;
+  tell(
+    status,
+    ['Saved revision {revision}.', { revision }],
+    'Existing role access is preserved until you save changes.',
+  );
+  drawList();
+  const drawn = element(
+    'div',
+    { class: 'features-screen' },
+    element('h2', {}, 'Business features & role actions'),
+    element(
+      'p',
+      {},
+      'Business features choose the tools this business uses. Role actions can narrow each existing role’s permissions. They cannot grant powers above that role; owner access and existing financial safeguards remain.',
+    ),
+    element(
+      'div',
+      { class: 'grid2' },
+      element('label', { class: 'f' }, element('span', {}, 'Find a feature or action'), search),
+      element('label', { class: 'f' }, element('span', {}, 'Configure'), views),
+    ),
+    status,
+    features,
+    element('div', { class: 'toolbar' }, save, reload),
+  );
+  if (Array.isArray(modules)) drawn.append(moduleSwitches(modules, switchModule));
+  host.replaceChildren(drawn);
+}
+
+async function mountAgain(host: HTMLElement, options: Options): Promise<void> {
+  const mounting = mountBusinessCapabilities(host, options);
+  const status = host.firstElementChild;
+  await mounting.catch((error: unknown) => tell(status, messageOf(error)));
+}
+
+function moduleSwitches(
+  rows: readonly ModuleRow[],
+  turn: (row: ModuleRow, button: HTMLButtonElement) => Promise<void>,
+): HTMLElement {
+  const drawRow = (row: ModuleRow) => {
+    const button = element(
+      'button',
+      { type: 'button', class: 'btn' },
+      row.enabled ? 'Disable module' : 'Enable module',
+    );
+    button.disabled = row.enabled && row.can_disable === false;
+    button.addEventListener('click', () => void turn(row, button));
+    const state = element('span', { 'data-i18n-auto': '' }, row.enabled ? 'enabled' : 'disabled');
+    return element(
+      'div',
+      { class: 'card__head' },
+      element('span', {}, element('span', {}, row.name), ' — ', state),
+      button,
+    );
+  };
+  const heading = element('summary', {}, 'Advanced: module prerequisites');
+  return element('details', {}, heading, ...rows.filter(({ core }) => !core).map(drawRow));
+}
+
+const optionFor = (value: string, text: string) => element('option', { value, 'data-i18n': text }, say(text));
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

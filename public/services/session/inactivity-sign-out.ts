@@ -1,0 +1,43 @@
+import { toast } from '../../core/toast.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { sessionKeys } from '../../shared/storage-keys.ts';
+import { shellOwnsPage } from '../staff/hosted-menu.ts';
+import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
+import { watchInactivity } from './inactivity.ts';
+
+const person = () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__;
+
+/** Signs out whoever has left the device alone for 15 minutes, on every page, and tells it when somebody is back. */
+export function installInactivitySignOut(platform: Platform): void {
+  const { session } = platform.storage;
+  watchInactivity(platform, {
+    isSignedIn: () => Boolean(person()),
+
+    async expire() {
+      if (holdsTheOnlyCopy(platform)) return false;
+      session.write(sessionKeys.endedIdle, '1');
+      await signOut(platform);
+      if (!shellOwnsPage()) globalThis.location.hash = '#/login';
+      return true;
+    },
+
+    onReturn() {
+      if (!session.read(sessionKeys.endedIdle) || person()) return;
+      session.remove(sessionKeys.endedIdle);
+      toast('Session expired due to 15 minutes of inactivity.', 'warn');
+    },
+  });
+}
+
+/**
+ * An owner's book stays open while signing out could cost work or lock the owner out: it holds what the server lacks, or
+ * there is no server to sign in to again. Behind a PIN the shell locks it instead.
+ */
+function holdsTheOnlyCopy({ network }: Platform): boolean {
+  const identity = globalThis.ZarlenTenantSession?.context();
+  if (!identity || !fullBookAllowed(identity.role)) return false;
+  const isLockedByShell = shellOwnsPage() && globalThis.ZarlenBookLock?.status().mode === 'pin';
+  if (isLockedByShell || !network.online() || !globalThis.ZarlenUploader?.isAuthenticated()) return true;
+  return holdsUnsentWork();
+}

@@ -1,0 +1,31 @@
+import type { Platform } from '../../platform/platform.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { sessionKeys } from '../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+
+/** The owner or accountant whom the last sign-in with the server left on this device. */
+export async function keptIdentity(): Promise<TenantIdentity | null> {
+  const kept = await globalThis.ZarlenOfflineAuth?.getCachedAuth();
+  if (!kept?.userId || !kept.businessId || !kept.currency || !fullBookAllowed(kept.role)) return null;
+  return {
+    userId: kept.userId,
+    email: kept.email,
+    tenantId: kept.businessId,
+    businessId: kept.businessId,
+    businessName: kept.businessName ?? '',
+    role: kept.role,
+    currency: kept.currency.toUpperCase(),
+    timezone: kept.timezone ?? 'UTC',
+    modules: Array.isArray(kept.modules) ? kept.modules : ['core'],
+    regulated_stock_requires_connection: kept.regulated_stock_requires_connection === true,
+  };
+}
+
+/** Makes this person the one for whom the page works. Holds no credential: the server still asks for a sign-in. */
+export async function workAs(identity: TenantIdentity, { storage }: Pick<Platform, 'storage'>): Promise<void> {
+  await globalThis.ZarlenTenantSession?.activate(identity);
+  storage.session.mustWrite(sessionKeys.identity, JSON.stringify(identity));
+  globalThis.__ZARLEN_AUTH_CONTEXT = identity;
+  globalThis.__ZARLEN_ME__ = identity;
+  globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
+}

@@ -1,0 +1,80 @@
+import { busy } from '../../core/busy-button.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { toast } from '../../core/toast.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { listen } from '../../shared/events.ts';
+import type { SessionTaken } from '../../shared/expected-owner.ts';
+import type { StepUpPost } from '../api/step-up.ts';
+import { element } from '../dialogs/confirmation-dialog.ts';
+import { shellOwnsPage } from '../staff/hosted-menu.ts';
+
+const REASONS: Readonly<Record<SessionTaken, string>> = {
+  TENANT_CHANGED:
+    'Another business is open in this browser now. Until you switch back, nothing from this page is sent.',
+  PERSON_CHANGED:
+    'This browser is signed in as somebody else now. Until you sign in again, nothing from this page is sent.',
+};
+
+/** The page stays as it is, with the bill that is open on it. */
+async function signInAgain(): Promise<boolean> {
+  const { DodevaVtepUp: dialog, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
+  const email = session?.context()?.email;
+  if (!dialog || !uploader || !email) return false;
+  const prove: StepUpPost = async (_path, { password, code }) => {
+    const askCode = (problem: string) => {
+      if (!code || problem) throw new ApiError(problem, { code: code ? undefined : 'MFA_CODE_REQUIRED' });
+      return code;
+    };
+    await uploader.signIn(email, password, { askCode });
+  };
+  return dialog.ask(prove, 'Enter your password to continue.');
+}
+
+/** Says above every page that another tab has taken the browser's session, and leads back to it. */
+export function installSessionTaken({ page }: Platform): void {
+  const reason = element('p', {});
+  const button = element('button', { type: 'button', class: 'btn' });
+  const note = element('section', { class: 'note warn session-taken', role: 'alert' }, reason, button);
+  let taken: SessionTaken | null = null;
+
+  function forget(): void {
+    taken = null;
+    note.remove();
+  }
+
+  async function switchBack(): Promise<void> {
+    const { ZarlenOpeningBooks: shell, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
+    const done = busy(button);
+    try {
+      await uploader?.post('/auth/switch-shop', { tenant_id: session?.context()?.tenantId });
+      forget();
+      if (shellOwnsPage()) shell?.autoUpload?.();
+    } catch (error) {
+      toast(say(error instanceof Error ? error.message : String(error)), 'warn');
+    } finally {
+      done();
+    }
+  }
+
+  button.addEventListener('click', () => {
+    if (taken === 'TENANT_CHANGED') void switchBack();
+    else if (shellOwnsPage()) globalThis.ZarlenOpeningBooks?.reconnect();
+    else void signInAgain().then((isBack) => isBack && forget());
+  });
+
+  listen(page, 'zarlen:session-taken', (by) => {
+    const business = globalThis.ZarlenTenantSession?.context()?.businessName;
+    if (taken === by || business === undefined) return;
+    taken = by;
+    tell(reason, REASONS[by]);
+    tell(button, by === 'TENANT_CHANGED' ? ['Switch back to {business}', { business }] : 'Sign in again');
+    if (shellOwnsPage()) document.querySelector('#zarlenRoot #main')?.prepend(note);
+    else document.querySelector('#app #view')?.before(note);
+  });
+  // The other tab may have given it back.
+  listen(page, 'focus', () => {
+    if (taken) globalThis.ZarlenUploader?.get('/auth/me').then(forget, () => {});
+  });
+  for (const event of ['zarlen:tenant-reset', 'zarlen:online-session-ready'] as const) listen(page, event, forget);
+}

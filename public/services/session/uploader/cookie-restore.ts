@@ -1,0 +1,100 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
+import type { DataEpoch } from './epoch.ts';
+import type { PublishIdentity } from './publish.ts';
+import type { LiveSession } from './session.ts';
+import type { SignOut } from './sign-out.ts';
+import type { Transport } from './transport.ts';
+
+/** Finds the browser's session again after a reload, by the cookie that only the server can read. */
+export interface CookieRestore extends Pick<Uploader, 'restoreFromServer'> {
+  /** Asks whose cookie it is while the rest of the page still loads. Nothing opens before it is restored. */
+  readEarly(): void;
+}
+
+const EARLY_READ_HOLDS_MS = 5_000;
+
+interface EarlyRead {
+  answer: Promise<unknown>;
+  owner: OwnerSnapshot;
+  startedAt: number;
+}
+
+export function createCookieRestore(
+  { clock, phone, storage }: Pick<Platform, 'clock' | 'phone' | 'storage'>,
+  live: LiveSession,
+  { request }: Transport,
+  publishIdentity: PublishIdentity,
+  epoch: Pick<DataEpoch, 'learn'>,
+  signOut: Pick<SignOut, 'isPending'>,
+): CookieRestore {
+  let early: EarlyRead | null = null;
+
+  const readCookie = () => request('/api/auth/me', { auth: false });
+  const generation = () => globalThis.ZarlenTenantSession?.generation();
+
+  /** Serves one restore, and only when nobody has signed in or out since. */
+  function takeEarlyAnswer(): Promise<unknown> | null {
+    const known = early;
+    early = null;
+    if (!known?.owner.holds() || clock.elapsed() - known.startedAt >= EARLY_READ_HOLDS_MS) return null;
+    return known.answer;
+  }
+
+  /** Nobody stays signed in behind the sign-in screen. What lets the person open the book offline is kept. */
+  function leaveQuietly(businessOpened: boolean): void {
+    live.drop();
+    if (!businessOpened) return;
+    live.forgetIdentity();
+    storage.session.remove(sessionKeys.identity);
+    globalThis.ZarlenTenantSession?.release().catch((error) => {
+      console.error('[session] Could not flush tenant book', error);
+    });
+  }
+
+  return {
+    async restoreFromServer(person) {
+      if (signOut.isPending()) return null;
+      globalThis.DodevaVtartup?.mark('auth-check-start');
+      const answered = takeEarlyAnswer();
+      const attempt = live.begin();
+      const before = generation();
+      let taken = false;
+      try {
+        const answer = await (answered ?? readCookie());
+        if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
+        if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
+        live.confirm({
+          token: null,
+          userId: textOf(answer.id),
+          tenantId: textOf(answer.tenant_id),
+          shopName: textOf(answer.shop_name),
+          role: textOf(answer.role),
+          email: live.session?.email ?? '',
+          issuedAt: clock.now(),
+        });
+        taken = true;
+        await publishIdentity(answer);
+        await epoch.learn();
+        return live.summary();
+      } catch {
+        if (taken && attempt.holds()) leaveQuietly(generation() !== before);
+        return null;
+      }
+    },
+
+    readEarly() {
+      // A storage that doesn't answer may hide a sign-out.
+      const mayRead = storage.local.read(localKeys.logoutPending) === null;
+      if (!mayRead || !globalThis.ZarlenEarlyShell || phone || live.session) return;
+      globalThis.DodevaVtartup?.mark('auth-check-start');
+      early = { answer: readCookie(), owner: live.owner(), startedAt: clock.elapsed() };
+      early.answer.catch(() => {});
+    },
+  };
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -1,0 +1,201 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import { ApiError } from '../../../shared/api-error.ts';
+import { send } from '../../../shared/events.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { businessKeys } from '../../../shared/storage-keys.ts';
+import type { DeviceIds } from './device-ids.ts';
+import type { LiveSession } from './session.ts';
+import type { Transport } from './transport.ts';
+
+/**
+ * The server counts the generations of a business's books: each restore or reset begins a new one. What a device holds
+ * belongs to one generation, and is neither sent nor topped up once the server has moved on; it waits for a rebuild.
+ */
+export interface DataEpoch {
+  /** This business's book is stale or being rebuilt. */
+  isBlocked(): boolean;
+  isRebuilding(): boolean;
+  markChanged(): void;
+  /** Fails while the book is blocked; a pull may go on during a rebuild. */
+  requireCurrentBook(forPull?: boolean): void;
+  /** The epoch of what this device holds. */
+  stored(forPull?: boolean): number;
+  /** Names this device to the server and gives its answer unchecked. */
+  askServer(): Promise<unknown>;
+  /** Fails, and marks the book stale, when the server's answer is of another epoch. */
+  check(reply: unknown): asserts reply is { data_epoch: number };
+  /** The server refused a request for its epoch. Never fails. */
+  refused(): Promise<void>;
+  /** Belongs after a sign-in: a device that holds nothing takes the server's epoch. */
+  learn(): Promise<void>;
+  server(): Promise<number>;
+  beginRebuild(epoch: number): void;
+  finishRebuild(): void;
+}
+
+const CLIENT_VERSION = '6.0.0-shell';
+
+/** Repeating a handshake or an upload is safe, so a silent server ends it and frees what waits behind it. */
+export const SYNC_DEADLINE_MS = 120_000;
+
+const STALE = '1';
+const REBUILDING = 'rebuilding';
+const DAMAGED = 'DATA_EPOCH_DAMAGED';
+
+export function createDataEpoch(
+  { page, storage: { local } }: Pick<Platform, 'page' | 'storage'>,
+  live: LiveSession,
+  { request }: Transport,
+  { deviceId }: Pick<DeviceIds, 'deviceId'>,
+): DataEpoch {
+  /** The business whose book this page found stale, also when the storage took no mark. */
+  let blockedTenant: string | null = null;
+  let refusal: Promise<void> | null = null;
+
+  const activeTenant = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
+
+  function keyOf(base: string): string {
+    const session = globalThis.ZarlenTenantSession;
+    if (!session) throw new Error('Open a business before syncing.');
+    return session.key(base);
+  }
+
+  /** Null: the book is current, or nobody can tell. */
+  function marker(): string | null {
+    return activeTenant() ? (local.read(keyOf(businessKeys.recoveryRequired)) ?? null) : null;
+  }
+
+  const isRebuilding = () => marker() === REBUILDING;
+
+  function isBlocked(): boolean {
+    const tenantId = activeTenant() ?? live.session?.tenantId;
+    if (!tenantId) return false;
+    return blockedTenant === tenantId || [STALE, REBUILDING].includes(marker() ?? '');
+  }
+
+  function requireCurrentBook(forPull = false): void {
+    if (!isBlocked() || (forPull && isRebuilding())) return;
+    throw epochChanged(
+      'This device needs a verified rebuild after the server books changed. Keep its local records for recovery.',
+    );
+  }
+
+  function stored(forPull = false): number {
+    requireCurrentBook(forPull);
+    const text = local.read(keyOf(businessKeys.dataEpoch));
+    if (text === undefined) throw storageUnavailable();
+    if (text === null) return 0;
+    const epoch = Number(text);
+    if (isEpoch(epoch) && String(epoch) === text) return epoch;
+    const message = 'The saved data version is damaged; keep local records and recover this device.';
+    throw new ApiError(message, { code: DAMAGED });
+  }
+
+  function markChanged(): void {
+    const tenantId = live.session?.tenantId;
+    if (!tenantId || blockedTenant === tenantId) return;
+    blockedTenant = tenantId;
+    if (activeTenant() === tenantId) local.write(keyOf(businessKeys.recoveryRequired), STALE);
+    send(page, 'zarlen:sync-epoch-changed');
+  }
+
+  /** True when the server's epoch is the device's own: it was before, or the device holds nothing that it could spoil. */
+  function adoptIfNothingHeld(epoch: unknown): boolean {
+    const session = globalThis.ZarlenTenantSession;
+    const holdsBook = globalThis.__zarlenDeviceHoldsBook;
+    if (!isEpoch(epoch) || !session || !holdsBook) return false;
+    const key = keyOf(businessKeys.dataEpoch);
+    if (local.read(keyOf(businessKeys.recoveryRequired)) !== null) return false;
+    const known = local.read(key);
+    if (known !== null) return known === String(epoch);
+    return holdsBook() === false && local.write(key, String(epoch));
+  }
+
+  function check(reply: unknown): asserts reply is { data_epoch: number } {
+    const epoch = isRecord(reply) ? reply.data_epoch : undefined;
+    const rebuilding = isRebuilding();
+    if (!rebuilding && adoptIfNothingHeld(epoch)) return;
+    if (Number.isSafeInteger(epoch) && epoch === stored(rebuilding)) return;
+    markChanged();
+    throw epochChanged(
+      'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.',
+    );
+  }
+
+  const askServer = () =>
+    request('/api/sync/handshake', {
+      method: 'POST',
+      body: { deviceId: deviceId(), clientVersion: CLIENT_VERSION },
+      timeoutMs: SYNC_DEADLINE_MS,
+    });
+
+  async function adoptServerEpoch(): Promise<void> {
+    const owner = live.owner();
+    const reply = globalThis.__zarlenDeviceHoldsBook?.() === false ? await askServer().catch(() => null) : null;
+    // Another business may be open by now, and its book is not the one that was refused.
+    if (!owner.holds()) return;
+    if (!isRecord(reply) || !adoptIfNothingHeld(reply.data_epoch)) markChanged();
+  }
+
+  async function learn(): Promise<void> {
+    if (!live.session || !fullBookAllowed(live.session.role) || isBlocked()) return;
+    const owner = live.owner();
+    const reply = await askServer().catch(() => NO_ANSWER);
+    if (reply === NO_ANSWER || !owner.holds() || isBlocked()) return;
+    try {
+      check(reply);
+    } catch (error) {
+      const code = error instanceof ApiError ? error.code : undefined;
+      // Only somebody who is signed in can rebuild the device, so this must not end the sign-in.
+      if (code === DAMAGED) markChanged();
+      else if (code !== 'DATA_EPOCH_CHANGED') throw error;
+    }
+  }
+
+  return {
+    isBlocked,
+    isRebuilding,
+    markChanged,
+    requireCurrentBook,
+    stored,
+    askServer,
+    check,
+    refused() {
+      // Asking may be refused for the same reason.
+      refusal ??= adoptServerEpoch().finally(() => {
+        refusal = null;
+      });
+      return refusal;
+    },
+    learn,
+    async server() {
+      if (!live.isAuthenticated()) throw new Error('Sign in before rebuilding this device.');
+      const reply = await askServer();
+      if (isRecord(reply) && isEpoch(reply.data_epoch)) return reply.data_epoch;
+      throw new Error('The server did not state its data version; nothing was changed.');
+    },
+    beginRebuild(epoch) {
+      if (!isEpoch(epoch)) throw new Error('Invalid data version');
+      // The mark comes first: under the new epoch alone the old book would pass for the current one.
+      local.mustWrite(keyOf(businessKeys.recoveryRequired), REBUILDING);
+      local.mustWrite(keyOf(businessKeys.dataEpoch), String(epoch));
+      blockedTenant = null;
+    },
+    finishRebuild() {
+      if (!isRebuilding()) throw new Error('No verified rebuild is in progress; sync stays paused.');
+      if (!local.remove(keyOf(businessKeys.recoveryRequired))) throw storageUnavailable();
+      blockedTenant = null;
+      send(page, 'zarlen:sync-epoch-restored');
+    },
+  };
+}
+
+const NO_ANSWER = Symbol('no answer');
+
+const isEpoch = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+
+const epochChanged = (message: string) => new ApiError(message, { code: 'DATA_EPOCH_CHANGED' });
+
+const storageUnavailable = () =>
+  new Error('Device storage is unavailable; syncing would risk losing the restore boundary.');

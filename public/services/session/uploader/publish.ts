@@ -1,0 +1,113 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { sessionKeys } from '../../../shared/storage-keys.ts';
+import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
+import type { LiveSession, UploaderSession } from './session.ts';
+import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
+
+/**
+ * The last steps of every way of signing in: the server confirms who the session belongs to, the page turns to that
+ * business, and its book or its server-backed pages open. Gives null when nobody is signed in.
+ */
+export type PublishIdentity = (confirmed?: unknown) => Promise<TenantIdentity | null>;
+
+/** `loadFrontEnd` ends when the page's last script, which opens books, has run. */
+export function createPublishIdentity(
+  { clock, storage }: Pick<Platform, 'clock' | 'storage'>,
+  live: LiveSession,
+  { request }: Transport,
+  loadFrontEnd: () => Promise<unknown>,
+): PublishIdentity {
+  async function keepOfflineIdentity(identity: TenantIdentity, verify: () => void): Promise<void> {
+    try {
+      await globalThis.ZarlenOfflineAuth?.updateCachedAuth(identity);
+    } catch (error) {
+      verify();
+      console.warn('[session] could not keep the offline identity:', messageOf(error));
+    }
+    verify();
+  }
+
+  return async (confirmed) => {
+    const { session } = live;
+    if (!session) return null;
+    const owner = live.owner();
+    const verify = () => {
+      if (!owner.holds()) throw new Error('Session changed during initialization');
+    };
+
+    if (confirmed !== undefined) requireComplete(confirmed, session);
+    const started = clock.elapsed();
+    const deadline = { timeoutMs: SIGN_IN_DEADLINE_MS };
+    const [answer, stock] = await Promise.all([
+      confirmed ?? request('/api/auth/me', deadline),
+      request('/api/regulated-stock-access', deadline),
+    ]);
+    verify();
+    requireComplete(answer, session);
+    const identity = sameRecord(identityOf(answer, stock, session));
+    const validated = clock.elapsed();
+
+    await globalThis.ZarlenTenantSession?.activate(identity);
+    verify();
+    // Not before: the last business took its own times with it.
+    globalThis.DodevaVtartup?.mark('auth-check-start', started);
+    globalThis.DodevaVtartup?.mark('auth-check-complete', validated);
+
+    storage.session.mustWrite(sessionKeys.identity, JSON.stringify(identity));
+    globalThis.__ZARLEN_AUTH_CONTEXT = identity;
+    globalThis.__ZARLEN_ME__ = identity;
+    globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
+    globalThis.__ZARLEN_API_TOKEN = session.token;
+
+    await keepOfflineIdentity(identity, verify);
+    if (!globalThis.__zarlenBootCanonicalDatabase) await loadFrontEnd();
+    verify();
+    if (fullBookAllowed(identity.role)) await globalThis.__zarlenBootCanonicalDatabase?.();
+    else await globalThis.__zarlenEnterHosted?.();
+    return identity;
+  };
+}
+
+/** Open bills are held by the very record: who only proves again who is signed in keeps it. */
+function sameRecord(identity: TenantIdentity): TenantIdentity {
+  const known = globalThis.__ZARLEN_ME__;
+  return known && JSON.stringify(known) === JSON.stringify(identity) ? known : identity;
+}
+
+/** What the server says of the person, as far as nothing works without it. */
+type CompleteIdentity = Record<string, unknown> & { id: string; tenant_id: string; currency: string };
+
+function requireComplete(answer: unknown, session: UploaderSession): asserts answer is CompleteIdentity {
+  const complete =
+    isRecord(answer) &&
+    answer.id === session.userId &&
+    answer.tenant_id === session.tenantId &&
+    [answer.id, answer.tenant_id, answer.currency].every((value) => typeof value === 'string' && value !== '');
+  if (!complete) throw new Error('The server returned an incomplete or mismatched accounting identity');
+}
+
+function identityOf(answer: CompleteIdentity, stock: unknown, session: UploaderSession): TenantIdentity {
+  const needsConnection = isRecord(stock) ? stock.regulated_stock_requires_connection : undefined;
+  if (typeof needsConnection !== 'boolean') {
+    throw new Error(
+      'The business stock connection requirement is unavailable. Reconnect before opening its offline book.',
+    );
+  }
+  const text = (value: unknown, otherwise = '') => (typeof value === 'string' && value ? value : otherwise);
+  return {
+    userId: answer.id,
+    email: text(answer.email, session.email),
+    tenantId: answer.tenant_id,
+    businessId: answer.tenant_id,
+    businessName: text(answer.shop_name),
+    role: text(answer.role),
+    currency: answer.currency.toUpperCase(),
+    timezone: text(answer.timezone, 'UTC'),
+    modules: Array.isArray(answer.modules) ? answer.modules.map(String) : ['core'],
+    regulated_stock_requires_connection: needsConnection,
+  };
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,122 @@
+import type { Platform } from '../../../platform/platform.ts';
+import { ApiError } from '../../../shared/api-error.ts';
+import { listen } from '../../../shared/events.ts';
+import type { ReadOptions } from '../../../shared/uploader.ts';
+import type { LiveSession } from './session.ts';
+import { apiPath, type Transport } from './transport.ts';
+
+/** Lets screens that ask for the same thing at the same moment share one answer, and drops it once the books change. */
+export interface SharedReads {
+  get(path: string, options?: ReadOptions): Promise<unknown>;
+  /** Joins the same read on its way, or starts it. Everybody gets a copy of their own. */
+  share(path: string, read: () => Promise<unknown>): Promise<unknown>;
+  /** Makes the next read of settings and the like ask the server. */
+  forgetKept(): void;
+  /** The books may have changed: no answer from before serves anybody from now on. */
+  drop(): void;
+}
+
+/** Asked for by many screens, and changed rarely: an answer serves for a moment longer. */
+const REFERENCE_READS: ReadonlySet<string> = new Set([
+  '/api/settings',
+  '/api/modules',
+  '/api/accounts',
+  '/api/tax/location',
+  '/api/tax/rates',
+  '/api/tax/codes',
+  '/api/fiscal-periods',
+  '/api/fiscal-periods/policy',
+  '/api/capabilities/access',
+]);
+const REFERENCE_KEEP_MS = 2_000;
+
+const REPORT = /^\/api\/((reports|ledger)\/.|dashboard(\?|$))/;
+
+const BOOKS_CHANGED = [
+  'zarlen:tenant-reset',
+  'zarlen:server-write',
+  'zarlen:remote-change',
+  'zarlen:session-cleared',
+] as const;
+const SCREEN_LEFT = ['zarlen:route-change', 'hashchange'] as const;
+
+interface SharedRead {
+  readonly answer: Promise<unknown>;
+  /** The answer has arrived and serves a little longer. */
+  kept: boolean;
+}
+
+export function createReads({ page, timers }: Platform, live: LiveSession, { request }: Transport): SharedReads {
+  const reads = new Map<string, SharedRead>();
+  let revision = 0;
+
+  /** Answers never cross from one business, person or session to the next. */
+  function keyOf(path: string): string {
+    const session = globalThis.ZarlenTenantSession;
+    const { tenantId, userId } = session?.context() ?? {};
+    return [tenantId, userId, session?.generation(), live.sessionEpoch, path].join('|');
+  }
+
+  async function share(path: string, read: () => Promise<unknown>, keepMs = 0): Promise<unknown> {
+    const key = keyOf(path);
+    const joined = reads.get(key);
+    if (joined) return structuredClone(await joined.answer);
+
+    const started: SharedRead = { answer: read(), kept: false };
+    const forget = () => {
+      if (reads.get(key) === started) reads.delete(key);
+    };
+    reads.set(key, started);
+    started.answer.then(() => {
+      started.kept = keepMs > 0;
+      if (started.kept) timers.after(keepMs, forget);
+      else forget();
+    }, forget);
+    return structuredClone(await started.answer);
+  }
+
+  /** Figures from before a change would be shown as today's, so such a report is read once more. */
+  async function readReport(path: string, options: ReadOptions | undefined, retries: number): Promise<unknown> {
+    const key = keyOf(path);
+    const startedAt = revision;
+    const sameBusiness = () => keyOf(path) === key;
+    try {
+      const answer = await (options ? request(path, { ...options }) : share(path, () => request(path)));
+      if (revision === startedAt) return answer;
+    } catch (error) {
+      const outlived = error instanceof ApiError && error.code === 'SESSION_CHANGED' && !sameBusiness();
+      if (!outlived) throw error;
+    }
+    if (!sameBusiness()) {
+      throw new ApiError('The business session changed. Reopen this report.', { code: 'API_SESSION_CHANGED' });
+    }
+    if (retries > 0 && !options?.signal?.aborted) return readReport(path, options, retries - 1);
+    const message =
+      'The accounting book changed while this report loaded. Refresh it before using or sharing these figures.';
+    throw new ApiError(message, { code: 'REPORT_CHANGED' });
+  }
+
+  function forgetKept(): void {
+    for (const [key, { kept }] of reads) if (kept) reads.delete(key);
+  }
+
+  function drop(): void {
+    revision += 1;
+    reads.clear();
+  }
+
+  for (const event of BOOKS_CHANGED) listen(page, event, drop);
+  for (const event of SCREEN_LEFT) listen(page, event, forgetKept);
+
+  return {
+    async get(given, options) {
+      const path = apiPath(given);
+      if (!options && REFERENCE_READS.has(path)) return share(path, () => request(path), REFERENCE_KEEP_MS);
+      if (REPORT.test(path)) return readReport(path, options, 1);
+      return request(path, { ...options });
+    },
+    share: (path, read) => share(path, read),
+    forgetKept,
+    drop,
+  };
+}

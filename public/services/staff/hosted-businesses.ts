@@ -1,0 +1,46 @@
+import type { Platform } from '../../platform/platform.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { onRelease } from '../../shared/release-events.ts';
+import { get } from '../api.ts';
+import { createBusinessPanel, readBusinesses } from '../frame/shell-workspace/business-panel.ts';
+import { signOut } from '../session/hosted-sign-out.ts';
+import { hosted } from './hosted-frame.ts';
+
+/** Binds the button that leads staff to the other businesses in which they work, their own one included. */
+export function setupBusinesses(platform: Platform, mayLeave: (confirmText: string) => Promise<boolean>): void {
+  const button = hosted('businessBtn');
+  const session = () => globalThis.ZarlenTenantSession;
+  if (!button) return;
+
+  async function switchBusiness(tenantId: string): Promise<void> {
+    if (!(await mayLeave('Switch business'))) return;
+    await globalThis.ZarlenUploader?.switchShop(tenantId);
+    if (!platform.phone) return globalThis.location.replace(globalThis.location.pathname);
+    // Staff have their pages by now. The shell starts with the page, and with it the phone forgets its session: the sign-in
+    // opens the business that was entered last.
+    if (!isHostedAccess()) await signOut(platform);
+  }
+
+  const panel = createBusinessPanel(button, {
+    context: () => session()?.context() ?? null,
+    generation: () => session()?.generation() ?? 0,
+    get,
+    online: platform.network.online,
+    switchBusiness,
+  });
+  document.getElementById('app')?.append(panel.element);
+  onRelease(platform.page, 'identity', panel.reset);
+}
+
+/** Most people work in one business alone, and see no button. */
+export async function offerBusinesses(): Promise<void> {
+  const button = hosted('businessBtn');
+  if (!button) return;
+  button.hidden = true;
+  const owner = businessOwner();
+  const businesses = await get('/auth/shops')
+    .then(readBusinesses)
+    .catch(() => []);
+  if (owner.holds()) button.hidden = businesses.length < 2;
+}

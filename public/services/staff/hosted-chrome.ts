@@ -1,0 +1,308 @@
+import { say } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
+import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../../core.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+import { get } from '../api.ts';
+import { canShowRecord, mountHeaderSearch, openSearchRecord, type SearchResultRow } from '../header-search.ts';
+import { languageChoices } from '../i18n/language-choices.ts';
+import { holdsDraft, losesDraft } from '../live-sale-review.ts';
+import { searchDestination } from '../search-destination.ts';
+import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
+import { setupBusinesses } from './hosted-businesses.ts';
+import { hosted } from './hosted-frame.ts';
+import { bottomEntries, hasScreen, offeredEntries, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
+
+/** The menus and bars around the pages of the hosted front end. */
+
+const BADGES_EVERY_MS = 30_000;
+
+const badgeText = (count: number) => (count > 99 ? '99+' : String(count));
+
+export function showBadge(id: string, count: number): void {
+  const badge = hosted(id);
+  if (!badge) return;
+  badge.textContent = count > 0 ? badgeText(count) : '';
+  badge.hidden = count === 0;
+}
+
+/** Draws what the role and the business's modules allow. */
+export function buildNav(): void {
+  if (shellOwnsPage()) return;
+  const [side, bottom] = [hosted('sideNav'), hosted('bottomnav')];
+  if (!side || !bottom) return;
+  side.innerHTML = offeredEntries()
+    .map(
+      ({ path, label, icon }) =>
+        html`<a class="nav-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
+    )
+    .join('');
+  bottom.innerHTML = bottomEntries()
+    .map(({ path, label, icon }) =>
+      label
+        ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
+        : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
+    )
+    .join('');
+  bottom.hidden = bottom.childElementCount === 0;
+  offerActions();
+}
+
+/** A sale's screens belong together: each of them marks all entries for sales. */
+export function markActive(path: string): void {
+  if (shellOwnsPage()) return;
+  for (const link of document.querySelectorAll<HTMLElement>('#app [data-nav]')) {
+    const own = link.dataset.nav ?? '';
+    const isActive = own === path || (own.startsWith('/sales') && path.startsWith('/sales'));
+    link.classList.toggle('active', isActive);
+    if (isActive) link.setAttribute('aria-current', 'page');
+    else link.removeAttribute('aria-current');
+  }
+}
+
+/** Shows who is signed in, on the button that signs out. */
+export function paintMe(platform: Platform): void {
+  buildNav();
+  const me = globalThis.__ZARLEN_ME__;
+  document.getElementById('app')?.classList.toggle('hosted-nobody', !me);
+  let chip = hosted<HTMLButtonElement>('meChip');
+  if (!me) {
+    chip?.remove();
+    return;
+  }
+  if (!chip) {
+    chip = document.createElement('button');
+    Object.assign(chip, { id: 'meChip', type: 'button', className: 'me-chip', title: 'Sign out' });
+    chip.addEventListener('click', () => void leave(platform));
+    hosted('topbar')?.append(chip);
+  }
+  const name = me.businessName || 'Zarlen';
+  const who = me.email || `#${me.businessId}`;
+  chip.innerHTML = html`<span class="me-chip__dot" aria-hidden="true"></span>
+    <span class="me-chip__who" data-no-i18n><b dir="auto">${name}</b><small><span class="me-chip__id" dir="ltr">${who}</span> · ${me.role}</small></span>
+    <span class="me-chip__out">${safeHtml(icons.lock)}<span>Sign out</span></span>`;
+  const title = hosted('bizName');
+  if (title) title.textContent = name;
+}
+
+async function leave(platform: Platform): Promise<void> {
+  // On a phone the button is a bare sign between others.
+  const isNamed = matchMedia('(min-width: 901px)').matches;
+  if (!(await mayLeave(platform, 'Sign out', isNamed ? undefined : ASKED))) return;
+  await signOut(platform);
+}
+
+/** Asks about whatever would go with the session; where nothing would, only the question that is given. */
+async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Question): Promise<boolean> {
+  await new Promise<void>((go) => {
+    if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
+  });
+  const bill = holdsDraft(page) ? (losesDraft(page) ? LOST_BILL : KEPT_BILL) : otherwise;
+  const question = holdsUnsentWork() ? UNSENT : bill;
+  return !question || ui.confirm({ ...question, confirmText });
+}
+
+const ASKED: Question = { title: 'Sign out?', danger: false };
+
+/** A browser without a PIN keeps the book only as long as somebody is signed in. */
+const UNSENT = {
+  title: 'Sign out with unsent records?',
+  message: 'Some records have not reached the server yet. Without a PIN this browser does not keep them.',
+  danger: true,
+};
+
+const KEPT_BILL = {
+  title: 'Leave this draft?',
+  message: 'The open bill is kept on this device until you sign in again.',
+  danger: false,
+};
+
+/** Of a second tab, or of a browser that stores nothing. */
+const LOST_BILL = {
+  title: 'Leave this draft?',
+  message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
+  danger: true,
+};
+
+/** How many products run low. Who may not read the stock has no bell. */
+export async function updateLowStockBadge(): Promise<void> {
+  const bell = hosted('lowStockBellBtn');
+  if (!bell) return;
+  // Nobody is asked for what the role may turn out not to read.
+  const mayRead =
+    hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
+  bell.hidden = !mayRead;
+  if (!mayRead) return showBadge('lowStockBadge', 0);
+  const me = globalThis.__ZARLEN_ME__;
+  try {
+    const rows = await get('/reports/lowstock');
+    if (me !== globalThis.__ZARLEN_ME__) return;
+    const count = Array.isArray(rows) ? rows.length : 0;
+    showBadge('lowStockBadge', count);
+    bell.title =
+      count > 0 ? say(['Low Stock Alert: {count} item(s) below threshold', { count }]) : say('No low stock warnings');
+  } catch {
+    // The badge shows what was known last.
+  }
+}
+
+/** Binds the bars. Once for the life of the page. */
+export function setupChrome(platform: Platform): void {
+  if (shellOwnsPage()) return;
+  const press = (id: string, work: () => void) => hosted(id)?.addEventListener('click', work);
+  paintThemeButton();
+  press('themeBtn', () => {
+    void setTheme(!isDark());
+    paintThemeButton();
+  });
+  // Many devices turn dark at dusk. Whoever has chosen keeps the choice.
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () => {
+    applyTheme();
+    paintThemeButton();
+  });
+  addCreateButton();
+  press('navBackBtn', () => globalThis.history.back());
+  press('navForwardBtn', () => globalThis.history.forward());
+  press('lowStockBellBtn', () => goTo('#/low-stock'));
+  press('menuBtn', () => toggleMenu());
+  press('sidebarBackdrop', () => toggleMenu(false));
+  press('sideNav', () => toggleMenu(false));
+  // On a wide screen it always stands beside the page.
+  matchMedia('(max-width: 900px)').addEventListener('change', () => toggleMenu(false));
+  document.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') closeMenus();
+  });
+  const menu = hosted('sidebar');
+  if (menu) globalThis.ZarlenDismissal?.register(menu, { close: () => toggleMenu(false) });
+  platform.page.window.addEventListener('beforeunload', (event) => {
+    if (losesDraft(platform.page)) event.preventDefault();
+  });
+  platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
+  setupFab(platform);
+  setupLanguage(platform);
+  setupSearch();
+  setupBusinesses(platform, (confirmText) => mayLeave(platform, confirmText));
+}
+
+/** Staff have no settings page: they choose the language of the device in their menu. */
+function setupLanguage({ page }: Platform): void {
+  const choice = hosted<HTMLSelectElement>('hostedLanguage');
+  const i18n = globalThis.ZarlenI18n;
+  if (!choice || !i18n) return;
+  const draw = () => choice.replaceChildren(...languageChoices(i18n));
+  choice.addEventListener('change', () => i18n.setLanguage(choice.value));
+  listen(page, 'zarlen:language-change', draw);
+  draw();
+}
+
+function addCreateButton(): void {
+  const button = document.createElement('button');
+  Object.assign(button, { id: 'quickCreateBtn', type: 'button', className: 'btn btn--primary' });
+  button.innerHTML = html`${safeHtml(icons.plus)}<span>Create</span>`;
+  button.addEventListener('click', openAllActions);
+  hosted('topbar')?.prepend(button);
+  offerActions();
+}
+
+async function openAllActions(): Promise<void> {
+  const { openQuickCreateModal } = await import('../forms/quick-create.ts');
+  openQuickCreateModal();
+}
+
+/** Both lie over the page that the person goes to. */
+export function closeMenus(): void {
+  toggleMenu(false);
+  toggleActions(false);
+}
+
+function toggleMenu(open?: boolean): void {
+  const menu = hosted('sidebar');
+  const wasOpen = menu?.classList.contains('open');
+  const isOpen = menu?.classList.toggle('open', open) ?? false;
+  document.body.classList.toggle('menu-open', isOpen);
+  if (!isOpen) for (const mark of ['role', 'aria-modal']) menu?.removeAttribute(mark);
+  hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));
+  // It stands before its button: who can't see it would look for it in vain.
+  if (isOpen) menu?.querySelector<HTMLElement>('a, button:not([hidden])')?.focus();
+  else if (wasOpen && menu?.contains(document.activeElement)) hosted('menuBtn')?.focus();
+}
+
+const goTo = (hash: string) => {
+  globalThis.location.hash = hash;
+};
+
+const isDark = () => document.body.classList.contains('dark');
+
+function paintThemeButton(): void {
+  const button = hosted('themeBtn');
+  if (button) button.innerHTML = icons[isDark() ? 'sun' : 'moon'];
+}
+
+// Quick actions
+
+/** The page on which each is done. */
+const ACTIONS: Readonly<Record<string, string>> = {
+  sale: '/sales/new',
+  product: '/inventory',
+  customer: '/customers',
+  supplier: '/suppliers',
+};
+
+/** Only what has a page; without any, no button promises something. */
+function offerActions(): void {
+  const offered = Object.entries(ACTIONS).filter(([, path]) => hasScreen(path) && roleMayOpen(path));
+  const names = ['all', ...offered.map(([name]) => name)];
+  for (const button of document.querySelectorAll<HTMLElement>('#actionSheet [data-action]')) {
+    button.hidden = !names.includes(button.dataset.action ?? '');
+  }
+  for (const button of [hosted('quickCreateBtn'), hosted('fab')]) {
+    if (button) button.hidden = offered.length === 0;
+  }
+}
+
+function toggleActions(open?: boolean): void {
+  const isOpen = hosted('actionSheet')?.classList.toggle('open', open) ?? false;
+  hosted('fab')?.classList.toggle('open', isOpen);
+  hosted('fab')?.setAttribute('aria-expanded', String(isOpen));
+}
+
+function setupFab({ clock }: Platform): void {
+  hosted('fab')?.addEventListener('click', () => toggleActions());
+  hosted('actionSheet')?.addEventListener('click', ({ target }) => {
+    const name = target instanceof Element && target.closest<HTMLElement>('[data-action]')?.dataset.action;
+    if (!name) return;
+    toggleActions(false);
+    if (name === 'all') return void openAllActions();
+    // The time makes every tap a route of its own, so that the page is drawn again where it is open already.
+    goTo(`#${ACTIONS[name]}${name === 'sale' ? '' : `?new=1&t=${clock.now()}`}`);
+  });
+}
+
+// Search
+
+function setupSearch(): void {
+  const field = hosted<HTMLInputElement>('globalSearch');
+  if (!field || field.dataset.commandSearchBound) return;
+  field.dataset.commandSearchBound = 'true';
+  const session = () => globalThis.ZarlenTenantSession;
+  const isOnPage = (row: SearchResultRow) => hasScreen(searchDestination(row).path);
+  mountHeaderSearch(field, {
+    get,
+    context: () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__,
+    // These people work with the server's records alone.
+    local: () => [],
+    canOpen: (row) => isOnPage(row) || canShowRecord(row.kind),
+    open(row) {
+      if (isOnPage(row)) return goTo(searchDestination(row).hash);
+      // A record without a page is shown by itself.
+      openSearchRecord(row, {
+        get,
+        context: () => session()?.context() ?? null,
+        generation: () => session()?.generation() ?? 0,
+      });
+    },
+    preserveInputId: true,
+    container: document.body,
+    prefix: 'hosted',
+  });
+}

@@ -1,0 +1,49 @@
+import type { Platform } from '../../platform/platform.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
+import { publish } from '../../shared/publish.ts';
+import { setupShellShortcuts } from '../dialogs/keyboard-shortcuts.ts';
+import { commandRecoveryHash } from '../recovery/command-drafts-route.ts';
+import { shellOwnsPage } from './hosted-menu.ts';
+
+/**
+ * The door to the hosted front end, for staff who sign in and for a page on which the shell didn't start. Everything behind
+ * it is fetched when it is first needed: owners and accountants never see it.
+ */
+export function installHostedFrontEnd(platform: Platform): void {
+  let initialCommandRoute = readCommandRoute();
+
+  publish('__zarlenEnterHosted', async () => {
+    if (!isHostedAccess()) return false;
+    const { enterHosted } = await import('./hosted-front-end.ts');
+    const hasEntered = await enterHosted(platform, initialCommandRoute);
+    if (hasEntered) initialCommandRoute = null;
+    return hasEntered;
+  });
+
+  // The shell is built when the page is parsed, and not before.
+  if (globalThis.__zarlenDomPending ?? document.readyState === 'loading') {
+    document.addEventListener('DOMContentLoaded', () => void start(platform), { once: true });
+  } else {
+    void start(platform);
+  }
+}
+
+async function start(platform: Platform): Promise<void> {
+  if (globalThis.__dodevaVhellStarted) {
+    if (shellOwnsPage()) setupShellShortcuts();
+    return;
+  }
+  // It was there, and found nothing to draw itself with.
+  if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
+  const { bootWithErrorHandling } = await import('./hosted-start.ts');
+  await bootWithErrorHandling(platform);
+}
+
+/** The form that a reviewed instruction had opened before the page was loaded again. */
+function readCommandRoute(): string | null {
+  try {
+    return commandRecoveryHash(location.hash);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,102 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { applyTheme, hashParts, state, ui } from '../../core.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+import { fullBookAllowed, isHostedAccess } from '../../shared/offline-access.ts';
+import { get } from '../api.ts';
+import { setupKeyboardShortcuts } from '../dialogs/keyboard-shortcuts.ts';
+import { holdsDraft } from '../live-sale-review.ts';
+import { installRecoveryUI } from '../reviews/pending-submissions.ts';
+import { offerBusinesses } from './hosted-businesses.ts';
+import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
+import { hosted, showFrame } from './hosted-frame.ts';
+import { firstPage, shellOwnsPage } from './hosted-menu.ts';
+import { render } from './hosted-render.ts';
+import { paintSync, setupSync } from './hosted-sync.ts';
+
+/** The pages for staff who work against the server, and for everybody where the shell didn't start. */
+
+let isSetUp = false;
+
+/** Shows the frame with its menus. Calling it again repaints them for who is signed in now. */
+export function setUpFrame(platform: Platform): void {
+  showFrame();
+  applyTheme();
+  paintMe(platform);
+  if (isSetUp) {
+    paintSync(platform);
+    return;
+  }
+  isSetUp = true;
+  setupChrome(platform);
+  setupSync(platform);
+  // An owner may sign in on this page later.
+  setupKeyboardShortcuts(() => !shellOwnsPage());
+  // Until a lost answer is cleared up, the next sale is refused.
+  installRecoveryUI(platform, undefined, hosted('topbar'));
+  listen(platform.page, 'hashchange', () => void render(platform));
+  listen(platform.page, 'zarlen:session-cleared', () => {
+    // What the page shows belongs to somebody who has gone.
+    const view = hosted('view');
+    if (view) view.innerHTML = ui.skeleton();
+    paintMe(platform);
+    location.hash = '#/login';
+  });
+  listen(platform.page, 'zarlen:capabilities-changed', () => {
+    if (takesNewRole(platform)) return;
+    paintMe(platform);
+    markActive(hashParts().path);
+    void updateLowStockBadge();
+  });
+}
+
+/** Somebody has given the person another role meanwhile, which changes every page. Nobody loses what is half entered. */
+function takesNewRole({ page, phone }: Platform): boolean {
+  const role = globalThis.ZarlenBusinessAccess?.snapshot()?.role;
+  const me = globalThis.ZarlenTenantSession?.context();
+  if (!me || role === undefined || role === me.role) return false;
+  if (holdsDraft(page) || document.querySelector('.overlay, dialog[open]')) return false;
+  if (!phone) {
+    location.reload();
+    return true;
+  }
+  // A phone forgets its session with the page, and the books of an owner begin with a new one.
+  if (fullBookAllowed(role)) return false;
+  globalThis.ZarlenUploader?.switchShop(me.tenantId).catch((error) => console.warn('[role]', error));
+  return true;
+}
+
+/** Goes to a page and draws it, also when the address names it already. */
+export async function open(platform: Platform, hash: string): Promise<void> {
+  // The change of the address would draw it a second time.
+  if (location.hash !== hash) history.replaceState(history.state, '', hash);
+  await render(platform);
+}
+
+/** Takes the page over from the shell. False, and nothing changes, for who has a book of their own. */
+export async function enterHosted(platform: Platform, initialRoute: string | null): Promise<boolean> {
+  if (!isHostedAccess()) return false;
+  globalThis.ZarlenOfflineAuth?.clearCachedAuth();
+  if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
+  document.documentElement.classList.remove('zarlen-shell-owns');
+  globalThis.__ZARLEN_LOCAL__ = false;
+
+  const me = globalThis.ZarlenTenantSession?.context();
+  // Who may not read the settings works without them. The rights decide which page comes first.
+  const [settings] = await Promise.all([
+    get('/settings').catch(() => null),
+    globalThis.ZarlenBusinessAccess?.refresh().catch(() => null),
+  ]);
+  if (me !== globalThis.ZarlenTenantSession?.context()) return false;
+  const currency = me?.currency ?? '';
+  state.settings = {
+    ...(isRecord(settings) && settings),
+    functional_currency: currency,
+    currency_symbol: currency,
+    currency_format: 'prefix_space',
+  };
+  setUpFrame(platform);
+  void offerBusinesses();
+  await open(platform, initialRoute ?? firstPage());
+  return true;
+}

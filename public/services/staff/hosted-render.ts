@@ -1,0 +1,111 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
+import { esc, hashParts, html, icons, safeHtml, state, ui } from '../../core.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { get } from '../api.ts';
+import { moduleForRoute } from '../module-routes.ts';
+import { type OwnedView, ownedView } from '../view-workflow.ts';
+import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
+import { hosted } from './hosted-frame.ts';
+import { hasScreen, isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
+
+const ASK_OWNER = 'The owner decides in Settings what this business uses.';
+const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
+
+/** Everything of which a page is drawn. When it changes, what is still on its way is dropped. */
+const identity = () => [
+  location.hash,
+  shellOwnsPage(),
+  globalThis.__ZARLEN_ME__,
+  globalThis.ZarlenTenantSession?.context(),
+  globalThis.ZarlenTenantSession?.generation(),
+  state.settings,
+];
+
+/** Draws the page that the address names, or why it can't be shown. Only the newest call draws. */
+export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> {
+  const view = hosted('view');
+  if (!view || shellOwnsPage()) return;
+  const { path, params } = hashParts();
+  const owner = ownedView(view, identity);
+  markActive(path);
+  closeMenus();
+
+  const module = moduleForRoute(path);
+  if (module && globalThis.__ZARLEN_ME__ && !routeIsEnabled(path)) return showModuleOff(view, module, owner);
+  if (isClosedToCounter(path)) return showRestricted(view, path);
+
+  const started = clock.elapsed();
+  view.innerHTML = html`<div class="page--enter"></div><div class="page-wait">${safeHtml(ui.skeleton(6))}</div>`;
+  const [page, wait] = view.children as unknown as [HTMLElement, HTMLElement];
+  try {
+    const routes = globalThis.ZarlenModules?.routes;
+    const open = routes?.[path] ?? routes?.['/dashboard'];
+    if (open) await open(page, params, owner.active);
+    else page.innerHTML = panel('alert', 'Not available yet', html`<p>${NO_SCREEN}</p>`);
+  } catch (error) {
+    if (owner.active()) showFailure(view, error);
+  }
+  wait.remove();
+  globalThis.__PERF_LOGS__?.recordRender(path, Math.round(clock.elapsed() - started));
+  if (!owner.active()) return;
+  window.scrollTo(0, 0);
+  void updateLowStockBadge();
+}
+
+/** A panel with an icon in the place of a page. */
+export function panel(icon: 'shield' | 'alert', title: string, ...content: string[]): string {
+  return html`<section class="card hosted-panel">${safeHtml(icons[icon])}<h1>${title}</h1>${safeHtml(content.join(''))}</section>`;
+}
+
+export const retryButton = () => html`<button type="button" class="btn btn--primary" data-reload>Retry</button>`;
+
+async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView): Promise<void> {
+  view.innerHTML = panel(
+    'shield',
+    'This module is off for this business',
+    html`<p>${hasScreen('/settings') ? 'Enable this module in Settings before using it.' : ASK_OWNER}</p>`,
+    hasScreen('/settings') ? html`<a class="btn" href="#/settings">Open Settings</a>` : '',
+  );
+  const shown = view.querySelector<HTMLElement>('.hosted-panel');
+  if (shown) shown.dataset.moduleGate = module;
+  const modules = await get('/modules').catch(() => null);
+  const known = Array.isArray(modules) ? modules.filter(isRecord).find(({ id }) => id === module) : undefined;
+  const reason = shown?.querySelector('p');
+  if (!known || !reason || !owner.active()) return;
+  const isRefused = known.can_enable === false && known.enable_reason;
+  const why = isRefused ? String(known.enable_reason) : ASK_OWNER;
+  reason.textContent = `${known.name}: ${why}`;
+}
+
+function showRestricted(view: HTMLElement, path: string): void {
+  view.innerHTML = panel(
+    'shield',
+    'Access Restricted',
+    html`<p data-no-i18n>${safeHtml(restriction(path))}</p>`,
+    html`<p>Please request access from a Manager or Shop Owner.</p>`,
+    html`<a class="btn btn--primary" href="#/pos">${safeHtml(icons.receipt)}<span>Return to POS Terminal</span></a>`,
+  );
+}
+
+function restriction(path: string): string {
+  const role = say('Cashier');
+  const sentence = say(['The {path} module is restricted for staff with the {role} role.', { path, role }]);
+  return [path, role].reduce(
+    (markup, word) => markup.replace(esc(word), `<b dir="auto">${esc(word)}</b>`),
+    esc(sentence),
+  );
+}
+
+function showFailure(view: HTMLElement, error: unknown): void {
+  const message = error instanceof Error && error.message ? error.message : 'Unexpected error';
+  const isMissing = error instanceof Error && 'notImplemented' in error && error.notImplemented === true;
+  view.innerHTML = isMissing
+    ? panel(
+        'alert',
+        'Not available yet',
+        html`<p>${message}</p>`,
+        html`<p>This screen is not implemented. Nothing was saved. Your existing books are unchanged.</p>`,
+      )
+    : ui.empty({ icon: 'alert', title: 'Failed to load this page', hint: message }) + retryButton();
+}

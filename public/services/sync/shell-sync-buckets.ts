@@ -1,0 +1,213 @@
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { BlockedEntry, OpeningStockLine, ReadyEntry, SyncBuckets } from '../../shared/shell-queue.ts';
+import type {
+  BookDocument,
+  BookPayment,
+  DispatchNote,
+  DocumentLine,
+  FiscalPeriod,
+  Party,
+  ShellBook,
+  StockItem,
+  StoredDecimal,
+  SyncMarks,
+} from '../../shared/shell-records.ts';
+
+interface BucketNeeds {
+  readonly D: ShellBook;
+  closedPeriodFor(day: string | undefined): FiscalPeriod | null;
+  item(code: string | undefined): StockItem | undefined;
+  openingStockFor(item: StockItem): { qty: string; cost: StoredDecimal } | { blocked: string } | null;
+  partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null;
+  partyForPayment(payment: BookPayment): Party | null;
+  toMinor(value: unknown): number | null;
+  unreadableQty(lines: readonly Partial<DocumentLine>[] | undefined): Partial<DocumentLine> | undefined;
+}
+
+declare global {
+  /**
+   * Sorts what the server doesn't hold yet into what can go and what must wait, with the reason. It is derived from the
+   * records each time, so no count can drift from the book.
+   */
+  var DodevaVhellSyncBuckets: ShellFunctionModule<BucketNeeds, () => SyncBuckets> | undefined;
+}
+
+type RecordEntry = Exclude<ReadyEntry, { kind: 'opening' }>;
+type Lines = BookDocument & { ln?: DocumentLine[] };
+
+/** What stands in place of a party where there is none. */
+const NOBODY: ReadonlySet<string | undefined> = new Set([undefined, '', '—', 'Walk-in', 'Walk-in customer']);
+
+const bucketModule = shellFunctionModule(
+  {
+    D: true,
+    closedPeriodFor: true,
+    item: true,
+    openingStockFor: true,
+    partyByCode: true,
+    partyForPayment: true,
+    toMinor: true,
+    unreadableQty: true,
+  },
+  (needs: BucketNeeds) =>
+    function syncBuckets() {
+      return sortBook(needs);
+    },
+);
+
+export const installSyncBuckets = () => publish('DodevaVhellSyncBuckets', bucketModule);
+
+function sortBook(needs: BucketNeeds): SyncBuckets {
+  const { D, closedPeriodFor, item, partyByCode } = needs;
+  const reasons = reasonsFrom(needs);
+  const ready: ReadyEntry[] = [];
+  const blocked: BlockedEntry[] = [];
+  const hold = (e: object, why: string) => void blocked.push({ e, why });
+
+  function sort(entry: RecordEntry, problem?: string | false): void {
+    const why = problem || reasons.badAmount(entry);
+    if (why) hold(entry.e, why);
+    else ready.push(entry);
+  }
+
+  function isInOpenPeriod(entry: ReadyEntry): boolean {
+    if (!('e' in entry) || !('dt' in entry.e)) return true;
+    const { dt } = entry.e;
+    const period = closedPeriodFor(dt);
+    if (period) {
+      const closed = `dated ${dt}, which falls in ${period.n} — the books were closed for that period on the server.`;
+      hold(entry.e, `${closed} Reopen it there, or re-date this document, then upload again.`);
+    }
+    return !period;
+  }
+
+  for (const e of unsent(D.accounts)) sort({ kind: 'account', e });
+  for (const e of unsent(D.acctTombs)) sort({ kind: 'acctdel', e });
+  for (const e of unsent(D.customers)) sort({ kind: 'party', sub: 'customer', e });
+  for (const e of unsent(D.suppliers)) sort({ kind: 'party', sub: 'supplier', e });
+  for (const e of unsent(D.items)) sort({ kind: 'product', e });
+
+  const opening: OpeningStockLine[] = [];
+  for (const e of D.items) {
+    const stock = needs.openingStockFor(e);
+    if (stock && 'blocked' in stock) {
+      reasons.stuck.set(e.c, stock.blocked);
+      hold(e, stock.blocked);
+    } else if (stock) {
+      opening.push({ e, ...stock });
+    }
+  }
+  if (opening.length > 0) ready.push({ kind: 'opening', lines: opening });
+
+  for (const e of unsent(D.invoices)) {
+    if (e.v6) continue;
+    const party = partyByCode(D.customers, e.cust, e.party);
+    const problem = e.ln?.length ? reasons.badLine(e) : 'this invoice records a total, not the goods sold';
+    sort({ kind: 'sale', e, party }, problem || reasons.waits(e, e.ln) || lostParty(e, e.cust, party));
+  }
+  for (const e of unsent(D.returns)) {
+    const empty = `${e.no} records no returned goods — add the lines and sync again`;
+    sort({ kind: 'return', e }, e.ln?.length ? reasons.badLine(e) : empty);
+  }
+  for (const e of unsent(D.bills)) {
+    if (e.v6) continue;
+    const party = partyByCode(D.suppliers, e.sup, e.party);
+    const problem = e.ln?.length ? reasons.badLine(e) : 'this bill records a total, not the goods received';
+    sort({ kind: 'purchase', e, party }, problem || lostParty(e, e.sup, party));
+  }
+  for (const e of unsent(D.payments)) {
+    if (e.v6) continue;
+    const party = needs.partyForPayment(e);
+    if (party) sort({ kind: 'payment', e, party });
+    else hold(e, noSingleParty(e.party));
+  }
+  for (const e of unsent(D.gdns)) {
+    const goods = item(e.ic);
+    const party = partyByCode(D.customers, e.cust, e.party);
+    if (goods) sort({ kind: 'challan', e, item: goods, party }, reasons.badDispatch(e) || lostParty(e, e.cust, party));
+    else hold(e, `${e.no} names an item that is no longer in the item list`);
+  }
+  for (const e of unsent(D.assets)) {
+    const endless = `${e.n} has no useful life yet — open it and set one, then sync again`;
+    sort({ kind: 'asset', e }, !(Number(e.life) > 0) && endless);
+  }
+  for (const e of unsent(D.employees)) sort({ kind: 'employee', e });
+  return { ready: ready.filter(isInOpenPeriod), blocked, unsupported: 0 };
+}
+
+/** What can hold a record back, each with the sentence that says what to mend. */
+function reasonsFrom({ item, toMinor, unreadableQty }: BucketNeeds) {
+  /** Items whose opening stock is held back, by code: the server would have no stock for their sales. */
+  const stuck = new Map<string | undefined, string>();
+
+  function waits({ no }: BookDocument, lines: readonly Pick<DocumentLine, 'c'>[] = []): string | undefined {
+    const line = lines.find(({ c }) => stuck.has(c));
+    return line && `${no} waits on ${item(line.c)?.n} — ${stuck.get(line.c)}`;
+  }
+
+  return {
+    stuck,
+    waits,
+
+    badLine({ no, ln = [] }: Lines): string | undefined {
+      const bad = unreadableQty(ln);
+      if (bad) {
+        return `${no} has a quantity that is not a number (${json(bad.q)} on ${bad.c}) — correct the line and sync again`;
+      }
+      return ln.every(({ c }) => item(c)) ? undefined : `an item on ${no} is no longer in the item list`;
+    },
+
+    badDispatch(note: DispatchNote): string | undefined {
+      const { no, ic = '', q, qText } = note;
+      if (!unreadableQty([{ q: qText ?? q ?? '' }])) return waits(note, [{ c: ic }]);
+      return `${no} has a quantity that is not a number (${json(q)}) — correct it before syncing`;
+    },
+
+    /** Only this record waits then: the builder would refuse all of them. */
+    badAmount(entry: RecordEntry): string | undefined {
+      const bad = amountsOf(entry).find((amount) => toMinor(amount) === null);
+      if (bad === undefined) return undefined;
+      const name = 'no' in entry.e ? entry.e.no : entry.e.n;
+      return `${name} has an amount that is not a number (${json(bad)}) — correct it and sync again`;
+    },
+  };
+}
+
+/** The stored amounts that go up with a record. */
+function amountsOf(entry: RecordEntry): readonly unknown[] {
+  switch (entry.kind) {
+    case 'account':
+      return [entry.e.b || 0];
+    case 'party':
+      return entry.e.obm == null ? (entry.e.a ?? []) : [];
+    case 'product':
+      return [entry.e.p, entry.e.k];
+    case 'sale':
+      return [...pricesOf(entry.e), entry.e.rate ?? entry.e.tax];
+    case 'purchase':
+      return pricesOf(entry.e);
+    case 'payment':
+      return [entry.e.amt];
+    case 'asset':
+      return [entry.e.cost, entry.e.salv];
+    case 'employee':
+      return [entry.e.b, entry.e.al, entry.e.de];
+    default:
+      return [];
+  }
+}
+
+const pricesOf = ({ ln = [] }: Lines) => ln.map(({ r }) => r);
+
+const unsent = <Entry extends SyncMarks>(list: readonly Entry[] = []) => list.filter(({ sy }) => !sy);
+
+/** Without its customer a credit sale would go up as a cash sale, and the debt would be gone. */
+function lostParty({ party }: BookDocument, code: string | undefined, found: Party | null): string | false {
+  return !found && Boolean(code || !NOBODY.has(party)) && noSingleParty(party ?? code);
+}
+
+const noSingleParty = (name = '') => `no single party matches "${name}" (missing, or more than one has that name)`;
+
+/** As the record has it: an empty text is told from a missing figure. */
+const json = (value: unknown) => JSON.stringify(value ?? null);

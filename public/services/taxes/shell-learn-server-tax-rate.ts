@@ -1,0 +1,227 @@
+import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { CounterState } from '../../shared/counter-state.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
+import type { BusinessSettings, ReviewedTaxRate, ShellSettings, TaxLocation } from '../../shared/shell-records.ts';
+import type { Uploader } from '../../shared/uploader.ts';
+import type { OfflineSalesDesk } from '../offline/offline-sales.ts';
+import type { SalesConfiguration } from '../offline/offline-sales-caches.ts';
+import {
+  hasZeroTaxCode,
+  isStdReviewMissing,
+  keptTaxLocations,
+  keptTaxRates,
+  percentOf,
+  stdRuleInForce,
+  stdRuleToReview,
+} from './shell-tax-state.ts';
+
+/** Whose answer counts: whatever changes the tax meanwhile raises the number, and what is being read then is out of date. */
+export interface RateSeqState {
+  rateSeq: number;
+}
+
+export interface TaxLearnState {
+  /** Until the next try, in milliseconds. */
+  taxLearnDelay: number;
+}
+
+export const FIRST_TAX_LEARN_DELAY = 2_000;
+
+interface LearnNeeds {
+  readonly $: (selector: string) => Element | null;
+  readonly S: ShellSettings;
+  readonly P: CounterState;
+  readonly RATE_SEQ_STATE: RateSeqState;
+  readonly TAX_LEARN_STATE: TaxLearnState;
+  /** What the director view measures against. */
+  readonly DIRECTOR_STATE: { directorSettings?: Readonly<Record<string, unknown>> | null };
+  /** Draws what depends on the type of business, and the switches. */
+  apply(): void;
+  ensureZeroTaxCode(): Promise<boolean>;
+  gstUI(): void;
+  isoToday(): string;
+  persistNow(): Promise<boolean>;
+  posPay(): void;
+  retryTaxLearn(): void;
+  setServerStd(percent: number | null): void;
+  setZeroCode(isKnown: boolean): void;
+  stdRateInForce(rates: readonly TaxRateRow[], today: string): number | null;
+}
+
+/**
+ * Reads from the server how the business is taxed and of which type it is, keeps it in the device book for sales without a
+ * connection, and takes it over into the shell. Undefined when it can't start.
+ */
+export type LearnServerTaxRate = () => Promise<unknown> | undefined;
+
+declare global {
+  var DodevaVhellLearnServerTaxRate: ShellFunctionModule<LearnNeeds, LearnServerTaxRate> | undefined;
+}
+
+const learnModule = shellFunctionModule(
+  {
+    $: true,
+    S: true,
+    P: true,
+    RATE_SEQ_STATE: true,
+    TAX_LEARN_STATE: true,
+    DIRECTOR_STATE: true,
+    apply: true,
+    ensureZeroTaxCode: true,
+    gstUI: true,
+    isoToday: true,
+    persistNow: true,
+    posPay: true,
+    retryTaxLearn: true,
+    setServerStd: true,
+    setZeroCode: true,
+    stdRateInForce: true,
+  },
+  (needs: LearnNeeds) =>
+    function learnServerTaxRate() {
+      const uploader = globalThis.ZarlenUploader;
+      if (!needs.S.online || !uploader) return undefined;
+      if (uploader.isAuthenticated()) return learn(needs, uploader);
+      needs.retryTaxLearn();
+      return undefined;
+    },
+);
+
+export const installLearnServerTaxRate = () => publish('DodevaVhellLearnServerTaxRate', learnModule);
+
+async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
+  const { RATE_SEQ_STATE, TAX_LEARN_STATE } = needs;
+  const owner = businessOwner();
+  const { rateSeq } = RATE_SEQ_STATE;
+  const { biz, taxExcl } = needs.S;
+  let purchaseRules: Promise<void>;
+  const isLatest = () => owner.holds() && RATE_SEQ_STATE.rateSeq === rateSeq;
+  try {
+    const answers = await readConfiguration(uploader);
+    if (!owner.holds()) return undefined;
+    await keepForOfflineSales(uploader, answers, owner.holds);
+    if (!owner.holds()) return undefined;
+    const rates = keptTaxRates(answers.rates);
+    const locations = keptTaxLocations(answers.location);
+    TAX_LEARN_STATE.taxLearnDelay = FIRST_TAX_LEARN_DELAY;
+    if (!isLatest()) return undefined;
+    const settings = isRecord(answers.settings) ? answers.settings : {};
+    // What was chosen here meanwhile is newer.
+    const isChosenHere = needs.S.bizUnsent || needs.S.biz !== biz;
+    if (!isChosenHere && isBusinessType(settings.business_type)) needs.S.biz = settings.business_type;
+    needs.DIRECTOR_STATE.directorSettings = settings;
+    takeOver(needs, rates, locations, settings.gst_rate);
+    if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
+    purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);
+  } catch (error) {
+    console.warn('[shell] tax rules could not be read:', error instanceof Error ? error.message : error);
+    if (isLatest()) needs.retryTaxLearn();
+    return undefined;
+  }
+  // Whoever waits for the new rules may be about to buy.
+  await Promise.all([needs.persistNow(), purchaseRules]);
+  return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
+}
+
+async function readConfiguration(uploader: Uploader): Promise<SalesConfiguration> {
+  const [rates, location, settings, periods, periodPolicy] = await Promise.all(
+    ['/tax/rates', '/tax/location', '/settings', '/fiscal-periods', '/fiscal-periods/policy'].map((path) =>
+      uploader.get(path),
+    ),
+  );
+  return { rates, location, settings, periods, periodPolicy };
+}
+
+/** The shell must never know more than the device book, by which the engine tests a sale. */
+async function keepForOfflineSales(uploader: Uploader, answers: SalesConfiguration, isOwned: () => boolean) {
+  const { __ZarlenOfflineSales: sales, __ZARLEN_V6_LOCAL__: book } = globalThis;
+  if (!sales || !book) return;
+  sales.cacheContext(answers);
+  await sales.refreshStockPolicy();
+  if (!isOwned()) return;
+  await storeBook('Reviewed tax settings could not be saved to this device.');
+  if (!isOwned() || !fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role)) return;
+  void keepCatalogue(uploader, sales, book);
+}
+
+async function storeBook(otherwise: string): Promise<void> {
+  if ((await globalThis.ZarlenDB?.db?.flush()) !== true) throw new Error(otherwise);
+}
+
+function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLocation[], signUpRate: unknown): void {
+  const { $, S, P, stdRateInForce } = needs;
+  const today = needs.isoToday();
+  const isFirst = !S.taxReviewedRates;
+  const knownMode = stdRuleInForce(S.taxReviewedRates ?? [], today)?.mode;
+  Object.assign(S, { taxLocationPolicy: locations, taxReviewedRates: rates });
+  S.taxReviewBlocked = isStdReviewMissing(rates, today);
+  needs.setZeroCode(hasZeroTaxCode(rates, today));
+  if ($('#p-pos') && P.cart.length > 0) needs.posPay();
+
+  const percent = stdRateInForce(rates, today);
+  needs.setServerStd(percent);
+  // One that waits for its review is what the owner has set, and doesn't replace what is in use.
+  const rule = stdRuleInForce(rates, today) ?? (isFirst ? stdRuleToReview(rates, today) : undefined);
+  // What the owner has chosen since for the next rate stays.
+  if (rule && rule.mode !== knownMode) S.taxExcl = rule.mode === 'exclusive';
+  if (!S.gstUnsent) {
+    if (rule) S.gst = percentOf(rule.rate_ppm);
+    else if (!S.taxReviewBlocked) S.gst = Number.parseFloat(String(signUpRate)) || 0;
+  }
+  needs.gstUI();
+}
+
+/** Gives a check that is true while the same book is open and readable. */
+function sameBook(book: LocalBook): () => boolean {
+  const owner = businessOwner();
+  return () => owner.holds() && globalThis.__ZARLEN_V6_LOCAL__ === book && !globalThis.ZarlenBookLock?.locked();
+}
+
+/** Accounts with their currencies, and the services where the device doesn't have them yet. */
+async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: LocalBook): Promise<void> {
+  const isCurrent = sameBook(book);
+  try {
+    const [accounts, services] = await Promise.all([
+      uploader.get('/accounts'),
+      lacksServices(book) ? uploader.get('/services') : undefined,
+    ]);
+    if (!isCurrent()) return;
+    sales.cacheAccounts(accounts);
+    if (services !== undefined) sales.cacheServices(services);
+    await storeBook('Offline catalogue storage was not confirmed');
+    if (isCurrent()) sales.catalogueError = undefined;
+  } catch (error) {
+    if (isCurrent()) sales.catalogueError = error instanceof Error ? error.message : String(error);
+  }
+}
+
+function lacksServices(book: LocalBook): boolean {
+  const modules = globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenTenantSession?.context()?.modules ?? [];
+  if (!modules.includes('services')) return false;
+  const key = offlineSalesKeys.services(book.identity.tenantId);
+  return book.raw().get('SELECT 1 FROM settings WHERE key = ?', [key]) === undefined;
+}
+
+/** By these the engine taxes purchases. When they can't be read or are no catalogue, it goes on with those it has. */
+async function keepPurchaseRules(uploader: Uploader, rates: unknown, isLatest: () => boolean): Promise<void> {
+  const { __ZARLEN_V6_LOCAL__: book, ZarlenV6OfflineEngine: engine } = globalThis;
+  if (!book || !engine) return;
+  const isCurrent = sameBook(book);
+  try {
+    const codes = await uploader.get('/tax/codes');
+    if (!isLatest() || !isCurrent()) return;
+    engine.cachePurchaseTaxRules(book, codes, rates);
+    await globalThis.ZarlenDB?.db?.flush();
+  } catch (error) {
+    console.warn('[shell] purchase tax rules were not renewed:', error instanceof Error ? error.message : error);
+  }
+}
+
+export const isBusinessType = (type: unknown): type is BusinessSettings['biz'] =>
+  type === 'retail' || type === 'manufacturing' || type === 'service';

@@ -1,0 +1,204 @@
+import { tell } from '../../core/phrases.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { send } from '../../shared/events.ts';
+import { getFromServer } from '../api.ts';
+import { element } from '../dialogs/confirmation-dialog.ts';
+import { fiscalToday } from '../fiscal-date.ts';
+import {
+  type REGISTRATIONS,
+  readTaxCountries,
+  readTaxLocations,
+  type TaxCountryRow,
+  type TaxLocationChange,
+  type TaxLocationRevision,
+} from '../values/tax-settings-contract.ts';
+import {
+  choice,
+  factsOf,
+  labeller,
+  maySetTaxes,
+  openTaxCard,
+  pressing,
+  sendOnSubmit,
+  type TaxCard,
+} from './tax-settings-card.ts';
+
+const REGISTRATION_LABELS: Readonly<Record<(typeof REGISTRATIONS)[number], string>> = {
+  unconfigured: 'Registration not confirmed',
+  registered: 'Registered',
+  not_registered: 'Not registered',
+};
+
+const SHOWN_REVISIONS = 20;
+
+/** Shows where the business is taxed, and lets an owner or admin record a change from a day on. */
+export async function mountTaxLocation(
+  host: HTMLElement | null,
+  platform: Platform = browserPlatform(),
+): Promise<void> {
+  const card = host && openTaxCard(host, 'Tax location', platform);
+  if (!card) return;
+  const again = () => {
+    card.dispose();
+    void mountTaxLocation(host, platform);
+  };
+  const status = element('p', { role: 'status' });
+  tell(status, 'Loading tax location…');
+  host.append(
+    element(
+      'p',
+      { class: 'muted' },
+      'Country selects the jurisdiction. Configure reviewed rates for your registration, supply and transaction date. Changing location keeps posted history and the fixed ledger currency. It ends the previous tax and withholding schedules; configure the new rules before deducting tax. Existing payments or future rules can require a later change date.',
+    ),
+    status,
+  );
+  try {
+    const { signal } = card;
+    const [countries, locations] = await Promise.all([
+      getFromServer('/tax/countries', { signal }),
+      getFromServer('/tax/location', { signal }),
+    ]);
+    if (!card.active()) return;
+    draw({ card, platform, host, status, again }, readTaxCountries(countries), readTaxLocations(locations));
+  } catch (error) {
+    if (!card.active()) return;
+    const message = error instanceof Error ? error.message : String(error);
+    tell(status, 'Tax location unavailable. Reconnect and retry.', message);
+    host.append(pressing('Retry', again));
+  }
+}
+
+interface Screen {
+  readonly card: TaxCard;
+  readonly platform: Platform;
+  readonly host: HTMLElement;
+  readonly status: HTMLElement;
+  again(): void;
+}
+
+function draw(screen: Screen, countries: readonly TaxCountryRow[], history: readonly TaxLocationRevision[]): void {
+  const { host, status } = screen;
+  const nameOf = (code: string) => countries.find((country) => country.code === code)?.name ?? code;
+  const rows = history
+    .slice(0, SHOWN_REVISIONS)
+    .map(({ country_code, subdivision, registration_status, effective_from, revision }) =>
+      factsOf(
+        'li',
+        nameOf(country_code),
+        subdivision || 'Jurisdiction unspecified',
+        REGISTRATION_LABELS[registration_status],
+        ['from {date}', { date: effective_from }],
+        ['revision {revision}', { revision }],
+      ),
+    );
+  if (rows.length > 0) status.before(element('ul', { class: 'tax-rows' }, ...rows));
+  const mayChange = maySetTaxes();
+  tell(
+    status,
+    history.length > 0
+      ? 'Review the effective date before changing location.'
+      : 'No country has been selected for this business. Existing history keeps its original rules.',
+    ...(mayChange ? [] : ['Ask an owner or admin to change the tax location.']),
+  );
+  if (mayChange) host.append(changeForm(screen, countries, history[0]));
+}
+
+/** Where a business is that has never said it: by its time zone, or by its currency, which begins with its country's code. */
+function likelyCountry(countries: readonly TaxCountryRow[]): string | undefined {
+  const { timezone = '', currency = '' } = globalThis.__ZARLEN_ME__ ?? {};
+  const isThere = ({ code }: TaxCountryRow) => {
+    // Not every browser knows the zones of a country.
+    const place: Intl.Locale & { getTimeZones?(): string[] | undefined } = new Intl.Locale(`und-${code}`);
+    return place.getTimeZones?.()?.includes(timezone);
+  };
+  return (countries.find(isThere) ?? countries.find(({ code }) => code === currency.slice(0, 2)))?.code;
+}
+
+function changeForm(
+  { card, platform, status, again }: Screen,
+  countries: readonly TaxCountryRow[],
+  latest: TaxLocationRevision | undefined,
+): HTMLFormElement {
+  const labelled = labeller(platform);
+  const own = latest?.country_code ?? likelyCountry(countries);
+  const country = element(
+    'select',
+    { required: '' },
+    ...(own ? [] : [choice('', 'Select country')]),
+    ...countries.map(({ code, name }) => choice(code, name)),
+  );
+  if (own) country.value = own;
+  const registration = element(
+    'select',
+    { required: '' },
+    ...Object.entries(REGISTRATION_LABELS).map(([value, label]) => choice(value, label)),
+  );
+  registration.value = latest?.registration_status ?? 'unconfigured';
+  const today = fiscalToday(platform.clock.now());
+  const fields = element(
+    'fieldset',
+    {},
+    labelled('country_code', 'Tax country', country),
+    labelled(
+      'subdivision',
+      'Province / emirate / tax jurisdiction',
+      element('input', { maxlength: '100', value: latest?.subdivision ?? '' }),
+    ),
+    labelled('registration_status', 'Tax registration', registration),
+    labelled('effective_from', 'Effective from', element('input', { type: 'date', required: '', value: today })),
+    labelled('reason', 'Reason for change', element('input', { maxlength: '500', required: '' })),
+    labelled(
+      'confirmed',
+      'I reviewed the location, registration and effective date',
+      element('input', { type: 'checkbox', required: '' }),
+    ),
+  );
+  const save = element('button', { class: 'btn btn--primary' }, 'Save tax location');
+  const form = element('form', { class: 'tax-form' }, fields, status, element('div', { class: 'toolbar' }, save));
+  const reload = pressing('Reload location history', again);
+
+  sendOnSubmit({
+    ...{ card, platform, form, fields, save, status },
+    path: '/tax/location',
+    texts: {
+      offline: 'Reconnect to review and save the tax location. This change is never queued offline.',
+      saving: 'Saving reviewed tax location…',
+      correct: 'Save corrected change',
+      retry: 'Retry same change',
+    },
+    read: (entered): TaxLocationChange => ({
+      country_code: entered('country_code'),
+      subdivision: entered('subdivision'),
+      registration_status: entered('registration_status'),
+      effective_from: entered('effective_from'),
+      reason: entered('reason'),
+      revision: latest?.revision ?? 0,
+    }),
+    explain(message, code) {
+      if (code === 'TAX_LOCATION_STALE') {
+        return ['Another user changed this location. Reload and review the history before making a new change.'];
+      }
+      if (code === 'MFA_ENROLMENT_REQUIRED') {
+        return [
+          message,
+          'Turn it on under Sync & Backup → Two-step sign-in, then press Retry same change. Your entries are kept; nothing was saved.',
+        ];
+      }
+      if (code === 'STEP_UP_CANCELLED') {
+        return [
+          'Identity confirmation was cancelled; nothing was saved. Press Retry same change to confirm it is you.',
+        ];
+      }
+      return [message];
+    },
+    busy(isBusy) {
+      if (!isBusy) save.after(reload);
+    },
+    saved() {
+      send(platform.page, 'zarlen:tax-location-changed');
+      again();
+    },
+  });
+  return form;
+}

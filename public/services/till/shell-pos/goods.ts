@@ -1,0 +1,93 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import { categoryMarkup } from '../../stock/category-name.ts';
+import { documentMoney } from '../../values/shell-document-money.ts';
+import { attempt, type CounterValues, taxNotes, write, writeList } from './values.ts';
+
+/** Five units. */
+const LOW = 50_000n;
+/** Of the letters of a price, on a small phone. */
+const MOST_IN_TILE = 10;
+
+export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
+
+export function posCats({ $, COUNTER_STATE, D, liveItems }: CounterValues): void {
+  const own = new Set(liveItems().map(posCatOf));
+  const chip = (category: string, text: unknown) => {
+    const isOn = category === COUNTER_STATE.cat;
+    return html`<button type="button" class="tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pcat="${category}">${text}</button>`;
+  };
+  const chips = [...own].map((name) => chip(name, categoryMarkup(name, D.categories)));
+  writeList($('#posCats'), [chip('All', inMarkup('All')), ...chips]);
+}
+
+/** The goods that the person looks for, in the order of the book. */
+export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterValues): StockItem[] {
+  const wanted = q.trim().toLowerCase();
+  const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
+  return liveItems().filter(
+    (item) =>
+      (cat === 'All' || posCatOf(item) === cat) && (!wanted || holds(item.n) || holds(item.c) || holds(item.bc)),
+  );
+}
+
+/** A shop may have thousands of goods: only so many are drawn. Gives true when there are more. */
+export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY): boolean {
+  const { $, COUNTER_STATE } = values;
+  const grid = $('#posGrid');
+  const goods = goodsOnShow(values);
+  if (goods.length === 0) {
+    const isEmptyShop = !COUNTER_STATE.q && COUNTER_STATE.cat === 'All';
+    const nothing = isEmptyShop ? 'No stock items yet.' : 'No item matches that search.';
+    const add =
+      isEmptyShop && html`<button type="button" class="btn" data-sheet="item">${inMarkup('Add item')}</button>`;
+    write(grid, html`<p class="mt">${inMarkup(nothing)}</p>${safeHtml(add || '')}`);
+    return false;
+  }
+  const noteOf = taxNotes(values);
+  const shown = goods.slice(0, most);
+  writeList(
+    grid,
+    shown.map((item) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item))),
+  );
+  return shown.length < goods.length;
+}
+
+function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, tax: Phrase | null): string {
+  const { c: code, n: name } = item;
+  const price = attempt(() => posPrice(item.p));
+  const line = inCart(code);
+  const stock = attempt(() => documentMoney.signedQuantity(item.s));
+  const free = attempt(() => (stock ?? missing()) - (line ? documentMoney.quantity(line.q) : 0n));
+  const isOut = stock === undefined || free === undefined || stock <= 0n;
+
+  let badge: unknown = inMarkup('Unavailable');
+  if (stock !== undefined && free !== undefined)
+    badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
+  const isLow = stock !== undefined && stock <= LOW;
+  const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
+  const product = html`<button type="button" class="prod${isOut ? ' out' : ''}" data-add="${code}"${safeHtml(state)}>
+    <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
+    <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
+    <b aria-hidden="true"><bdi data-no-i18n>${name}</bdi></b>
+    <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
+    <small><bdi>${code}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small>
+    ${safeHtml(line ? onBill(line.q, free) : '')}
+  </button>`;
+  if (stock === undefined || stock > 0n || !mayReceive()) return product;
+  return html`<div class="prod-out">${safeHtml(product)}
+    <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('Receive Stock')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
+  </div>`;
+}
+
+/** How much of it is on the bill, and how much more there is. */
+function onBill(quantity: string, free: bigint | undefined): string {
+  if (free === undefined) return html`<span class="incart"><b>${inMarkup('Unavailable')}</b></span>`;
+  const left = free > 0n ? (['{quantity} left', { quantity: documentMoney.quantityText(free) }] as const) : 'max';
+  return html`<span class="incart"><b>${quantity}</b><small>${inMarkup(left)}</small></span>`;
+}
+
+function missing(): never {
+  throw new Error('The stock is unknown');
+}

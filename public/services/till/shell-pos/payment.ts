@@ -1,0 +1,136 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { pageMoney } from '../../../shared/money.ts';
+import { groupThousands } from '../../../shared/pay-block.ts';
+import { LONG_LIST } from '../../dialogs/narrow-choices.ts';
+import { type Credit, posMoney as money } from '../shell-pos-money.ts';
+import { attempt, type CounterValues, messageOf, NO_FIGURE, write, writeList } from './values.ts';
+
+/** How the counter takes money. */
+export const PAYS = [
+  { key: 'cash', name: 'Cash' },
+  { key: 'account', name: 'On A/c' },
+] as const;
+
+export function posPay(values: CounterValues): string[] {
+  const { $, COUNTER_STATE, S, calc, posMoney, posTenderMinor, isCounterRole } = values;
+  const { pay, cmode, cart, tender } = COUNTER_STATE;
+  const offered = PAYS.filter(({ key }) => key === 'cash' || cmode === 'credit');
+  writeList(
+    $('#posPay'),
+    offered.map(({ key, name }) => {
+      const isOn = key === pay;
+      return html`<button type="button" class="pay${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pay="${key}">${inMarkup(name)}</button>`;
+    }),
+  );
+
+  const warnings: string[] = [];
+  let total: bigint | undefined;
+  try {
+    total = calc().totalMinor;
+  } catch (error) {
+    warnings.push(messageOf(error, 'Exact sale preview is unavailable.'));
+  }
+  const handed = posTenderMinor();
+
+  $('#posCash')?.classList.toggle('hide', pay !== 'cash');
+  const chips = total === undefined ? [] : (attempt(() => money.tenders(total, pageMoney(), S.cur)) ?? []);
+  writeList(
+    $('#posQuickCash'),
+    chips.map(
+      (text) => html`<button type="button" class="chip num" data-tender="${text}">${groupThousands(text)}</button>`,
+    ),
+  );
+  showChange(values, total);
+  const field = $<HTMLInputElement>('#posTender');
+  if (field && field.value.trim() !== String(tender || '')) field.value = String(tender || '');
+  field?.setAttribute('aria-invalid', String(handed === null));
+
+  tell(
+    $('#posComplete'),
+    total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }],
+  );
+  if (pay === 'account' && total !== undefined) {
+    const credit = creditOf(values, total);
+    const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());
+    if (refusal) warnings.push(refusal);
+  }
+  if (pay === 'cash' && total !== undefined && cart.length > 0 && (handed === null || handed < total)) {
+    warnings.push('Cash tendered is less than the total.');
+  }
+  posCredit(values);
+  return warnings.map((warning) => inMarkup(warning).markup);
+}
+
+/** What goes back over the counter. */
+export function showChange({ $, posMoney, posTenderMinor }: CounterValues, total: bigint | undefined): void {
+  const change = total === undefined ? NO_FIGURE : money.change(total, posTenderMinor(), posMoney);
+  const cell = $('#posChange');
+  if (cell) cell.textContent = change;
+}
+
+export function posCredit(values: CounterValues): void {
+  const { $, COUNTER_STATE, calc, cust } = values;
+  const isCredit = COUNTER_STATE.cmode === 'credit';
+  $('#posCustPick')?.classList.toggle('hide', !isCredit);
+  if (!isCredit) return;
+  const picker = $<HTMLSelectElement>('#posCust');
+  const options = customerOptions(values);
+  writeList(picker, options);
+  $('#posCustSearch')?.classList.toggle('hide', options.length <= LONG_LIST);
+  if (picker) picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
+
+  const host = $('#posCredit');
+  try {
+    write(host, creditPanel(values, calc().totalMinor));
+  } catch (error) {
+    write(host, html`<p class="note">${inMarkup(messageOf(error, 'Customer credit evidence unavailable'))}</p>`);
+  }
+}
+
+function creditPanel({ COUNTER_STATE, posCreditState, posMoney }: CounterValues, total: bigint): string {
+  const { limit, balance, available, after, over, meter } = posCreditState(total);
+  const isOver = over && COUNTER_STATE.pay === 'account';
+  const row = (name: string, figure: unknown, mark = '') =>
+    html`<div class="totals__row"><span>${inMarkup(name)}</span><span class="num${mark}">${figure}</span></div>`;
+  const usedUp: Phrase = [
+    '{after} of {limit} ({percent}%)',
+    { after: posMoney(after), limit: posMoney(limit), percent: meter },
+  ];
+  const exceeded: Phrase = ['Credit limit exceeded by {amount}.', { amount: posMoney(after - limit) }];
+  const advice = 'Take payment now, or ask a manager before billing on account.';
+  return html`<div class="credit${isOver ? ' over' : ''}">
+    ${safeHtml(row('Credit limit', posMoney(limit)))}
+    ${safeHtml(row('Outstanding now', posMoney(balance)))}
+    ${safeHtml(row('Available', posMoney(available), available > 0n ? ' pos' : ' neg'))}
+    <span class="meter"><i style="width: ${meter}%"></i></span>
+    ${safeHtml(row('After this bill', inMarkup(usedUp)))}
+    ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${inMarkup(advice)}</p>` : '')}
+    ${safeHtml(limit === 0n ? html`<button type="button" class="link" data-edit="customer" data-code="${COUNTER_STATE.cust}">${inMarkup('Set a credit limit')}</button>` : '')}
+  </div>`;
+}
+
+/** What the customer owes and may owe, or why nobody knows. */
+function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Error {
+  try {
+    return posCreditState(total);
+  } catch (error) {
+    return new Error(messageOf(error, 'Customer credit evidence is unavailable'));
+  }
+}
+
+function customerOptions({ D, COUNTER_STATE, partyLabel }: CounterValues): string[] {
+  const offered = D.customers.filter(({ arch, c }) => !arch || c === COUNTER_STATE.cust);
+  const names = new Set<string>();
+  /** Only they need the long search for what tells them apart. */
+  const shared = new Set(offered.flatMap(({ n }) => (names.size === names.add(folded(n)).size ? folded(n) : [])));
+  const options = offered.map((party) => {
+    const label = shared.has(folded(party.n)) ? partyLabel(D.customers, party) : party.n;
+    // A customer from another device may have no code but its id, which says nothing to anybody.
+    const code = party.c === party.uid ? '' : ` (${party.c})`;
+    return html`<option value="${party.c}" data-codes="${party.p ?? ''}">${label}${code}</option>`;
+  });
+  return [html`<option value="">${say('Select customer')}</option>`, ...options];
+}
+
+const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ');

@@ -1,0 +1,88 @@
+import type { ItemTax } from '../../../../packages/accounting-core/item-tax.ts';
+import type { Phrase } from '../../../core/phrases.ts';
+import type { CounterLine, CounterState } from '../../../shared/counter-state.ts';
+import type { Party, ShellBook, ShellSettings, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { Quote } from '../../values/shell-calc.ts';
+import type { Credit } from '../shell-pos-money.ts';
+
+/** What the drawings of the counter read. The shell has all of it. */
+export interface CounterValues {
+  $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
+  readonly COUNTER_STATE: CounterState;
+  readonly D: ShellBook;
+  readonly S: ShellSettings;
+  item(code: string): StockItem | undefined;
+  cust(code: string | null): Party | undefined;
+  inCart(code: string): CounterLine | undefined;
+  liveItems(): StockItem[];
+  partyLabel(list: readonly Party[], party: Party): string;
+  rateFor(item: Pick<StockItem, 't'>): number;
+  taxOf(item: Pick<StockItem, 't'>): ItemTax;
+  calc(): Quote;
+  posMoney(minor: bigint): string;
+  posPrice(price: StoredDecimal | undefined): string;
+  posTenderMinor(): bigint | null;
+  posCreditState(total: bigint): Credit;
+  isCounterRole(): boolean;
+  /** The person may take goods in. */
+  mayReceive(): boolean;
+}
+
+/**
+ * What one drawing says of the tax of an item, asked for once: items differ only in whether they are zero-rated. Null while
+ * no rule says how the item is taxed: that is neither a zero rating nor free of tax.
+ */
+export function taxNotes({ rateFor, taxOf }: CounterValues): (item: StockItem) => Phrase | null {
+  const known = new Map<boolean, Phrase | null>();
+  const noteOf = (item: StockItem): Phrase | null => {
+    const rate = rateFor(item);
+    if (rate > 0) return ['{rate}% GST', { rate: String(rate) }];
+    const { code, ppm } = taxOf(item);
+    if (code === 'ZERO') return 'zero-rated';
+    return ppm === null ? null : 'No GST charged';
+  };
+  return (item) => {
+    const isZero = item.t === 0;
+    const note = known.get(isZero) ?? noteOf(item);
+    known.set(isZero, note);
+    return note;
+  };
+}
+
+/** In place of a figure that can't be told. */
+export const NO_FIGURE = '—';
+
+const drawn = new WeakMap<Element, readonly string[]>();
+
+/** Writes a list, each entry the markup of one element. What didn't change stays, with its focus and its place. */
+export function writeList(host: Element | null, entries: readonly string[]): void {
+  if (!host) return;
+  const elements = [...host.children];
+  const before = drawn.get(host) ?? [];
+  drawn.set(host, entries);
+  if (elements.length !== before.length) {
+    host.innerHTML = entries.join('');
+    return;
+  }
+  elements.forEach((element, at) => {
+    const markup = entries[at];
+    if (markup === undefined) element.remove();
+    else if (markup !== before[at]) element.outerHTML = markup;
+  });
+  host.insertAdjacentHTML('beforeend', entries.slice(elements.length).join(''));
+}
+
+/** The same for what is one element, or nothing. */
+export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
+
+/** The result, or undefined where it can't be had. */
+export function attempt<Result>(read: () => Result): Result | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
+export const messageOf = (error: unknown, otherwise: string): string =>
+  (error instanceof Error && error.message) || otherwise;

@@ -1,0 +1,108 @@
+import { isTextEntry } from '../../shared/text-entry.ts';
+
+/** What the keys of a till reach. */
+export interface TillByKeys {
+  readonly search: HTMLInputElement;
+  /** The bill can be changed, and nothing lies over it. */
+  isAtWork(): boolean;
+  /** Puts on the bill what this text names. */
+  addTyped(text: string): unknown;
+  /** Changes the quantity of the line that was changed last. False when there is none. */
+  stepLastLine(step: 1 | -1): boolean;
+  focusFirstTile(): unknown;
+  /** Enter was pressed in another field: perhaps by a scanner, while an amount was being typed. */
+  enterIn(field: HTMLInputElement): unknown;
+  /** On to the cash, and from there to the finished sale. */
+  goOn(): unknown;
+}
+
+/** Hears the codes that a scanner types where no field takes them. */
+export function hearScans(
+  where: Document | HTMLElement,
+  scanned: (code: string) => void,
+  options: { signal?: AbortSignal } = {},
+): void {
+  let typed = '';
+  const hear = (event: Event) => {
+    if (!(event instanceof KeyboardEvent)) return;
+    const { key, ctrlKey, metaKey, altKey, target } = event;
+    if (ctrlKey || metaKey || altKey || isTextEntry(target)) return;
+    if (key.length === 1 && key !== ' ') typed += key;
+    if (key !== 'Enter' || !typed) return;
+    event.preventDefault();
+    const code = typed;
+    typed = '';
+    scanned(code);
+  };
+  where.addEventListener('keydown', hear, options);
+}
+
+/** The lengths of the barcodes on goods, the longest first. */
+const BARCODE_DIGITS = [14, 13, 12, 8];
+
+/**
+ * A till without a mouse. What is typed or scanned goes into the search field wherever the focus is: a scanner types the
+ * code and Enter, and must never press the tile that was tapped last.
+ *
+ *  - Enter puts the item on the bill, by its code, its barcode, or a name that only it has.
+ *  - Up and Down, with nothing typed, change the quantity of the last item; with something typed, Down goes to the goods.
+ *  - Ctrl+Enter goes on to the cash, and from there completes the sale.
+ */
+export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal } = {}): void {
+  const { search } = till;
+
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, ctrlKey, metaKey, altKey, target } = event;
+      if (event.isComposing || event.defaultPrevented || !till.isAtWork()) return;
+      if (key === 'Enter' && (ctrlKey || metaKey)) {
+        event.preventDefault();
+        till.goOn();
+      } else if (ctrlKey || metaKey || altKey) {
+        return;
+      } else if (target === search) {
+        SEARCH_KEYS[key]?.(search.value.trim(), event);
+      } else if (key === 'Enter' && target instanceof HTMLInputElement) {
+        till.enterIn(target);
+      } else if (key.length === 1 && key !== ' ' && !isTextEntry(target)) {
+        // The character itself arrives after this, in place of what stood there.
+        search.focus();
+        search.select();
+      }
+    },
+    options,
+  );
+
+  const SEARCH_KEYS: Readonly<Record<string, (text: string, event: Event) => void>> = {
+    Enter(text, event) {
+      event.preventDefault();
+      if (text) till.addTyped(text);
+    },
+    ArrowUp: (text, event) => step(text, event, 1),
+    ArrowDown(text, event) {
+      if (!text) return step(text, event, -1);
+      event.preventDefault();
+      till.focusFirstTile();
+    },
+  };
+
+  function step(text: string, event: Event, by: 1 | -1): void {
+    if (!text && till.stepLastLine(by)) event.preventDefault();
+  }
+
+  // The focus comes here after every sale. Only whoever touches the field wants a phone's keyboard over half the till.
+  const showsKeyboard = (isWanted: boolean) => search.setAttribute('inputmode', isWanted ? 'search' : 'none');
+  showsKeyboard(false);
+  search.addEventListener('pointerdown', () => showsKeyboard(true));
+  search.addEventListener('click', () => showsKeyboard(true));
+  search.addEventListener('blur', () => showsKeyboard(false));
+}
+
+/** The codes that a scanner may have typed behind an amount, the likeliest first. Amounts have no letters. */
+export const barcodesAtEnd = (text: string): string[] => [
+  ...(/\p{L}.*$/u.exec(text) ?? []),
+  ...BARCODE_DIGITS.filter((length) => length <= text.length)
+    .map((length) => text.slice(-length))
+    .filter((digits) => /^\d+$/.test(digits)),
+];

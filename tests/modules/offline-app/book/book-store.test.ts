@@ -1,0 +1,352 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SalesInvoice } from '../../../../public/shared/shell-records.ts';
+import { karim, otherShop } from '../../../fakes/karim.ts';
+import { BOOK, customers, newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
+
+beforeEach(newBrowser);
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const opened = ({ shell }: Page) => vi.waitFor(() => expect(shell.bookIsOpen()).toBe(true));
+
+async function unlock(page: Page, pin = PIN) {
+  await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
+  page.type(pin);
+  page.press('#pinGo');
+}
+
+test('a book comes back after a reload as it was left', async () => {
+  const page = await openShop();
+  const { D, S, SEQ, PULL_STATE } = page.shell;
+  Object.assign(S, { gst: 17, theme: 'dark', serverStd: 18 });
+  SEQ.inv = 1050;
+  PULL_STATE.bookCursor = 0;
+  D.acctTombs = [{ c: '6000' }];
+  D.journal = [{ no: 'JV-1' }];
+  await page.shell.persistNow();
+
+  const later = await page.reload();
+  await later.session.activate(karim);
+  await unlock(later);
+  await opened(later);
+  expect(customers(later)).toEqual(['Bilal']);
+  expect(later.shell.D).toMatchObject({ acctTombs: [{ c: '6000' }] });
+  expect(later.shell.D.journal).toBeUndefined();
+  expect(later.shell.S).toMatchObject({ gst: 17, theme: 'system', serverStd: 18, tenant: 'Karim General Store' });
+  expect(later.shell.SEQ.inv).toBe(1050);
+  expect(later.shell.PULL_STATE.bookCursor).toBe(0);
+});
+
+test('who was signed in before the book opened gets today’s tax and changes into it', async () => {
+  const learnServerTaxRate = vi.fn();
+  const page = await (await openShop(() => ({ learnServerTaxRate }))).reload();
+  await page.session.activate(karim);
+  page.shell.S.authed = true;
+  await unlock(page);
+  await opened(page);
+  expect(learnServerTaxRate).toHaveBeenCalledOnce();
+  expect(page.pull.now).toHaveBeenCalledOnce();
+});
+
+describe('a stored book outlives a page that', () => {
+  /** Everything a page may do while its book isn't there. */
+  async function workOn({ shell, platform }: Page) {
+    shell.persist();
+    expect(await shell.persistNow()).toBe(false);
+    await platform.advance(1_000);
+  }
+
+  async function expectKept(page: Page) {
+    vi.restoreAllMocks();
+    const later = await page.reload();
+    await later.session.activate(karim);
+    await unlock(later);
+    await opened(later);
+    expect(customers(later)).toEqual(['Bilal']);
+  }
+
+  test('waits for the PIN', async () => {
+    const page = await (await openShop()).reload();
+    await page.session.activate(karim);
+    await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
+    expect(page.text('#pinSub')).toBe('The books for Karim General Store are locked on this device.');
+    await workOn(page);
+    await unlock(page);
+    await opened(page);
+    expect(customers(page)).toEqual(['Bilal']);
+  });
+
+  test('gets no answer from its storage, until it answers again', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    // The quick copy may be missing at any time.
+    page.platform.storage.local.remove(BOOK);
+    await page.session.activate(karim);
+    await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
+    const open = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+      throw new Error('Internal error');
+    });
+    await unlock(page);
+    await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
+    await workOn(page);
+    open.mockRestore();
+    page.press('#pinGo');
+    await opened(page);
+    expect(customers(page)).toEqual(['Bilal']);
+    await vi.waitFor(() => expect(page.gate()).toBeNull());
+  });
+
+  test('gets no answer at a second try either, and offers to give it up', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    page.platform.storage.local.remove(BOOK);
+    await page.session.activate(karim);
+    await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
+    vi.spyOn(page.vault, 'load').mockResolvedValue({
+      ...{ found: false, payload: null, from: null, saved_at: null },
+      unanswered: ['indexeddb'],
+    });
+    await unlock(page);
+    await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
+    page.press('#pinGo');
+    await vi.waitFor(() => expect(page.text('#pinSub')).toContain('a second try has failed too'));
+    await workOn(page);
+    await expectKept(page);
+  });
+
+  test('has it open in another tab, until that one has closed', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const first = await openShop();
+    const second = openPage(first.platform.otherTab());
+    await second.session.activate(karim);
+    await unlock(second);
+    await vi.waitFor(async () => {
+      await second.platform.advance(500);
+      expect(second.text('#pinSub')).toContain('open in another tab');
+    });
+    await workOn(second);
+    first.shell.releaseBookStore();
+    second.press('#pinGo');
+    await opened(second);
+    expect(customers(second)).toEqual(['Bilal']);
+  });
+
+  test('can’t tell whether there is a PIN', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+      throw new Error('Internal error');
+    });
+    await page.session.activate(karim);
+    await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
+    await workOn(page);
+    await expectKept(page);
+  });
+
+  test('is signed out and in again while it reads', async () => {
+    const first = await (await openShop()).reload();
+    const load = vi.spyOn(first.vault, 'load');
+    let answer = () => {};
+    load.mockImplementationOnce(async () => {
+      await new Promise<void>((resolve) => (answer = resolve));
+      return { found: false, payload: null, from: null, saved_at: null };
+    });
+    await first.session.activate(karim);
+    await unlock(first);
+    await vi.waitFor(() => expect(load).toHaveBeenCalled());
+    const waiting = first.shell.persistNow();
+    await first.session.release();
+    await first.session.activate(karim);
+    answer();
+    expect(await waiting).toBe(false);
+    expect(first.shell.bookIsOpen()).toBe(false);
+    await workOn(first);
+    await unlock(first);
+    await opened(first);
+    expect(customers(first)).toEqual(['Bilal']);
+  });
+
+  test('is locked while it reads', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    const { load } = page.vault;
+    vi.spyOn(page.vault, 'load').mockImplementationOnce((key) => {
+      page.lock.lock();
+      return load(key);
+    });
+    await page.session.activate(karim);
+    await unlock(page);
+    await vi.waitFor(() => expect(page.lock.locked() && page.gate()).toBe('Enter your PIN'));
+    await workOn(page);
+    await unlock(page);
+    await opened(page);
+    expect(customers(page)).toEqual(['Bilal']);
+  });
+
+  test('doesn’t know its form', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await openShop();
+    await page.vault.save(BOOK, { ...page.shell.snapshot(), v: 2 });
+    const older = await page.reload();
+    await older.session.activate(karim);
+    await unlock(older);
+    await vi.waitFor(() => expect(older.gate()).toBe('This copy of the books cannot be opened'));
+    await workOn(older);
+    expect(await older.vault.load(BOOK)).toMatchObject({ payload: { v: 2, data: { customers: [{ n: 'Bilal' }] } } });
+  });
+
+  test('has lost the key, until the person gives the copy up and the books are downloaded', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const page = await (await openShop()).reload();
+    await new Promise((done) => {
+      indexedDB.deleteDatabase('dodevav_lock').onsuccess = done;
+    });
+    await page.session.activate(karim);
+    const isGiven = () => expect(page.gate()).toBe('This copy of the books cannot be opened');
+    await vi.waitFor(isGiven);
+    await workOn(page);
+
+    page.press('#pinGo');
+    await page.platform.settle();
+    expect(page.text('#pinErr')).toContain('signed in and online');
+    vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true });
+    page.press('#pinGo');
+    await page.platform.settle();
+    expect(page.pull.now).not.toHaveBeenCalled();
+    // Nothing comes: the old copy stays.
+    page.pull.now.mockImplementationOnce(async () => Number(await page.shell.persistNow()));
+    page.press('#pinGo');
+    await page.platform.settle();
+    expect(page.text('#pinErr')).toContain('could not be downloaded');
+    isGiven();
+    await workOn(page);
+    await expect(page.vault.load(BOOK)).rejects.toMatchObject({ code: 'BOOK_LOCKED' });
+
+    page.pull.now.mockImplementation(async () => {
+      page.shell.D.customers = [{ c: 'CUST-001', n: 'Bilal from the server' }];
+      page.pull.position = 7;
+      return 1;
+    });
+    page.press('#pinGo');
+    await vi.waitFor(() => expect(page.gate()).toBeNull());
+    expect(await page.vault.load(BOOK)).toMatchObject({ payload: { data: { customers: [{ c: 'CUST-001' }] } } });
+  });
+});
+
+test('a business that is let go is saved with its last change and its own key, and leaves nothing behind', async () => {
+  const page = await openShop();
+  page.shell.D.customers.push({ c: 'CUST-002', n: 'Asma' });
+  page.shell.S.gst = 5;
+  page.shell.persist();
+  await page.session.activate(otherShop);
+  await opened(page);
+  expect(customers(page)).toEqual([]);
+  expect(page.shell.S).toMatchObject({ gst: 18, tenant: 'Karim Traders' });
+  expect(await page.shell.persistNow()).toBe(true);
+
+  await page.session.activate(karim);
+  await unlock(page);
+  await opened(page);
+  expect(customers(page)).toEqual(['Bilal', 'Asma']);
+  expect(page.shell.S.gst).toBe(5);
+});
+
+test('a burst of changes is saved once, and a save that is asked for now covers it', async () => {
+  const page = await openShop();
+  const save = vi.spyOn(page.vault, 'save');
+  page.shell.persist();
+  await page.platform.advance(300);
+  page.shell.persist();
+  await page.platform.advance(399);
+  expect(save).not.toHaveBeenCalled();
+  await page.platform.advance(1);
+  expect(save).toHaveBeenCalledTimes(1);
+  page.shell.persist();
+  expect(await page.shell.persistNow()).toBe(true);
+  await page.platform.advance(1_000);
+  expect(save).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['all refuse', { ok: false, wrote: [] }, 'Could not save — device storage is full', false],
+  ['one refuses', { ok: true, wrote: ['indexeddb'] }, '', true],
+  ['nobody is asked', new Error('broken'), 'Could not save to device storage', false],
+])('where %s, the person is told the truth of a save', async (_, answer, told, saved) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const page = await openShop();
+  const failed = [{ name: 'localstorage' as const, ok: false as const, error: 'full' }];
+  page.shell.toast('');
+  vi.spyOn(page.vault, 'save').mockImplementation(async () => {
+    if (answer instanceof Error) throw answer;
+    return { ...(answer as { ok: boolean; wrote: [] }), failed, saved_at: '', sealed: true };
+  });
+  expect(await page.shell.persistNow()).toBe(saved);
+  expect(page.text('#toast')).toBe(told);
+});
+
+describe('a snapshot', () => {
+  const invoice = (more: Partial<SalesInvoice>): SalesInvoice => ({ no: 'INV-1043', uid: 'U', sy: 'then', ...more });
+
+  test.each([
+    ['of another business', { tenantId: 'shop-2' }],
+    ['of another version', { v: 2 }],
+    ['without data', { data: null }],
+  ])('%s is refused', async (_, wrong) => {
+    const { shell } = await openShop();
+    expect(shell.applySnapshot({ ...shell.snapshot(), data: { customers: [] }, ...wrong })).toBe(false);
+    expect(shell.D.customers).toHaveLength(1);
+  });
+
+  test.each([
+    [{ cust: 'CUST-001' }, ['INV-000001 for CUST-001']],
+    [{}, ['INV-000001 for 77']],
+    [{ fresh: true, cust: 'CUST-001' }, ['INV-1043 for CUST-001', 'INV-000001 for 77']],
+  ])('makes one document of two rows, where the first has %j', async (first, expected) => {
+    const { shell } = await openShop();
+    const invoices = [invoice(first), invoice({ no: 'INV-000001', cust: '77' })];
+    shell.applySnapshot({ ...shell.snapshot(), data: { invoices } });
+    expect(shell.D.invoices.map(({ no, cust }) => `${no} for ${cust}`)).toEqual(expected);
+  });
+
+  test.each([
+    [-1, null],
+    ['12', null],
+    [undefined, null],
+    [0, 0],
+  ])('with the position %j is at %j', async (pull_cursor, position) => {
+    const { shell } = await openShop();
+    shell.applySnapshot({ ...shell.snapshot(), pull_cursor });
+    expect(shell.PULL_STATE.bookCursor).toBe(position);
+  });
+
+  test('of the older chart moves to the codes of today, once', async () => {
+    const { shell } = await openShop();
+    const accounts = [{ c: '1020', n: 'Bank', k: 'asset', s: '', b: 5 }];
+    shell.applySnapshot({ ...shell.snapshot(), chart: 1, data: { accounts } });
+    expect(shell.acctOf('1010')).toMatchObject({ n: 'Bank', b: 5 });
+    shell.applySnapshot(structuredClone(shell.snapshot()));
+    expect(shell.acctOf('1010')).toMatchObject({ n: 'Bank', b: 5 });
+  });
+});
+
+test('a rebuilt book counts, and its position with it, only once it is saved', async () => {
+  const page = await openShop();
+  const { shell, pull } = page;
+  const rebuilt = { ...shell.D, customers: [{ c: 'CUST-009', n: 'Server' }] };
+  for (const wrong of [1.5, -1]) expect(await shell.adoptRebuiltBook(rebuilt, wrong)).toBe(false);
+  expect(customers(page)).toEqual(['Bilal']);
+
+  shell.markCleared();
+  vi.spyOn(page.vault, 'save').mockRejectedValueOnce(new Error('full'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(await shell.adoptRebuiltBook(rebuilt, 40)).toBe(false);
+  expect([pull.position, shell.clearedDeliberately()]).toEqual([0, true]);
+  expect(await shell.adoptRebuiltBook(rebuilt, 40)).toBe(true);
+  expect([pull.position, shell.clearedDeliberately()]).toEqual([40, false]);
+  expect(await page.vault.load(BOOK)).toMatchObject({
+    payload: { pull_cursor: 40, data: { customers: { length: 1 } } },
+  });
+});

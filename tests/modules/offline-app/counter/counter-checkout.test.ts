@@ -1,0 +1,235 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { installCounterCheckout } from '../../../../public/modules/offline-app/counter/counter-checkout.ts';
+import { installCounterPolicy } from '../../../../public/modules/offline-app/counter/counter-policy.ts';
+import { installCounterReceipt } from '../../../../public/modules/offline-app/counter/counter-receipt.ts';
+import { installCounterRefusals } from '../../../../public/modules/offline-app/counter/counter-refusals.ts';
+import { installSaleReview } from '../../../../public/modules/offline-app/counter/counter-sale-review.ts';
+import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
+import { installConfirmCounterSaleStorage } from '../../../../public/services/shell-confirm-counter-sale-storage.ts';
+import type { StockItem } from '../../../../public/shared/shell-records.ts';
+import type { AuthorityResult } from '../../../../public/shared/write-through.ts';
+import { openCounter, rule } from '../counter.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const SALE = '0190c000-0000-7000-8000-000000000001';
+const posted = (total = '117.00'): AuthorityResult => ({
+  ok: true,
+  id: SALE,
+  result: { total, tax_amount: '17.00', currency: 'PKR' },
+});
+
+/** A till with two things on the bill, and cash that covers them. */
+function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<StockItem>[] } = {}) {
+  const device = { answer: posted(), holdsSale: true, flushes: true, saves: true };
+  const identity = { tenantId: 'shop', userId: 'karim', role, currency: 'PKR' };
+  const session = { context: () => identity, generation: () => 1, key: (base: string) => `${base}:shop` };
+  vi.stubGlobal('ZarlenTenantSession', session);
+  vi.stubGlobal('ZarlenUploader', {
+    isAuthenticated: () => true,
+    session: () => ({ role }),
+    get: async () => settings,
+  });
+  vi.stubGlobal('__ZarlenOfflineSales', { checkPeriod: () => {}, context: () => null });
+  const book = {
+    identity,
+    raw: () => ({ get: () => (device.holdsSale ? { 1: 1 } : undefined) }),
+  };
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
+  vi.stubGlobal('ZarlenDB', { db: { getLocalDatabase: () => book, flush: async () => device.flushes } });
+  Reflect.deleteProperty(globalThis, 'DodevaVhellConfirmCounterSaleStorage');
+  installConfirmCounterSaleStorage();
+
+  const writeThroughSale = vi.fn(() => device.answer);
+  const known = { uid: 'known', sy: 'known', p: '100' };
+  const till = openCounter(
+    goods.map((item) => ({ ...known, ...item })),
+    [rule('STD', 170_000), rule('ZERO', 0)],
+    [
+      installLocalDocuments,
+      installCounterPolicy,
+      installCounterRefusals,
+      installSaleReview,
+      installCounterReceipt,
+      installCounterCheckout,
+      () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false }),
+      () => ({ persistNow: async () => device.saves, queue: () => {} }),
+    ],
+  );
+  till.S.taxLocationPolicy = [];
+  for (const { c } of till.D.items) till.addLine(c);
+  till.type('#posTender', '1000');
+  return {
+    till,
+    device,
+    writeThroughSale,
+    async press(button = '#posComplete') {
+      till.tap(button);
+      await till.platform.settle();
+    },
+    text: (selector: string) => till.$(selector)?.textContent?.replace(/\s+/g, ' ').trim(),
+  };
+}
+
+type Till = ReturnType<typeof openTill>;
+
+test.each<[string, Partial<StockItem>, (till: Till) => void, string]>([
+  [
+    'an item that the server doesn’t know',
+    { sy: '' },
+    () => {},
+    'Sale was not posted: an item has not reached the server yet.',
+  ],
+  [
+    'no sales controls',
+    {},
+    () => vi.stubGlobal('__ZarlenOfflineSales', undefined),
+    'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.',
+  ],
+  [
+    'a zero-rated item without its tax code',
+    { t: 0 },
+    ({ till }) => Object.assign(till.S, { serverStd: 17 }),
+    'Sale was not posted: "Item 0" is marked zero-rated',
+  ],
+  [
+    'an item that the device book lacks',
+    {},
+    ({ device }) => Object.assign(device, { answer: { ok: false, reason: 'NO_PRODUCT' } }),
+    'Sale was not posted: an item in this sale has not reached',
+  ],
+])('%s refuses the sale and leaves the bill', async (_case, item, prepare, sentence) => {
+  const shop = openTill({ goods: [item] });
+  prepare(shop);
+  await shop.press();
+  expect(shop.till.said()).toContain(sentence);
+  expect(shop.till.bill()).toEqual(['I0 1']);
+  expect([shop.till.COUNTER_STATE.saleReview, shop.till.D.invoices]).toEqual([null, []]);
+});
+
+test('a cashier sells neither far below the price nor below cost, a manager does', async () => {
+  const settings = { counter_max_discount_bps: '1250', counter_allow_below_cost: 'false' };
+  const refusal = async (role: string, discountMinor: bigint, cost: string) => {
+    const { till } = openTill({ role, settings, goods: [{ k: cost }] });
+    await till.refreshCounterPolicy();
+    const answer = till.counterSaleRefusal({ subtotalMinor: 10_000n, discountMinor });
+    return Array.isArray(answer) ? answer[0] : answer;
+  };
+  expect(await refusal('cashier', 1_250n, '80')).toBeNull();
+  expect(await refusal('cashier', 1_251n, '80')).toContain('at most {percent}% off');
+  expect(await refusal('clerk', 0n, '100.01')).toContain('is priced below its cost');
+  expect(await refusal('clerk', 1_000n, '95')).toContain('This sale is below what the goods cost');
+  expect(await refusal('manager', 9_000n, '200')).toBeNull();
+});
+
+test('the lists get the sale and the lower stock only once the device has stored it', async () => {
+  const { till, device, press, text, writeThroughSale } = openTill();
+  const lists = () => [till.D.invoices.map(({ no, amt, uid }) => [no, amt, uid]), till.item('I0')?.s];
+  device.flushes = false;
+  await press();
+  expect(text('#posSaleReview')).toContain('Device save is not confirmed.');
+  expect(lists()).toEqual([[], '100']);
+
+  Object.assign(device, { flushes: true, saves: false });
+  await press('#posSaleReview button');
+  device.saves = true;
+  await press('#posSaleReview button');
+  expect(lists()).toEqual([[['INV-1043', '117.00', SALE]], '99']);
+  expect(till.said()).toBe('INV-1043 · 117.00 by Cash · change 883.00 · saved on this phone, waiting to upload');
+  expect([writeThroughSale.mock.calls.length, till.bill(), text('#posSaleReview')]).toEqual([1, [], undefined]);
+  expect(till.$('#p-pos [inert]')).toBeNull();
+});
+
+test('a bill is on disk before its sale is posted, and is sold once however often the button is pressed', async () => {
+  const { till, press, writeThroughSale } = openTill();
+  const steps: string[] = [];
+  vi.stubGlobal('ZarlenCommandDrafts', {
+    loadCommandState: async () => [],
+    async saveCommandState(_: string, bills: { saleId?: string }[]) {
+      await till.platform.timers.wait(50);
+      steps.push(`kept ${bills.at(-1)?.saleId}`);
+    },
+    discardCommandState: async () => void steps.push('forgotten'),
+  });
+  writeThroughSale.mockImplementation(() => {
+    steps.push('posted');
+    return posted();
+  });
+  await press();
+  await press();
+  await till.platform.advance(200);
+  expect(steps).toEqual([`kept ${SALE}`, 'posted', 'forgotten']);
+  expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
+});
+
+test('a storage that gives no answer keeps nobody from selling', async () => {
+  const { till, press, text } = openTill();
+  const saveCommandState = () => new Promise(() => {});
+  vi.stubGlobal('ZarlenCommandDrafts', { loadCommandState: async () => [], saveCommandState });
+  await press();
+  till.posAll();
+  expect(text('#posSaleReview')).toContain('Saving this sale to the device.');
+  await till.platform.advance(2_000);
+  expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
+  expect(till.$('#p-pos [inert]')).toBeNull();
+});
+
+test('a sale that went with a closed book gives the bill back', async () => {
+  const { till, device, press } = openTill();
+  device.flushes = false;
+  await press();
+  device.holdsSale = false;
+  await press('#posSaleReview button');
+  expect(till.said()).toContain('INV-1043 was not kept on this device and was not sent.');
+  expect([till.bill(), till.D.invoices, till.item('I0')?.s]).toEqual([['I0 1'], [], '100']);
+});
+
+test('no receipt is given for another total than the customer was told', async () => {
+  const { device, press, text, till } = openTill();
+  device.answer = posted('117.01');
+  await press();
+  expect(text('#posSaleDone')).toContain('Check Sales before giving a receipt.');
+  expect(till.$('[data-receipt="print"]')).toBeNull();
+  await till.counterReceipt('print');
+  expect(till.said()).toContain('This receipt is no longer available.');
+});
+
+test('a total that a new tax rate has changed since it was shown is told before it is sold', async () => {
+  const { till, press, text, writeThroughSale, device } = openTill();
+  till.type('#posTender', '117');
+  till.S.taxReviewedRates = [rule('STD', 200_000)];
+  await press();
+  expect(till.said()).toBe('The total is 120.00 now. Tell the customer, then complete the sale.');
+  expect([text('#posTotal'), text('#posTaxName')]).toEqual(['120.00', 'GST (20% on taxable items)']);
+  expect(writeThroughSale).not.toHaveBeenCalled();
+
+  till.type('#posTender', '120');
+  device.answer = posted('120.00');
+  await press();
+  expect(text('#posSaleDone')).toContain('120.00');
+});
+
+test('the next customer begins as nobody, under a receipt number that no other till has given', async () => {
+  const { till, press } = openTill();
+  till.D.customers.push({ c: 'C1', n: 'Ahmed' });
+  till.D.invoices.push({ no: 'INV-000007', ref: 'INV-1050' });
+  Object.assign(till.COUNTER_STATE, { cmode: 'credit', cust: 'C1' });
+  await press();
+  expect(till.D.invoices[0]).toMatchObject({ no: 'INV-1051', ref: 'INV-1051' });
+  expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash', cart: [] });
+});
+
+test('a price that changes while the bill is open is told, and what was sold meanwhile is named', async () => {
+  const { till, press, device } = openTill();
+  Object.assign(till.item('I0') ?? {}, { p: '110', s: '0' });
+  till.posAll();
+  expect(till.said()).toBe('The total is 128.70 now. Tell the customer, then complete the sale.');
+  till.type('#posTender', '200');
+  device.answer = { ok: false, reason: 'INSUFFICIENT_STOCK' };
+  await press();
+  expect(till.said()).toContain('only 0 of "Item 0" in stock');
+});

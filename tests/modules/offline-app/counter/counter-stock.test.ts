@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { installRefreshCounterStock } from '../../../../public/services/shell-refresh-counter-stock.ts';
+import { installStock } from '../../../../public/services/shell-stock.ts';
+import { send } from '../../../../public/shared/events.ts';
+import type { StockItem } from '../../../../public/shared/shell-records.ts';
+import { openCounter } from '../counter.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+function openStock(goods: readonly Partial<StockItem>[], answer: () => unknown, { waiting = 0, place = '' } = {}) {
+  for (const name of ['DodevaVhellRefreshCounterStock', 'DodevaVhellStock']) Reflect.deleteProperty(globalThis, name);
+  installRefreshCounterStock();
+  installStock();
+  const read = vi.fn(async (_path: string) => answer());
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
+  const context = {};
+  vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 1 });
+  const till = openCounter(goods, [], [() => ({ pendingCount: () => waiting, tillLocation: () => place || null })]);
+  return { till, read, quantities: () => till.D.items.map(({ s }) => s) };
+}
+
+test('the till takes its stock from the server, item by item', async () => {
+  const [tea, rice] = [{ uid: 'tea' }, { uid: 'rice' }];
+  const goods = [tea, rice, {}, { uid: 'oil' }, { uid: 'twin' }, { uid: 'twin' }, { uid: 'new', fresh: true }];
+  const rows = [
+    { id: 'tea', sku: 'X', sellable_qty_exact: '12.50', stock_qty_exact: '90' },
+    { id: 'rice', sku: 'I1', stock_qty: 12.5 },
+    { id: 'soap', sku: 'I2', stock_qty: 12 },
+    { id: 'other', sku: 'I3', sellable_qty_exact: '1' },
+    { id: 'twin', sku: 'I4', sellable_qty_exact: '1' },
+    { id: 'new', sku: 'I6', sellable_qty_exact: '1' },
+  ];
+  const { till, read, quantities } = openStock(goods, () => rows, { place: 'god own' });
+  expect(await till.refreshCounterStock()).toBe(2);
+  expect(read).toHaveBeenCalledWith('/products?location=god%20own');
+  expect(quantities()).toEqual(['12.5', '100', '12', '100', '100', '100', '100']);
+  expect(await till.refreshCounterStock()).toBe(0);
+});
+
+test('stock from the server gives way to what happens here', async () => {
+  const rows = [{ id: 'tea', sellable_qty_exact: '7' }];
+  const goods = [{ uid: 'tea' }];
+  expect(await openStock(goods, () => rows, { waiting: 1 }).till.refreshCounterStock()).toBe(0);
+
+  const sold = openStock(goods, () => {
+    sold.till.setStock('I0', '98');
+    return rows;
+  });
+  expect([await sold.till.refreshCounterStock(), sold.quantities()]).toEqual([0, ['98']]);
+
+  const changed = openStock(goods, () => {
+    send(changed.till.platform.page, 'zarlen:remote-change');
+    return rows;
+  });
+  expect([await changed.till.refreshCounterStock(), changed.quantities()]).toEqual([0, ['100']]);
+});
+
+test('who asks while the stock is being read is answered with what holds afterwards', async () => {
+  const { till, read, quantities } = openStock([{ uid: 'tea' }], () => {
+    if (read.mock.calls.length === 1) {
+      till.setStock('I0', '-82');
+      void till.refreshCounterStock();
+    }
+    return [{ id: 'tea', sellable_qty_exact: '7' }];
+  });
+  await till.refreshCounterStock();
+  expect([read.mock.calls.length, quantities()]).toEqual([2, ['7']]);
+});
+
+test('the stock page says what its figures rest on', () => {
+  const goods = [
+    { uid: 'tea', n: 'Tea', s: '5', k: '10.50' },
+    { uid: 'rice', n: 'Rice', s: '5.0001', k: '2' },
+  ];
+  const { till } = openStock(goods, () => []);
+  till.root.insertAdjacentHTML(
+    'beforeend',
+    '<section id="p-stock" class="on"><p id="stockSub"></p><table id="stkTable"><tbody></tbody></table></section>',
+  );
+  const shown = () => {
+    till.renderStock();
+    const rows = till.$$('#stkTable tr').map((row) => [...row.children].slice(2).map((cell) => cell.textContent));
+    return [till.$('#stockSub')?.textContent, ...rows];
+  };
+  expect(shown()).toEqual([
+    '2 items · 10.0001 last known units · 62.50 estimated value · Last-cost estimate; valuation method and layers are unverified.',
+    ['5.0001', '2.00', '10.00', '—', 'Unverified'],
+    ['5', '10.50', '52.50', '—', 'Unverified'],
+  ]);
+  expect(till.$$('#stkTable .low').map(({ textContent }) => textContent)).toEqual(['5']);
+
+  const row = { product_id: 'tea', sku: 'I0', units: '4', cost_value: '50.00', costing_method: 'FIFO', layer_count: 2 };
+  const reconciliation = { difference: '1.00' };
+  Object.assign(till.STOCK_VALUATION_STATE, { valuation: { items: [row], reconciliation }, read: { state: 'ready' } });
+  const [subtitle, rice, tea] = shown();
+  expect(subtitle).toMatch(/^2 items · Quantity unavailable .* Inventory layers differ from the ledger/);
+  expect([rice, tea]).toEqual([
+    ['—', '—', '—', '—', 'Unverified'],
+    ['4', '12.50', '50.00', '2', 'FIFO'],
+  ]);
+  Object.assign(till.STOCK_VALUATION_STATE, { read: { state: 'error', message: 'The server is busy.' } });
+  expect(shown()[0]).toBe(
+    '2 items · 10.0001 last known units · Value unavailable for some items · The server is busy.',
+  );
+});

@@ -1,0 +1,91 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { closePages, openPages } from '../pages.ts';
+
+afterEach(closePages);
+
+const MODULES = [
+  { id: 'core', name: 'Core', enabled: true },
+  { id: 'inventory', name: 'Stock keeping', enabled: false, can_enable: false, enable_reason: 'Ask support.' },
+  { id: 'payroll', name: 'Payroll', enabled: false },
+];
+
+test('every screen has its page once, and its menu entry below the shell’s own of its group', () => {
+  const { shell } = openPages();
+  shell.installModulePages();
+  const entries = shell.$$('#side .grp-t, #side .nav').map((entry) => entry.dataset.go ?? entry.dataset.grp);
+  expect(entries.slice(3, 10)).toEqual([
+    ...['Sales & Purchases', 'pos', 'invoices', 'bills', 'payments', 'customerorders', 'salesnew'],
+  ]);
+  expect(new Set(entries).size).toBe(entries.length);
+  expect(shell.$$('.mod-host')).toHaveLength(58);
+  expect(shell.$('#side [data-go="selectedrecord"]')).toBeNull();
+});
+
+test('what the business has switched off leaves the menu, and whoever asks for it hears why', async () => {
+  const { shell, platform, shown, said } = openPages({ get: async () => MODULES });
+  shell.go('stock');
+  await shell.refreshMerchantModules();
+  const entry = (page: string) => {
+    const found = shell.$(`#side [data-go="${page}"]`);
+    return [found?.style.display, found?.querySelector('.mod-tag')?.textContent];
+  };
+  expect([entry('lowstock'), entry('returns'), entry('salesnew')]).toEqual([
+    ['none', 'turned off'],
+    ['', 'read offline'],
+    ['', undefined],
+  ]);
+  const isHidden = (page: string) => shell.$(`#p-${page}`)?.getAttribute('aria-hidden');
+  expect([shown(), isHidden('lowstock'), isHidden('payroll')]).toEqual(['dashboard', 'true', null]);
+
+  shell.go('lowstock');
+  shell.go('stock');
+  expect(said()).toBe('Stock & Items · Stock keeping: this module is off for this business. Ask support.');
+  expect(shell.$$('[data-module-gate]')).toHaveLength(1);
+  shell.$('[data-module-gate] button')?.click();
+  expect(shell.$$('[data-module-gate]')).toHaveLength(0);
+
+  // It is switched on there.
+  shell.go('payroll');
+  expect(shown()).toBe('payroll');
+  expect(platform.storage.local.read('zarlen-module-info|t1')).toContain('Ask support.');
+});
+
+test('the reason is known after a reload, before the server has answered', () => {
+  const { shell, platform } = openPages();
+  expect(shell.moduleGateText(null, 'stock', 'advanced-accounting')).toBe(
+    'Stock & Items · Advanced Accounting: this module is off for this business. The business type in Settings decides what there is.',
+  );
+  const kept = { inventory: { name: 'Stock keeping', can_enable: false, enable_reason: 'Ask support.' } };
+  platform.storage.local.write('zarlen-module-info|t2', JSON.stringify(kept));
+  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ tenantId: 't2', role: 'owner' }), generation: () => 2 });
+  expect(shell.moduleGateText(null, 'stock', 'inventory')).toContain('Stock keeping: ');
+});
+
+test('as long as nobody knows the modules, everything is there and no tag guesses', () => {
+  const { shell } = openPages();
+  shell.applyModuleVisibility([]);
+  shell.applyModuleVisibility(null);
+  const entry = shell.$('#side [data-go="lowstock"]');
+  expect([entry?.style.display, entry?.querySelector('.mod-tag')?.outerHTML]).toEqual([
+    '',
+    expect.stringMatching(/aria-busy="true".*><\/span>$/),
+  ]);
+});
+
+test('a list that arrives for the last business, or is none, changes nothing', async () => {
+  const answers: (() => unknown)[] = [];
+  const get = () => new Promise((resolve) => answers.push(() => resolve(MODULES)));
+  const { shell, session } = openPages({ get });
+  const reading = shell.refreshMerchantModules();
+  session.generation += 1;
+  answers[0]?.();
+  await reading;
+  expect(__ZARLEN_MODULES__).toBeNull();
+
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  shell.applyModuleVisibility(['inventory']);
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: async () => ({}) });
+  await shell.refreshMerchantModules();
+  expect([__ZARLEN_MODULES__, warn.mock.calls[0]?.[1]]).toEqual([['inventory'], 'Invalid capability list']);
+});

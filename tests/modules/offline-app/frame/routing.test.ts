@@ -1,0 +1,91 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { closePages, openPages } from '../pages.ts';
+
+afterEach(closePages);
+
+test('the way back leads over the pages that were visited, each once', () => {
+  const { shell, shown } = openPages();
+  for (const page of ['stock', 'stock', 'bills']) shell.go(page);
+  const way: unknown[] = [];
+  while (shell.shellBack()) way.push(shown());
+  expect(way).toEqual(['stock', 'dashboard']);
+  shell.S.authed = false;
+  shell.go('bills');
+  expect(shell.shellBack()).toBe(false);
+});
+
+test('a page that the role may not open leaves the person where they are', () => {
+  vi.stubGlobal('ZarlenWorkspace', { allowed: (page: string) => page !== 'settings' });
+  const { shell, shown, said } = openPages();
+  shell.go('settings');
+  expect([shown(), said()]).toEqual(['dashboard', 'This screen is not available for your role']);
+});
+
+test('leaving asks first while something is at stake, and goes there once it may', () => {
+  const { shell, shown } = openPages();
+  let leave = () => {};
+  vi.stubGlobal('ZarlenDismissal', {
+    guardRoute: vi.fn().mockImplementationOnce((run) => {
+      leave = run;
+      return true;
+    }),
+  });
+  shell.go('bills');
+  expect(shown()).toBe('dashboard');
+  leave();
+  expect(shown()).toBe('bills');
+});
+
+test('no report is open yet: its page is the list of reports', () => {
+  const { shell, shown } = openPages();
+  shell.go('report');
+  expect(shown()).toBe('reports');
+});
+
+test('a screen of the server is drawn again after the book changed, with the query of its address; New Sale never', async () => {
+  const { shell, platform, book } = openPages();
+  const opened: string[] = [];
+  const screen = (name: string) => async (body: HTMLElement, params: URLSearchParams) => {
+    opened.push([name, params].join(' '));
+    body.append(name);
+  };
+  vi.stubGlobal('ZarlenModules', { routes: { '/ledger': screen('ledger'), '/sales/new': screen('sale') } });
+  const visit = async (...target: Parameters<typeof shell.go>) => {
+    shell.go(...target);
+    await platform.settle();
+    shell.go('dashboard');
+  };
+  await visit('generalledger');
+  await visit('generalledger');
+  await visit('salesnew');
+  book.version += 1;
+  await visit('generalledger', false, '#/ledger?tab=gl&acc=1000');
+  await visit('salesnew');
+  expect(opened).toEqual(['ledger tab=gl', 'sale ', 'ledger tab=gl&acc=1000']);
+});
+
+test('a customer chosen in this business waits for the sale form; one of the last business is dropped', () => {
+  const { shell, session, platform, said } = openPages();
+  const { HAND_OFF_STATE } = shell;
+  const ready = () => platform.page.window.dispatchEvent(new Event('zarlen:sale-customers-ready'));
+  const choose = (id: string) => {
+    HAND_OFF_STATE.pendingSaleCustomer = { id, generation: session.generation };
+  };
+  choose('c1');
+  ready();
+  const host = shell.$('#mh-salesnew');
+  if (host) host.innerHTML = '<select id="saleCustomer"><option>walkin</option><option>c1</option></select>';
+  const list = shell.$<HTMLSelectElement>('#saleCustomer');
+  ready();
+  expect(list?.value).toBe('c1');
+
+  choose('c2');
+  ready();
+  expect(said()).toContain('This customer is not in the online sale form yet.');
+  if (list) list.value = 'walkin';
+  choose('c1');
+  session.generation += 1;
+  ready();
+  expect([list?.value, HAND_OFF_STATE.pendingSaleCustomer]).toEqual(['walkin', null]);
+});

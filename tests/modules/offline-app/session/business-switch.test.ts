@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { installBusinessSwitch } from '../../../../public/modules/offline-app/session/business-switch.ts';
+import { openShell } from '../shell.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+function openShop({ locked = false, pending = [0], held = 0, saved = true, sessionOnly = false }) {
+  const switchShop = vi.fn(async () => {});
+  vi.stubGlobal('ZarlenTenantSession', { context: () => null, generation: () => 1 });
+  vi.stubGlobal('ZarlenUploader', { switchShop });
+  const reload = vi.spyOn(location, 'reload').mockReturnValue();
+  const context = { role: 'owner' };
+  vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => 1 });
+  const shell = openShell('', [
+    installBusinessSwitch,
+    () => ({
+      bookLocked: () => locked,
+      bookSessionOnly: () => sessionOnly,
+      pendingCount: () => pending.shift() ?? 0,
+      queueSnapshot: () => ({ pending: 0, held, retrying: 0, byType: {} }),
+      saveBooks: async () => saved,
+    }),
+  ]);
+  return { shell, switchShop, reload };
+}
+
+test.each([
+  ['a locked book', { locked: true }, 'Unlock this book'],
+  ['a record that waits', { pending: [1] }, 'Sync the pending records'],
+  ['a book that is not saved', { saved: false }, 'could not be saved'],
+  ['a record that came meanwhile', { pending: [0, 1] }, 'pending queue changed'],
+])('%s keeps the person in the business', async (_case, state, sentence) => {
+  const { shell, switchShop } = openShop(state);
+  await expect(shell.switchBusiness('t2')).rejects.toThrow(sentence);
+  expect(switchShop).not.toHaveBeenCalled();
+});
+
+test('records that only this page holds are named before they are left behind', async () => {
+  const { shell, switchShop, reload } = openShop({ held: 3, sessionOnly: true });
+  const dialogs = document.createElement('div');
+  dialogs.id = 'overlay-root';
+  document.body.append(dialogs);
+  const answer = async (choice: string) => {
+    const switching = shell.switchBusiness('t2');
+    await vi.waitFor(() => expect(document.body.textContent).toContain('3 records were not accepted'));
+    document.querySelector<HTMLElement>(`[data-c="${choice}"]`)?.click();
+    await switching;
+  };
+  await answer('0');
+  expect(switchShop).not.toHaveBeenCalled();
+  dialogs.replaceChildren();
+  await answer('1');
+  expect([switchShop.mock.calls, reload.mock.calls.length]).toEqual([[['t2']], 1]);
+});

@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { installServerRefusals } from '../../../../public/modules/offline-app/sync/server-refusals.ts';
+import { type SyncPresentation, send } from '../../../../public/shared/events.ts';
+import { openShell } from '../shell.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('a sale that the server refuses is named at once, unlike one of an earlier visit', () => {
+  const refused: string[] = ['old'];
+  const lastError = 'Refused by the server: The period is closed.';
+  const syncStatus = () => ({ waiting: Object.fromEntries(refused.map((id) => [id, { lastError }])) });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { syncStatus });
+  const shell = openShell('', [installServerRefusals]);
+  shell.D.invoices = [{ uid: 'tea', no: 'INV-1043' }];
+  const present = () =>
+    send(shell.platform.page, 'zarlen:sync-presented', { held: refused.length } as SyncPresentation);
+  const said = () => shell.$('#toast')?.textContent;
+  present();
+  expect(said()).toBe('');
+  refused.push('tea');
+  present();
+  expect(said()).toBe('INV-1043 was refused by the server: The period is closed. It stays under Sync & Backup.');
+  refused.push('rice', 'oil');
+  present();
+  expect(said()).toContain('2 records were refused by the server');
+});

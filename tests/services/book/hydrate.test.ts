@@ -1,0 +1,157 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { offlinePayment } from '../../../packages/database/offline/payment.ts';
+import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
+import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { hydration } from '../../../public/services/book/hydrate.ts';
+import type { ShellBook } from '../../../public/shared/shell-records.ts';
+import { idOf } from '../../database/book.ts';
+import { change, entry, openDevice, sale } from '../../local/sync-appliers/feed.ts';
+import { openShellBook } from './pull-book/shell-book.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** A device book with a sale, a purchase and a payment that the server doesn't know yet. */
+function openTrading() {
+  const device = openDevice();
+  const { db } = device;
+  db.run("UPDATE products SET negative_stock = 'allow', cost_price_minor = 1000");
+  const items = [{ productId: idOf('rice'), qty: '0.5' }];
+  offlinePurchase(device, {
+    ...{ supplierId: idOf('mill'), purchaseDate: '2026-03-09', taxMinor: 0, taxCode: 'ZERO', taxRatePpm: 0 },
+    items: items.map((item) => ({ ...item, qty: '0.7', unitCostMinor: 1000 })),
+  });
+  offlineSale(device, {
+    ...{ id: idOf('sale'), customerId: idOf('buyer'), saleDate: '2026-03-09' },
+    items: items.map((item) => ({ ...item, unitPriceMinor: 3001 })),
+  });
+  offlinePayment(device, { partyId: idOf('buyer'), amountMinor: 500, paymentDate: '2026-03-09' });
+  return device;
+}
+
+const named = (name: string) => expect.objectContaining({ uid: idOf(name) });
+
+test('what was posted without the server shows at once, and only what the server has is marked so', () => {
+  const device = openTrading();
+  const book = openShellBook({ journal: [] });
+  const counts = hydration.hydrate(device.db, book);
+  const one = { items: 1, customers: 1, suppliers: 1, invoices: 1, bills: 1, payments: 1 };
+  expect(counts).toEqual({ ...one, journal: book.journal?.length });
+  // The journal is read anew after every start, and then it is no news.
+  expect(counts.changed).toBe(6);
+  expect(book.items).toMatchObject([{ uid: idOf('rice'), c: 'RICE-5', p: 1500, s: '0.2', so: 'server' }]);
+  expect(book.invoices).toMatchObject([{ party: 'Ayesha Traders', amt: 15.01, amtm: '1501', res: 'sale', v6: true }]);
+  expect(book.payments).toMatchObject([{ dir: 1, amtm: '500', sourceId: idOf('1000'), v6: true }]);
+  for (const document of [...book.invoices, ...book.payments]) expect(document).not.toHaveProperty('sy');
+  expect(book.bills).toMatchObject([{ party: 'Ravi Mills', res: 'purchase', sy: expect.any(String) }]);
+
+  const again = hydration.hydrate(device.db, book);
+  expect(again).toEqual(counts);
+  expect(again.changed).toBe(0);
+});
+
+test('a sale waits under its own number until the device book has heard of it from the server', () => {
+  const device = openTrading();
+  const own = { uid: idOf('sale'), no: 'INV-1043', cust: 'CUST-1', amt: '15.01', v6: true, fresh: true };
+  const invoices = [{ ...own, ln: [{ c: 'RICE-5', q: '0.5' }] }];
+  const book = openShellBook({ invoices });
+  hydration.hydrate(device.db, book);
+  expect(invoices).toEqual([{ ...own, ln: expect.anything() }]);
+
+  const [operation] = device.pending().filter(({ entity_type }) => entity_type === 'sale');
+  device.acknowledge(String(operation?.op_id));
+  // What comes back of the person's own sale is no news.
+  expect(hydration.hydrate(device.db, book).changed).toBe(0);
+  expect(invoices).toMatchObject([{ no: 'INV-1043', fresh: false, sy: expect.any(String) }]);
+
+  device.receive(change('sale:CREATE', sale()));
+  expect(hydration.hydrate(device.db, book).changed).toBe(0);
+  expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
+});
+
+test('a document that was taken back before the list heard of its upload leaves it', () => {
+  const device = openTrading();
+  const payment = String(device.db.get('SELECT id FROM payments')?.id);
+  const book = openShellBook({
+    invoices: [{ no: 'INV-1043', uid: idOf('sale'), v6: true, fresh: true }],
+    payments: [{ no: 'RCT-907', uid: payment, dir: 1, v6: true, fresh: true }],
+  });
+  for (const table of ['sales', 'payments']) device.db.run(`UPDATE ${table} SET sync_state = 'deleted'`);
+  hydration.hydrate(device.db, book);
+  expect([book.invoices, book.payments]).toEqual([[], []]);
+});
+
+test('what the shell knows better stays: quantities, codes, ageing and unsent edits', () => {
+  const device = openTrading();
+  const book = openShellBook({
+    items: [{ c: 'OLD-CODE', uid: idOf('rice'), n: 'Rice', s: 7 }],
+    customers: [{ c: 'CUST-1', uid: idOf('buyer'), n: 'Ayesha', a: ['5', 30, 20, 10] }],
+    suppliers: [{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }],
+  });
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ c: 'RICE-5', n: 'Rice 5 kg', s: 7 }]);
+  expect(book.customers).toMatchObject([{ c: 'CUST-1', n: 'Ayesha Traders', a: [0, 30, 20, 10] }]);
+  expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
+});
+
+test('an item that was entered here is no news when it comes back, though its cost stands as it was typed', () => {
+  const { db } = openTrading();
+  const book = openShellBook();
+  hydration.hydrate(db, book);
+  book.items = book.items.map((item) => ({ ...item, k: '10.00' }));
+  expect(hydration.hydrate(db, book).changed).toBe(0);
+  expect(book.items).toMatchObject([{ k: 10 }]);
+});
+
+test('an unsent item makes room for another one that got its code first', () => {
+  const device = openTrading();
+  device.db.run("UPDATE products SET sku = 'SKU-1001'");
+  const book = openShellBook({ items: [{ c: 'SKU-1001', n: 'Salt', s: '5', oq: '5' }] });
+  hydration.hydrate(device.db, book);
+  expect(book.items.map(({ c, n }) => `${c} ${n}`)).toEqual(['SKU-1002 Salt', 'SKU-1001 Rice 5 kg']);
+});
+
+test('what the server deleted or replaced leaves the lists', () => {
+  const device = openTrading();
+  const book = openShellBook({ journal: [] });
+  hydration.hydrate(device.db, book);
+  const provisional = book.journal?.length ?? 0;
+  device.receive(
+    change('sale:CREATE', sale()),
+    change('journal_entry:CREATE', entry()),
+    change('sale:DELETE', { id: idOf('sale') }),
+  );
+  expect(hydration.hydrate(device.db, book).changed).toBeGreaterThan(0);
+  expect(book.invoices).toEqual([]);
+  expect(book.journal).toContainEqual(named('entry'));
+  expect(book.journal).toHaveLength(provisional);
+});
+
+test('amounts are read in the currency of their record', () => {
+  const { db } = openTrading();
+  db.run("UPDATE products SET currency = 'JPY'");
+  const book = openShellBook();
+  hydration.hydrate(db, book);
+  expect(book.items[0]?.p).toBe(150_000);
+  expect(() => hydration.fromMinor('90071992547409931')).toThrow('cannot be represented exactly');
+  expect(() => hydration.fromMinor(null)).toThrow('A required exact hydration amount is unavailable');
+});
+
+test('a table that the book does not have yet costs nothing else', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { db } = openTrading();
+  const all = (sql: string, params: []) => db.all(sql.replace('FROM payments', 'FROM missing'), params);
+  const book: ShellBook = openShellBook();
+  expect(hydration.hydrate({ all }, book)).toMatchObject({ invoices: 1, payments: 0 });
+  expect(warn).toHaveBeenCalledExactlyOnceWith('[hydrate] skipped a query:', expect.any(String));
+});
+
+test('goods are worth what was paid for them last, also where their record has no purchase price', () => {
+  const device = openTrading();
+  device.db.run('UPDATE products SET cost_price_minor = 0');
+  const book = openShellBook();
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ uid: idOf('rice'), k: 10 }]);
+  device.db.run("UPDATE purchases SET status = 'void'");
+  hydration.hydrate(device.db, book);
+  expect(book.items).toMatchObject([{ k: 0 }]);
+});

@@ -1,0 +1,183 @@
+import { randomUUID } from 'node:crypto';
+import { afterEach, expect, test, vi } from 'vitest';
+import { sum } from '../../../../packages/shared/decimal.ts';
+import type { EntityName } from '../../../../packages/sync/entity-kinds.ts';
+import type { SyncPullPage } from '../../../../packages/sync/wire.ts';
+import { hydration } from '../../../../public/services/book/hydrate.ts';
+import { pullBook } from '../../../../public/services/book/pull-book.ts';
+import type { ShellBook, SyncMarks } from '../../../../public/shared/shell-records.ts';
+import { openBusiness } from '../../../local/sync-appliers/devices.ts';
+import type { Answer, Client } from '../../../server/harness.ts';
+import { digestOf } from '../../../server/ledger/digest.ts';
+import { contentOf, openShellBook } from './shell-book.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** Everything that the screens of the server can do to a book, with something taken back of each kind. */
+async function trade(owner: Client): Promise<void> {
+  const { id: spices } = await owner.post('/categories', { name: 'Spices' });
+  const product = (name: string, more: object) =>
+    owner.post('/products', { name, sku: name.toUpperCase(), purchase_price: '100', selling_price: '150.50', ...more });
+  const rice = await product('Rice', { opening_qty: '40' });
+  const salt = await product('Salt', { opening_qty: '0.1', category_id: spices, tax_class: 'zero' });
+  await owner.delete(`/products/${(await product('Mistake', {})).id}`);
+  await owner.patch(`/products/${(await product('Old stock', {})).id}/status`, { active: false });
+
+  const buyer = await owner.post('/customers', { name: 'Ayesha Traders', opening_balance: '1250.50' });
+  await owner.post('/customers', { name: 'Ayesha  traders' });
+  const mill = await owner.post('/suppliers', { name: 'Ravi Mills', phone: '0300 1234567' });
+
+  const adjust = (qty_delta: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: salt.id, qty_delta }] });
+  await adjust('0.2');
+  await owner.post(`/stock-adjustments/${(await adjust('-0.3')).id}/reverse`, {});
+
+  const items = (qty: string, price: object) => [{ id: randomUUID(), product_id: rice.id, qty, ...price }];
+  const sell = (qty: string) =>
+    owner.post('/sales', { customer_id: buyer.id, items: items(qty, { unit_price: '150.50' }) });
+  const sale = await sell('2.5');
+  await owner.post(`/sales/${(await sell('1')).id}/reverse`, {});
+  const cost = { unit_cost: '90' };
+  const buy = (qty: string) =>
+    owner.post('/purchases', { supplier_id: mill.id, items: [...items(qty, cost), ...items('1', cost)] });
+  const purchase = await buy('4');
+  await owner.post(`/purchases/${(await buy('3')).id}/reverse`, {});
+  const goods = (qty: string) => ({ items: [{ product_id: rice.id, qty }] });
+  await owner.post('/returns', { sale_id: sale.id, ...goods('0.5') });
+  await owner.post(`/returns/${(await owner.post('/returns', { sale_id: sale.id, ...goods('1') })).id}/reverse`, {});
+  await owner.post('/purchase-returns', { purchase_id: purchase.id, ...goods('0.75') });
+
+  await owner.post('/delivery-challans', {
+    party_id: buyer.id,
+    reason: 'Sample',
+    items: [{ product_id: rice.id, qty: '1.25' }],
+  });
+  const [income]: Answer[] = (await owner.get('/accounts')).filter(({ code }: Answer) => code === '4900');
+  const line = { description: 'Milling', quantity: '3', unit_price: '400', account_id: income.id };
+  const terms = { party_id: buyer.id, issue_date: '2026-03-10', due_date: '2026-04-09', items: [line] };
+  await owner.post(`/invoices/${(await owner.post('/invoices', terms)).id}/post`, {});
+  const spend = () => owner.post('/expenses', { category: 'Tea', amount: '75' });
+  await owner.post(`/expenses/${(await spend()).id}/reverse`, {});
+  await spend();
+
+  const pay = (party: Answer, direction: string) =>
+    owner.post('/payments', { party_id: party.id, direction, amount: '100' });
+  await pay(buyer, 'receipt');
+  await owner.post(`/payments/${(await pay(mill, 'disbursement')).id}/reverse`, {});
+  await pay(mill, 'disbursement');
+}
+
+/** Takes over everything that the server tells, in pages of this size. */
+async function pull(owner: Client, book: ShellBook, size = 500): Promise<number> {
+  for (let since = 0; ; ) {
+    const page: SyncPullPage = await owner.get(`/sync/pull?since=${since}&limit=${size}`);
+    expect(pullBook.apply(page.changes, book, { accountInUse: () => false }).cursor).toBe(page.cursor);
+    since = page.cursor;
+    if (!page.has_more) return since;
+  }
+}
+
+type Rows = readonly (SyncMarks & { res?: string; drm?: string })[] | undefined;
+
+const LISTS: Readonly<Record<EntityName, (book: ShellBook) => Rows>> = {
+  account: ({ accounts }) => accounts,
+  warehouse: ({ warehouses }) => warehouses,
+  fiscal_period: ({ periods }) => periods,
+  category: ({ categories }) => categories,
+  bank_account: ({ banks }) => banks,
+  party: ({ customers, suppliers }) => [...customers, ...suppliers],
+  product: ({ items }) => items,
+  employee: ({ employees }) => employees,
+  fixed_asset: ({ assets }) => assets,
+  purchase: ({ bills }) => bills.filter(({ res }) => res === 'purchase'),
+  sale: ({ invoices }) => invoices.filter(({ res }) => res === 'sale'),
+  invoice: ({ invoices }) => invoices.filter(({ res }) => res === 'invoice'),
+  bill: ({ bills }) => bills.filter(({ res }) => res === 'bill'),
+  payment: ({ payments }) => payments,
+  expense: ({ journal }) => journal?.filter(({ drm }) => drm === undefined),
+  return: ({ returns }) => returns,
+  delivery_challan: ({ gdns }) => gdns,
+  credit_note: ({ creditNotes }) => creditNotes,
+  customer_order: ({ salesOrders = [], purchaseOrders = [] }) => [...salesOrders, ...purchaseOrders],
+  stock_adjustment: ({ adjustments }) => adjustments,
+  attendance: ({ attendance }) => attendance,
+  journal_entry: ({ journal }) => journal?.filter(({ drm }) => drm !== undefined),
+  stock_movement: ({ stockMoves }) => stockMoves,
+  opening_stock: ({ openingStock }) => openingStock,
+};
+
+/** The shell's records of these kinds, as the server's manifest counts its own. */
+const manifestOf = (book: ShellBook, kinds: object) =>
+  Object.fromEntries(
+    Object.keys(kinds).map((kind) => {
+      const ids = (LISTS[kind as EntityName](book) ?? []).flatMap(({ uid }) => uid ?? []);
+      return [kind, { count: ids.length, digest: digestOf(ids) }];
+    }),
+  );
+
+/** What people read in the lists that the device book fills too. It has no invoices without goods. */
+const shownIn = ({ items, customers, suppliers, invoices, bills, payments }: ShellBook) => {
+  const documents = [...invoices.filter(({ res }) => res === 'sale'), ...bills, ...payments].map(
+    ({ uid, no, dt, party, amt, amtm }) => [uid, no, dt, party, amt, amtm],
+  );
+  const parties = [...customers, ...suppliers].map(({ uid, n, p, a, obm, nameDup }) => [uid, n, p, a, obm, nameDup]);
+  const goods = items.filter(({ arch }) => !arch).map(({ uid, c, n, p, k }) => [uid, c, n, p, k]);
+  return [...documents, ...parties, ...goods].map((row) => JSON.stringify(row)).sort();
+};
+
+test('the shell holds what the server holds, however the feed is cut and however often it comes', async () => {
+  const { owner, device } = await openBusiness();
+  await trade(owner);
+  const book = openShellBook();
+  const upto = await pull(owner, book);
+  const { entities } = await owner.get(`/sync/manifest?upto=${upto}`);
+  expect(manifestOf(book, entities)).toEqual(entities);
+
+  const products: Answer[] = await owner.get('/products');
+  const stock = Object.fromEntries(products.map(({ id, stock_qty }) => [id, stock_qty]));
+  const stockOf = ({ items }: ShellBook) =>
+    Object.fromEntries(items.flatMap(({ uid, s, arch }) => (arch ? [] : [[uid, s]])));
+  expect(stockOf(book)).toEqual(stock);
+  const salt = products.find(({ sku }) => sku === 'SALT');
+  expect(book.items.find(({ uid }) => uid === salt.id)).toMatchObject({ s: salt.stock_qty, g: 'Spices', t: 0 });
+  const { rows, totD } = await owner.get('/ledger/trial-balance');
+  const sold = book.invoices.filter(({ st }) => st !== 'void').flatMap(({ sln = [] }) => sln);
+  const revenue = rows.find(({ code }: Answer) => code === '4000');
+  expect(globalThis.Money?.format(sum(sold.map(({ revm }) => BigInt(revm ?? 0))))).toBe(revenue.net_credit);
+  expect(globalThis.Money?.format(sum((book.journal ?? []).map(({ drm }) => BigInt(drm ?? 0))))).toBe(totD);
+
+  const before = contentOf(book);
+  const cut = openShellBook();
+  await pull(owner, cut, 7);
+  expect(contentOf(cut)).toEqual(before);
+  for (const size of [500, 7]) await pull(owner, book, size);
+  expect(contentOf(book)).toEqual(before);
+
+  const till = device('till-1');
+  await till.pull();
+  const hydrated = openShellBook();
+  hydration.hydrate(till.db, hydrated);
+  expect(shownIn(hydrated)).toEqual(shownIn(book));
+  expect(stockOf(hydrated)).toEqual(stock);
+  // What the device book counted already isn't added when the shell's own pull gets there.
+  await pull(owner, hydrated);
+  expect(stockOf(hydrated)).toEqual(stock);
+  expect(shownIn(hydrated)).toEqual(shownIn(book));
+
+  hydration.hydrate(till.db, book);
+  const complete = contentOf(book);
+  expect(hydration.hydrate(till.db, book).changed).toBe(0);
+  expect(contentOf(book)).toEqual(complete);
+  expect(manifestOf(book, entities)).toEqual(entities);
+
+  // Earlier releases kept nothing beside the quantity.
+  const older = { ...structuredClone(book), items: book.items.map(({ fed, upto, ...item }) => item) };
+  hydration.hydrate(till.db, older);
+
+  const rice = products.find(({ sku }) => sku === 'RICE');
+  await owner.post('/sales', { items: [{ product_id: rice.id, qty: '5', unit_price: '150.50' }] });
+  for (const shell of [book, hydrated, older]) {
+    await pull(owner, shell);
+    expect(stockOf(shell)).toEqual({ ...stock, [rice.id]: String(Number(rice.stock_qty) - 5) });
+  }
+});

@@ -1,0 +1,238 @@
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createBookLock } from '../../../public/services/book/book-lock.ts';
+import { createVault } from '../../../public/services/book/vault.ts';
+import type { Vault } from '../../../public/shared/vault.ts';
+import { fakePhone } from '../../fakes/phone.ts';
+import { memoryDisk, type PhoneDisk } from '../../fakes/phone-disk.ts';
+import { type FakePlatform, fakePlatform } from '../../fakes/platform.ts';
+
+const KEY = 'dodevav_book_v1:shop';
+const FILE = `DATA/vault/${KEY}.json`;
+
+let disk: PhoneDisk;
+let phone: ReturnType<typeof fakePhone>;
+let platform: FakePlatform;
+let vault: Vault;
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  disk = memoryDisk();
+  phone = fakePhone({ disk });
+  platform = fakePlatform({ phone: phone.bridge });
+  vault = createVault(platform);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const painted = () => platform.storage.local.readJson(KEY);
+const breakIndexedStore = () =>
+  vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+    throw new Error('Internal error');
+  });
+
+async function setPin() {
+  const lock = createBookLock(platform);
+  vi.stubGlobal('ZarlenBookLock', lock);
+  await lock.configure('shop');
+  await lock.setPin('482916');
+  return lock;
+}
+
+test('each place keeps a copy, and any one of them brings the book back', async () => {
+  expect(vault.backends()).toEqual(['indexeddb', 'filesystem', 'localstorage']);
+  expect(await vault.load(KEY)).toEqual({ found: false, payload: null, from: null, saved_at: null });
+
+  const saved_at = platform.clock.iso();
+  expect(await vault.save(KEY, ['tea'])).toEqual({
+    ok: true,
+    wrote: ['indexeddb', 'filesystem', 'localstorage'],
+    failed: [],
+    saved_at,
+    sealed: false,
+  });
+  const found = { found: true, payload: ['tea'], saved_at, stale: [], plain: true, sessionOnly: false };
+  expect(await vault.load(KEY)).toEqual({ ...found, from: 'indexeddb', missing: [] });
+
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const cleared = createVault(platform);
+  expect(await cleared.load(KEY)).toEqual({ ...found, from: 'filesystem', missing: ['indexeddb'] });
+  await disk.set(FILE, '{"v":1,');
+  expect(await cleared.load(KEY)).toMatchObject({ from: 'localstorage', missing: ['indexeddb', 'filesystem'] });
+});
+
+test('local storage is written at most every 15 seconds, and when the page is left', async () => {
+  await vault.save(KEY, 1);
+  await platform.advance(5_000);
+  expect((await vault.save(KEY, 2)).wrote).toContain('localstorage');
+  await vault.save('other', 2);
+  await platform.advance(9_999);
+  expect(painted()).toMatchObject({ payload: 1 });
+  await platform.advance(1);
+  expect(painted()).toMatchObject({ payload: 2 });
+  expect(platform.storage.local.readJson('other')).toMatchObject({ payload: 2 });
+
+  await vault.save(KEY, 3);
+  platform.turn('hidden');
+  expect(painted()).toMatchObject({ payload: 3 });
+});
+
+describe('a place that refuses a save', () => {
+  test('loses its outdated copy when another place took it', async () => {
+    await vault.save(KEY, 1);
+    await platform.advance(15_000);
+    platform.storage.local.refuses = 'writes';
+    const error = 'The quota has been exceeded.';
+    expect(await vault.save(KEY, 2)).toMatchObject({
+      ok: true,
+      wrote: ['indexeddb', 'filesystem'],
+      failed: [{ name: 'localstorage', ok: false, error }],
+    });
+    platform.storage.local.refuses = 'nothing';
+    expect(painted()).toBeUndefined();
+  });
+
+  test('loses it also when the refusal comes late', async () => {
+    await vault.save(KEY, 1);
+    await vault.save(KEY, 2);
+    platform.storage.local.refuses = 'writes';
+    await platform.advance(15_000);
+    platform.storage.local.refuses = 'nothing';
+    expect(painted()).toBeUndefined();
+  });
+
+  test('keeps the last good copy when nobody took it', async () => {
+    await vault.save(KEY, 1);
+    breakIndexedStore();
+    await phone.controls.fail('storage full');
+    platform.storage.local.refuses = 'writes';
+    const restarted = createVault(platform);
+    expect(await restarted.save(KEY, 2)).toMatchObject({ ok: false, wrote: [], failed: { length: 3 } });
+    platform.storage.local.refuses = 'nothing';
+    expect(painted()).toMatchObject({ payload: 1 });
+    expect(await restarted.load(KEY)).toMatchObject({ payload: 1, from: 'filesystem' });
+  });
+});
+
+test('where local storage is the only place, nothing is called saved before it is written', async () => {
+  breakIndexedStore();
+  platform = fakePlatform();
+  vault = createVault(platform);
+  await vault.save(KEY, 1);
+  expect(await vault.save(KEY, 2)).toMatchObject({ ok: true, wrote: ['localstorage'] });
+  expect(painted()).toMatchObject({ payload: 2 });
+  platform.storage.local.refuses = 'writes';
+  expect(await vault.save(KEY, 3)).toMatchObject({ ok: false });
+});
+
+test('a place that gives no answer may hold the book, and is asked again', async () => {
+  await vault.save(KEY, 1);
+  await disk.delete(FILE);
+  platform.storage.local.remove(KEY);
+  const restarted = createVault(platform);
+  const broken = breakIndexedStore();
+  expect(await restarted.load(KEY)).toMatchObject({ found: false, unanswered: ['indexeddb'] });
+  broken.mockRestore();
+  expect(await restarted.load(KEY)).toMatchObject({ payload: 1 });
+});
+
+test('a removed book stays removed', async () => {
+  await vault.save(KEY, 1);
+  const saving = vault.save(KEY, 2);
+  expect(await vault.remove(KEY)).toBe(true);
+  await saving;
+  await platform.advance(15_000);
+  expect(painted()).toBeUndefined();
+  expect(await vault.load(KEY)).toMatchObject({ found: false });
+});
+
+test('the last save wins, also after the device’s clock was set back', async () => {
+  await vault.save(KEY, 'old');
+  const earlier = fakePlatform({ now: '2020-01-01T00:00:00.000Z' });
+  const later = createVault(earlier);
+  await later.load(KEY);
+  await Promise.all([later.save(KEY, 'new'), later.save(KEY, 'newest')]);
+  expect(await later.load(KEY)).toMatchObject({ payload: 'newest', from: 'indexeddb' });
+  expect(await vault.load(KEY)).toMatchObject({
+    payload: 'newest',
+    saved_at: '2026-03-02T09:00:00.002Z',
+    stale: ['filesystem', 'localstorage'],
+  });
+});
+
+describe('with a book lock', () => {
+  test('a browser without a PIN keeps the book in the memory of the page', async () => {
+    platform = fakePlatform();
+    const lock = createBookLock(platform);
+    vi.stubGlobal('ZarlenBookLock', lock);
+    await lock.configure('shop');
+    vault = createVault(platform);
+    const book = { sales: [1] };
+    expect(await vault.save(KEY, book)).toMatchObject({
+      ok: true,
+      wrote: ['session'],
+      sealed: false,
+      sessionOnly: true,
+    });
+    book.sales.length = 0;
+    expect(await vault.load(KEY)).toMatchObject({ payload: { sales: [1] }, from: 'session', plain: true });
+    expect(await createVault(platform).load(KEY)).toMatchObject({ found: false });
+
+    await lock.setPin('482916');
+    expect(await vault.save(KEY, book)).toMatchObject({ wrote: ['indexeddb', 'localstorage'], sealed: true });
+    expect(await vault.load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
+  });
+
+  test('nothing readable is left on the device, and a locked book is never an empty one', async () => {
+    await vault.save(KEY, 'secret');
+    const lock = await setPin();
+    await vault.save(KEY, 'secret');
+    await platform.advance(15_000);
+    expect(`${await disk.get(FILE)}${platform.storage.local.read(KEY)}`).not.toContain('secret');
+
+    // A plain copy of an earlier time lies about.
+    platform.storage.local.write(KEY, JSON.stringify({ v: 1, saved_at: '2020-01-01T00:00:00.000Z', payload: 'old' }));
+    lock.lock();
+    await expect(vault.save(KEY, 'empty')).rejects.toMatchObject({ code: 'BOOK_LOCKED' });
+    expect(await vault.load(KEY)).toMatchObject({ found: false, locked: true, payload: null, from: 'indexeddb' });
+    await lock.unlock('482916');
+    expect(await vault.load(KEY)).toMatchObject({ payload: 'secret', stale: ['localstorage'] });
+  });
+
+  test('a book is sealed with the key of its own business, however long its save takes', async () => {
+    const lock = await setPin();
+    const saving = vault.save(KEY, 'ours');
+    await lock.configure('other shop');
+    await saving;
+    await lock.setPin('482916');
+    await expect(vault.load(KEY)).rejects.toMatchObject({ code: 'BOOK_UNREADABLE' });
+    await lock.configure('shop');
+    await lock.unlock('482916');
+    expect(await vault.load(KEY)).toMatchObject({ payload: 'ours' });
+  });
+});
+
+describe('the person is told whether the browser may evict the books', () => {
+  const busy = async (): Promise<boolean> => {
+    throw new Error('busy');
+  };
+  test.each([
+    ['This browser cannot guarantee storage; export backups regularly.', {}, false, false],
+    ['Already granted.', { persisted: async () => true, persist: busy }, true, true],
+    ['Granted — the system will not evict your books.', { persist: async () => true }, true, true],
+    ['Add Zarlen to your home screen', { persist: async () => false }, true, false],
+    ['Could not ask for durable storage: busy', { persist: busy }, true, false],
+  ])('%s', async (reason, browser, supported, persisted) => {
+    const answer = await createVault(fakePlatform(), browser).requestPersistence();
+    expect(answer).toEqual({ supported, persisted, reason: expect.stringContaining(reason) });
+  });
+});
+
+test('the space in use is told in per cent', async () => {
+  const estimate = (browser: Parameters<typeof createVault>[1]) => createVault(platform, browser).estimate();
+  const unknown = { supported: false, usage: 0, quota: 0, percent: 0 };
+  expect(await estimate({ estimate: async () => ({ usage: 1, quota: 800 }) })).toMatchObject({ percent: 0.1 });
+  expect(await estimate({ estimate: async () => ({}) })).toEqual({ ...unknown, supported: true });
+  expect(await estimate({ estimate: () => Promise.reject(new Error()) })).toEqual(unknown);
+  expect(await estimate({})).toEqual(unknown);
+});

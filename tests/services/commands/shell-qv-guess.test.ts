@@ -1,0 +1,48 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { guessMarkup } from '../../../public/services/commands/shell-qv-guess.ts';
+import type { SpokenEntry } from '../../../public/shared/voice-entry.ts';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
+
+function guess(entry: Partial<SpokenEntry> | Error, { words = 'some words', isOnline = true } = {}): string {
+  const parse = () => {
+    if (entry instanceof Error) throw entry;
+    return { problems: [], ...entry };
+  };
+  vi.stubGlobal('ZarlenVoiceEntry', { parse });
+  const markup = guessMarkup(words, { accounts: () => [], currency: 'PKR', isOnline });
+  return markup.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ');
+}
+
+const cash = { code: '1000', name: 'Cash <b>' };
+
+test.for<[Partial<SpokenEntry>, ...string[]]>([
+  [
+    { kind: 'receipt', amount: '5000', debit: cash, credit: { code: '' }, payee: 'Ahmed' },
+    'Money received · PKR 5,000',
+    'Debit Cash &lt;b&gt; (1000)',
+    'Credit Customer receivable',
+  ],
+  [
+    { kind: 'payment', amount: '20', debit: null, credit: cash, payee: 'Bilal' },
+    'Money paid · PKR 20',
+    'Debit Supplier payable',
+  ],
+  [{ kind: 'transfer', amount: '20', debit: null, credit: cash }, 'Account transfer', 'Choose actual debit account'],
+  [
+    { kind: 'payment', amount: null, problems: ['How much?', 'Who?', 'When?'] },
+    'Needs clarification: How much? · Who?',
+  ],
+  [{}, 'Add a clear amount'],
+])('%o is shown as it would be entered', ([entry, ...texts]) => {
+  for (const text of texts) expect(guess(entry)).toContain(text);
+});
+
+test('what cannot be read is left to the review', () => {
+  expect(guess({}, { words: '' })).toContain('Type or record who');
+  expect(guess({}, { words: 'a'.repeat(1_001) })).toContain('Review the full instruction');
+  expect(guess(new Error('No chart'))).toContain('Account suggestions unavailable');
+  expect(guess({ kind: 'transfer', amount: '1' }, { isOnline: false })).toContain('Offline preview only');
+});

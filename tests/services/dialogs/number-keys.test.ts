@@ -1,0 +1,19 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { installNumberKeys } from '../../../public/services/dialogs/number-keys.ts';
+
+test('Urdu digits are read as a number, also those that a keyboard hands over at the end', () => {
+  installNumberKeys();
+  document.body.innerHTML = '<input inputmode="decimal">';
+  const field = document.querySelector('input') as HTMLInputElement;
+  const read: string[] = [];
+  field.addEventListener('input', () => read.push(field.value));
+  const type = (value: string, event: Event) => {
+    field.value = value;
+    field.dispatchEvent(event);
+  };
+  type('۱٬۵۰۰٫۵', new InputEvent('input', { bubbles: true }));
+  type('۲۰', new InputEvent('input', { bubbles: true, isComposing: true }));
+  type('۲۰', new CompositionEvent('compositionend', { bubbles: true }));
+  expect(read).toEqual(['1,500.5', '۲۰', '20']);
+});

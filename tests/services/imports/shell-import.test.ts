@@ -1,0 +1,293 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { installImports } from '../../../public/modules/offline-app/book/imports.ts';
+import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
+import { toCSV } from '../../../public/services/files/csv-cell.ts';
+import { installChartShapedFile } from '../../../public/services/imports/shell-chart-shaped-file.ts';
+import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
+import { refusedFile } from '../../../public/services/imports/shell-import/refusals.ts';
+import { installImport } from '../../../public/services/imports/shell-import.ts';
+import { installImportOpeningBalances } from '../../../public/services/imports/shell-import-opening-balances.ts';
+import { installOpeningBalanceLine } from '../../../public/services/imports/shell-opening-balance-line.ts';
+import { installPartyShapedFile } from '../../../public/services/imports/shell-party-shaped-file.ts';
+import type { FakeRequest } from '../../fakes/network.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
+import { openShell, type TestShell } from '../../modules/offline-app/shell.ts';
+
+let shell: TestShell;
+
+beforeEach(() => {
+  const platform = fakePlatform();
+  const names = ['Import', 'ImportOpeningBalances', 'OpeningBalanceLine', 'ChartShapedFile', 'PartyShapedFile'];
+  for (const name of names) Reflect.deleteProperty(globalThis, `DodevaVhell${name}`);
+  installChartShapedFile();
+  installPartyShapedFile();
+  installOpeningBalanceLine();
+  installImportOpeningBalances(platform);
+  installImport(platform);
+  const rest = {
+    ...{ newUid: platform.random.uuid, persist: vi.fn(), syncUI: vi.fn(), pullNow: vi.fn(async () => 0) },
+  };
+  shell = openShell('<div id="overlay-root"></div>', [installUpload, installImports, () => rest], platform);
+  shell.S.online = true;
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const toast = () => shell.$('#toast')?.textContent;
+/** Answers every row as imported, and keeps what was sent. */
+function answerImports(path: string) {
+  const sent: Record<string, unknown>[] = [];
+  shell.platform.network.answer(`POST /api${path}`, ({ body }: FakeRequest) => {
+    const { rows, products } = body as Record<string, Record<string, unknown>[]>;
+    const part = rows ?? products ?? [];
+    sent.push(...part);
+    return { body: { imported: part.length, created: part.length } };
+  });
+  return sent;
+}
+
+test.each(Object.entries(TEMPLATES).filter(([kind]) => kind !== 'opening'))(
+  'the template of %s can be imported as it is',
+  async (kind, { columns, examples }) => {
+    const path = { customers: '/import/customers', suppliers: '/import/suppliers', items: '/products/bulk-import' }[
+      kind
+    ];
+    const own: Record<string, string> = { taxcodes: 'tax-codes', taxrates: 'tax-rates', bankaccounts: 'bank-accounts' };
+    answerImports(path ?? `/import/${own[kind] ?? kind}`);
+    expect(await shell.importCSV(kind, toCSV(columns, examples))).toMatchObject({ ok: true, n: examples.length });
+  },
+);
+
+describe('a file with a wrong row is refused whole, with the row', () => {
+  const accounts = 'code,name,classification,opening_balance';
+  const items = 'sku,name,unit_cost,total_value,opening_qty,sale_price,tax_rate';
+  test.each<[kind: string, head: string, row: string, problem: string]>([
+    ['customers', 'name,code', 'Ali,C-1\nNoor,C-1', 'duplicate code C-1'],
+    ['customers', 'name,phone', 'Ali,0300-1\nALI,03001', 'row 3: ALI is in this file before'],
+    ['customers', 'customer,phone', 'Ali,0300-1', 'this file has no column "name"'],
+    ['customers', 'name,opening_balance', 'Ali,"12,50"', 'Ali opening is not a number or valid amount'],
+    ['customers', 'name,credit_limit', 'Ali,-5', 'Ali credit limit cannot be negative'],
+    ['accounts', accounts, '4000,Sales Revenue,revenue,100', '4000 is revenue; conversion openings belong'],
+    ['accounts', accounts, '1000,Cash,asset,0', '1000 already exists as Cash in Hand (asset)'],
+    ['items', items, 'A,Tea,,,"1,000",,', 'A opening qty is not an exact non-negative quantity'],
+    ['items', items, 'A,Tea,,,1.00001,,', 'A opening qty is not an exact non-negative quantity'],
+    ['items', items, 'A,Tea,,,5,,', 'A has opening qty but no unit cost or total value'],
+    ['items', items, 'A,Tea,,50,,,', 'A has a total value but no opening qty'],
+    ['items', items, 'A,Tea,3744,93600.27,25,,', 'A unit cost x qty is 93600.00 but total value says 93600.27'],
+    ['items', items, 'A,Tea,,,,,standard', 'A tax rate is not a number'],
+    ['journal', 'date,debit_account,credit_account,amount', '2026-08-01,1000,3000,0', 'row 2 amount must be'],
+    ['journal', 'date,debit_account,credit_account,amount', '01/08/2026,1000,3000,5', '01/08/2026 could be two'],
+    ['taxrates', 'tax_code,rate_percent,valid_from', 'GST,17.12345,2026-01-01', 'row 2 rate_percent must have'],
+  ])('%s: %s %s', async (kind, head, row, problem) => {
+    const outcome = await shell.importCSV(kind, `${head}\n${row}`);
+    expect(outcome).toMatchObject({ ok: false, error: expect.stringContaining(problem) });
+    expect(toast()).toContain(`Import refused: ${problem}`);
+    expect(shell.platform.network.requests).toEqual([]);
+    expect([shell.D.customers, shell.D.items]).toEqual([[], []]);
+  });
+});
+
+test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {
+  const sent = answerImports('/products/bulk-import');
+  const file =
+    'name,sku,total_value,opening_qty,sale_price,tax_rate\nTea,A,29.61,6.0,"1,25,000",18%\nRice,,"3,744",1,,';
+  await shell.importCSV('items', file);
+  expect(sent).toMatchObject([
+    { sku: 'A', purchase_price: '4.94', opening_qty: '6', selling_price: '125000.00', tax_class: 'standard' },
+    { sku: 'SKU-1002', purchase_price: '3744.00', opening_qty: '1', selling_price: '0.00', tax_class: 'zero' },
+  ]);
+  expect(shell.D.items).toEqual([]);
+});
+
+describe('records that are there already', () => {
+  test('take only the cells that were filled, and keep a posted balance', async () => {
+    const ali = {
+      c: 'CUST-001',
+      n: 'Ali',
+      p: '0300-1234567',
+      obm: '5000',
+      clm: '900',
+      lim: '9.00',
+      uid: 'a',
+      sy: 'now',
+    };
+    const noor = { c: 'CUST-002', n: 'Noor', p: '—', obm: '0' };
+    shell.D.customers.push({ ...ali }, { ...noor });
+    shell.S.online = false;
+    const file = 'name,phone,opening_balance,credit_limit\nALI,,77,\nNoor,0321-1,12,\nNoor,0333-2,,';
+    expect(await shell.importCSV('customers', file)).toMatchObject({ created: 1, updated: 2, skipped: 0 });
+    expect(shell.D.customers).toMatchObject([
+      { c: 'CUST-001', n: 'ALI', p: '0300-1234567', obm: '5000', clm: '900' },
+      { c: 'CUST-002', p: '0321-1', obm: '1200' },
+      { c: 'CUST-003', n: 'Noor', p: '0333-2' },
+    ]);
+  });
+
+  test('keep their stock, price and cost when a list says nothing of them', async () => {
+    const known = { c: 'A', n: 'Tea', g: 'Drinks', p: '50', k: '40', s: '7', oq: '10', t: 1 as const };
+    shell.D.items.push({ ...known }, { ...known, c: 'B', n: 'Rice', uid: 'b', sy: 'now' });
+    shell.S.online = false;
+    // Three of the ten were sold; what the server knows moves by documents alone.
+    const file = 'name,sku,sale_price,opening_qty\nTea,A,55,12\nRice,B,60,99';
+    expect(await shell.importCSV('items', file)).toMatchObject({ updated: 2 });
+    expect(shell.D.items).toMatchObject([
+      { ...known, p: '55.00', s: '9', oq: '12' },
+      { ...known, c: 'B', n: 'Rice', p: '60.00' },
+    ]);
+  });
+
+  test('are found again where two of them bear one name', async () => {
+    shell.S.online = false;
+    const file = 'name,sale_price\nLays,30\nLays,50';
+    expect(await shell.importCSV('items', file)).toMatchObject({ created: 2 });
+    expect(await shell.importCSV('items', file)).toMatchObject({ created: 0, skipped: 2 });
+  });
+
+  test('get another name only after the person agreed', async () => {
+    shell.D.customers.push({ c: 'CUST-001', n: 'Ali' }, { c: 'CUST-002', n: 'Noor' });
+    const importing = shell.importCSV('customers', 'name,code\nBilal,CUST-001');
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Ali becomes Bilal'));
+    shell.$('[data-c="0"]')?.click();
+    expect(await importing).toMatchObject({ ok: false, error: 'Import cancelled: nothing was saved' });
+    expect(shell.D.customers[0]).toEqual({ c: 'CUST-001', n: 'Ali' });
+    shell.D.employees.push({ c: 'EMP-001', n: 'Sana' });
+    const hiring = shell.importCSV('employees', 'name,employee_no\nBilal,EMP-001');
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Sana becomes Bilal'));
+    shell.$('[data-c="0"]')?.click();
+    expect(await hiring).toMatchObject({ ok: false });
+    const taken = await shell.importCSV('customers', 'name,code\nNoor,CUST-001');
+    expect(taken.error).toBe('Another customer is already called "Noor"');
+  });
+});
+
+describe('a list of another kind is recognised', () => {
+  const ledger = 'Accounts Payable,\nAccrued Liabilities,\nAli,';
+  test.each<[kind: string, file: string, refused: string | undefined]>([
+    ['customers', 'name,sub_classification\nAli,x', 'chart-shaped'],
+    ['suppliers', 'name,code\nCash in Hand,\nInventory,\nRent,\nAli,', 'chart-shaped'],
+    ['suppliers', 'name,code\nA,1000\nB,1100\nC,1200', 'chart-shaped'],
+    ['suppliers', `name,code\n${ledger}`, 'chart-shaped'],
+    ['suppliers', 'name,code\nRent,\nInventory,', undefined],
+    ['suppliers', 'name,code\nAccrued Expense,\nSales,\nAli,', undefined],
+    ['items', 'name,phone\nA,1\nB,2\nC,3', 'party-shaped'],
+    ['items', 'name,phone,sku\nA,1,a\nB,2,b\nC,3,c', undefined],
+    ['items', 'name,credit_limit\nA,1', 'party-shaped'],
+  ])('%s: %j', async (kind, file, refused) => {
+    expect((await shell.importCSV(kind, file)).refused).toBe(refused);
+  });
+});
+
+describe('a long import', () => {
+  const file = (count: number) =>
+    `name,opening_balance\n${Array.from({ length: count }, (_, at) => `C${at},1`).join('\n')}`;
+
+  test('is numbered over its parts, and names what wasn’t sent when the server fails', async () => {
+    const { network } = shell.platform;
+    const row = (number: number) => ({ row: number, ok: false, error: 'Too long' });
+    network.answer(
+      'POST /api/import/customers',
+      { body: { imported: 500, created: 500 } },
+      { body: { imported: 499, created: 499, rejected: 1, results: [row(7)] } },
+      { status: 403, body: { error: 'Your role may not do this.' } },
+    );
+    const importing = shell.importCSV('customers', file(1200));
+    await vi.waitFor(async () => {
+      await shell.platform.advance(10);
+      expect(toast()).toContain('committed');
+    });
+    expect(await importing).toMatchObject({ ok: true, n: 999, created: 999, rejected: 1 });
+    expect(toast()).toContain(
+      '(1 row(s) failed: Too long; stopped: 200 row(s) not sent, from imported row 1001 (Your role may not do this.). Import those rows again to finish)',
+    );
+    expect(shell.$('.import-refusals li')?.textContent).toBe('Imported row 507: Too long');
+    expect(shell.$('.import-line')).toBeNull();
+  });
+
+  test('is refused above the limit before anything else', async () => {
+    const outcome = await shell.importCSV('customers', file(5001));
+    expect(outcome).toEqual({ ok: false, error: 'too many rows' });
+    expect(toast()).toContain('This file has 5001 rows.');
+  });
+});
+
+test('a refused row goes out as it was typed: corrected, it comes in with its amounts', async () => {
+  const { network } = shell.platform;
+  const refusal = { row: 2, ok: false, error: 'name must have at most 200 characters' };
+  network.answer('POST /api/import/customers', { body: { imported: 1, created: 1, results: [refusal] } });
+  await shell.importCSV('customers', 'name,opening_balance,credit_limit\nAli,5,\nLong,"7,500.50",90000');
+  const download = vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:x');
+  shell.$('[data-rows]')?.click();
+  const [file] = download.mock.lastCall ?? [];
+  download.mockRestore();
+  const sent = answerImports('/import/customers');
+  await shell.importCSV('customers', (await new Response(file as Blob).text()).replace('Long', 'Short'));
+  expect(sent).toMatchObject([{ name: 'Short', opening_balance_minor: 750_050, credit_limit_minor: 9_000_000 }]);
+});
+
+test('refused rows go out as a file that no spreadsheet runs', () => {
+  const refused = [{ row: 2, error: 'Unknown, sorry' }];
+  const sent = [
+    { name: 'Ali', phone: null },
+    { name: '=1+1', phone: '"x"' },
+  ];
+  expect(refusedFile(refused, sent)).toBe('name,phone,row,error\n\'=1+1,"""x""",2,"Unknown, sorry"\n');
+});
+
+describe('opening balances', () => {
+  const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
+  const file = (...rows: string[]) => `type,code,name,opening_balance\n${rows.join('\n')}`;
+  beforeEach(() => {
+    const sy = 'now';
+    shell.D.customers.push({ c: 'CUST-001', n: 'Ali', uid: id(1), sy }, { c: 'CUST-002', n: 'Noor', uid: id(2), sy });
+    shell.D.suppliers.push({ c: 'SUPP-001', n: 'Mills', uid: id(3) });
+  });
+
+  test('become one balanced entry; rows that can’t be posted are named and left out', async () => {
+    let sent: unknown;
+    shell.platform.network.answer('POST /api/opening-balances', ({ body }) => {
+      sent = body;
+      return { body: { id: 'entry', replayed: false } };
+    });
+    const rows = ['customer,,ali ,"2,50,000"', 'Customer,,Noor,-50000', 'account,3000,Owner,10', 'account,1000,,'];
+    const bad = ['supplier,,Mills,5', 'account,1100,,5', 'account,1200,,5', 'account,4000,,5', 'customer,,Bilal,5'];
+    const outcome = await shell.importCSV('opening', file(...rows, ...bad));
+    expect(outcome).toMatchObject({ ok: true, n: 3, entryId: 'entry', errors: expect.arrayContaining([]) });
+    expect(outcome.errors).toEqual([
+      expect.stringContaining('row 6: "Mills" has not reached the server yet'),
+      expect.stringContaining('row 7: the balance of Accounts Receivable comes from its customer rows'),
+      expect.stringContaining('row 8: the balance of Inventory comes from the opening stock'),
+      expect.stringContaining('row 9: 4000 is Sales Revenue'),
+      expect.stringContaining('row 10: no customer named "Bilal"'),
+    ]);
+    expect(sent).toMatchObject({
+      lines: [
+        { account_code: '1100', party_id: id(1), debit: '250000.00', memo: 'ali' },
+        { account_code: '1100', party_id: id(2), credit: '50000.00' },
+        { account_code: '3000', credit: '10.00' },
+        { account_code: '3900', credit: '199990.00' },
+      ],
+    });
+    expect(toast()).toBe('Opening balances posted: 3 lines, 5 skipped');
+  });
+
+  test('that are there already are left out, and the rest is posted', async () => {
+    const bodies: { id: string; lines: unknown[] }[] = [];
+    const keep = (answer: object) => (request: FakeRequest) => {
+      bodies.push(request.body as (typeof bodies)[0]);
+      return answer;
+    };
+    const posted = { status: 409, body: { code: 'OPENING_POSTED', error: 'Posted', lines: [0] } };
+    shell.platform.network.answer('POST /api/opening-balances', keep(posted), keep({ body: { id: 'entry' } }));
+    const rows = file('customer,,Ali,5', 'customer,,Noor,7');
+    expect(await shell.importCSV('opening', rows)).toMatchObject({
+      n: 1,
+      errors: ['row 2: the opening balance of "Ali" is already posted'],
+    });
+    expect(bodies[1]?.lines).toMatchObject([{ party_id: id(2), debit: '7.00' }, { credit: '7.00' }]);
+    // The same lines have the same id, so that the server knows them after a lost answer.
+    shell.platform.network.answer('POST /api/opening-balances', keep({ body: { id: 'entry', replayed: true } }));
+    await shell.importCSV('opening', file('customer,,Noor,7'));
+    expect(bodies[2]?.id).toBe(bodies[1]?.id);
+    expect(toast()).toBe('Opening balances posted: 1 line (already posted)');
+  });
+});

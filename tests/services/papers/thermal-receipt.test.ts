@@ -1,0 +1,73 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  formatThermalReceipt,
+  printThermalReceipt,
+  type ReceiptSale,
+} from '../../../public/services/papers/thermal-receipt.ts';
+import { moneyIn } from '../../shared/money/fixture.ts';
+
+beforeEach(() => {
+  vi.stubGlobal('Money', moneyIn('PKR'));
+  document.body.innerHTML = '';
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const sale: ReceiptSale = {
+  invoice_no: 'INV-7',
+  sale_date: '2026-03-10',
+  currency: 'PKR',
+  items: [{ name: 'Tea <b>strong</b>', qty: '1.5000', unit_price: '100', line_total: '150' }],
+  subtotal: '150',
+  discount: '0',
+  tax_amount: '0',
+  total: '150',
+  paid: '150',
+};
+const shop = { business_name: 'Karim & Sons' };
+
+/** The receipt as somebody reads it. */
+function textOf(changes: Partial<ReceiptSale> = {}): string {
+  const page = document.createElement('div');
+  page.innerHTML = formatThermalReceipt({ ...sale, ...changes }, shop);
+  return page.textContent.replace(/\s+/g, ' ');
+}
+
+test('a receipt shows what was sold, and only the rows that say something', () => {
+  const paid = textOf();
+  for (const part of ['Karim & Sons', 'Walk-in customer', 'Tea <b>strong</b>', '1.5', 'PKR 150.00', '*INV-7*']) {
+    expect(paid).toContain(part);
+  }
+  for (const row of ['Discount:', 'Tax:', 'Change:', 'Balance Due:']) expect(paid).not.toContain(row);
+
+  const owed = textOf({ paid: '0', payment_method: 'On account', customer_name: 'Ahmed' });
+  expect(owed).toContain('Paid (On account):PKR 0.00');
+  expect(owed).toContain('Balance Due:PKR 150.00');
+  const draft = textOf({ invoice_no: undefined, discount: '10', tax_amount: '5', change: '50' });
+  for (const part of ['*DRAFT*', 'Discount:−PKR 10.00', 'Tax:PKR 5.00', 'Change:PKR 50.00'])
+    expect(draft).toContain(part);
+});
+
+test.each<[Partial<ReceiptSale>, string]>([
+  [{ subtotal: '150.005' }, 'exceeds its currency precision'],
+  [{ tax_amount: '-1' }, 'Receipt totals must not be negative'],
+  [{ change: '-1' }, 'Receipt change must not be negative'],
+  [{ paid: '151' }, 'Invoice payment exceeds its total'],
+  [{ sale_date: 'yesterday' }, 'Accounting date is unavailable'],
+])('a sale that doesn’t add up gets no receipt (%o)', (changes, message) => {
+  expect(() => textOf(changes)).toThrow(message);
+});
+
+test('a receipt is printed alone, and nothing of it stays on the page', () => {
+  const print = vi.fn();
+  vi.stubGlobal('print', print);
+  expect(printThermalReceipt(sale, shop)).toBe(false);
+  expect(print).not.toHaveBeenCalled();
+
+  document.body.innerHTML = '<main><div id="print-area"></div></main>';
+  expect(printThermalReceipt(sale, shop)).toBe(true);
+  const area = document.querySelector('body > #print-area');
+  expect([print.mock.calls.length, area?.children.length]).toEqual([1, 1]);
+  window.dispatchEvent(new Event('zarlen:book-lock'));
+  expect(area?.children.length).toBe(0);
+});

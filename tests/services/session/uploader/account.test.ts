@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { listen } from '../../../../public/shared/events.ts';
+import { openPage } from './page.ts';
+
+let page: ReturnType<typeof openPage>;
+
+beforeEach(() => {
+  page = openPage();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('signed out, nothing is asked and nothing is changed', async () => {
+  const { uploader, network } = page;
+  const { liveSessions, mfaStatus, recoveryCodesRemaining, fetchSettings } = uploader;
+  for (const read of [liveSessions, mfaStatus, recoveryCodesRemaining, fetchSettings]) expect(await read()).toBeNull();
+  const { endOtherSessions, mfaSetup, mfaEnable, mfaDisable, newRecoveryCodes } = uploader;
+  for (const act of [endOtherSessions, mfaSetup, mfaEnable, mfaDisable, newRecoveryCodes]) {
+    await expect(act('1')).rejects.toThrow('Sign in first.');
+  }
+  expect(await uploader.saveSettings({})).toBe(false);
+  await expect(uploader.setBusinessTimeZone()).rejects.toThrow('Sign in and connect');
+  expect(network.requests).toEqual([]);
+});
+
+test('an answer without a list is an empty one', async () => {
+  const { uploader, network } = page;
+  await page.signIn();
+  network.answer('GET /api/auth/sessions', { body: {} });
+  network.answer('POST /api/auth/sessions/end-others', { body: {} });
+  network.answer('POST /api/auth/mfa/enable', { body: {} });
+  expect([await uploader.liveSessions(), await uploader.endOtherSessions()]).toEqual([[], 0]);
+  expect(await uploader.mfaEnable(' 12 34 ')).toEqual([]);
+  expect(network.requests.at(-1)?.body).toEqual({ code: '12 34' });
+});
+
+test('a save of settings says how it went, and never fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { uploader, network, platform } = page;
+  await page.signIn();
+  const notices: string[] = [];
+  listen(platform.page, 'zarlen:settings-save', ({ phase, fields }) => notices.push(`${phase} ${fields}`));
+  network.answer('PUT /api/settings', { body: {} }, { status: 422, body: { error: 'No such rate' } });
+  expect(await uploader.saveSettings({ gst_rate: 18 })).toBe(true);
+  expect(await uploader.saveSettings({ gst_rate: 'x' })).toBe(false);
+  expect(notices).toEqual(['saving gst_rate', 'saved gst_rate', 'saving gst_rate', 'failed gst_rate']);
+  network.answer('GET /api/settings', { status: 503 });
+  expect(await uploader.fetchSettings()).toBeNull();
+});
+
+test('the business day moves to the zone that the server confirmed', async () => {
+  const { uploader, network, platform } = page;
+  await page.signIn();
+  const told = vi.fn();
+  listen(platform.page, 'zarlen:business-time-zone', (detail) => told(detail));
+  const moved = { timezone: 'Asia/Dubai', today: '2026-03-02' };
+  network.answer('PUT /api/settings/timezone', { body: {} }, { body: moved });
+  await expect(uploader.setBusinessTimeZone()).rejects.toThrow('The server did not confirm the time zone.');
+  expect(globalThis.__ZARLEN_ME__?.timezone).toBe('Asia/Karachi');
+  expect(await uploader.setBusinessTimeZone()).toEqual(moved);
+  expect(told).toHaveBeenCalledExactlyOnceWith(moved);
+  const kept = platform.storage.session.readJson('zarlen_auth_context');
+  expect([globalThis.__ZARLEN_ME__, globalThis.__ZARLEN_AUTH_CONTEXT, kept]).toEqual(
+    Array(3).fill(expect.objectContaining({ timezone: 'Asia/Dubai' })),
+  );
+});
+
+test('a ping knows an answer from a failure', async () => {
+  const { uploader, network } = page;
+  network.answer('GET /healthz', { status: 200 }, { status: 503 });
+  expect([await uploader.ping(), await uploader.ping()]).toEqual([true, false]);
+  network.cut();
+  expect(await uploader.ping()).toBe(false);
+});

@@ -1,0 +1,79 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { send } from '../../../../public/shared/events.ts';
+import { heldAnswer, openPage } from './page.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function signedIn() {
+  const page = openPage();
+  await page.signIn();
+  await page.platform.settle();
+  const before = page.network.requests.length;
+  return { ...page, sent: () => page.asked(before).length };
+}
+
+test('screens that ask for settings at the same time share one answer for two seconds', async () => {
+  const { uploader, network, platform, sent } = await signedIn();
+  network.answer('GET /api/settings', { body: { gst_rate: 18 } });
+  const [one, other] = await Promise.all([uploader.get('/settings'), uploader.get('/api/settings')]);
+  Object.assign(one as object, { gst_rate: 0 });
+  expect(other).toEqual({ gst_rate: 18 });
+  await platform.advance(1_999);
+  expect(await uploader.get('/settings')).toEqual({ gst_rate: 18 });
+  expect(sent()).toBe(1);
+  await platform.advance(1);
+  await uploader.get('/settings');
+  expect(sent()).toBe(2);
+});
+
+test.each(['hashchange', 'zarlen:route-change', 'zarlen:remote-change', 'zarlen:server-write'])(
+  'after %s settings are asked for again',
+  async (event) => {
+    const { uploader, network, platform, sent } = await signedIn();
+    network.answer('GET /api/settings', { body: {} });
+    await uploader.get('/settings');
+    platform.page.window.dispatchEvent(new Event(event));
+    await uploader.get('/settings');
+    expect(sent()).toBe(2);
+  },
+);
+
+test('a failed read serves nobody else, and a read with a query is nobody else’s', async () => {
+  const { uploader, network, sent } = await signedIn();
+  network.answer('GET /api/settings', { status: 503 }, { body: {} });
+  await expect(uploader.get('/settings')).rejects.toMatchObject({ status: 503 });
+  await uploader.get('/settings');
+  await Promise.all([uploader.get('/settings?full=1'), uploader.get('/settings?full=1')]);
+  expect(sent()).toBe(4);
+});
+
+test('a report that a write overtook is read once more, then refused', async () => {
+  const { uploader, network, platform, sent } = await signedIn();
+  const answers = [1, 2, 3, 4].map((total) => heldAnswer({ total }));
+  network.answer('GET /api/reports/summary', ...answers.map(({ answer }) => answer));
+  const both = Promise.all([uploader.get('/reports/summary'), uploader.get('/reports/summary')]);
+  await platform.settle();
+  send(platform.page, 'zarlen:remote-change');
+  for (const { release } of answers.slice(0, 2)) release();
+  expect(await both).toEqual([{ total: 2 }, { total: 2 }]);
+  expect(sent()).toBe(2);
+
+  const third = expect(uploader.get('/reports/summary')).rejects.toMatchObject({ code: 'REPORT_CHANGED' });
+  for (const { release } of answers.slice(2)) {
+    await platform.settle();
+    send(platform.page, 'zarlen:remote-change');
+    release();
+  }
+  await third;
+});
+
+test('a report doesn’t outlive its business', async () => {
+  const { uploader, network, platform } = await signedIn();
+  const held = heldAnswer({ total: 1 });
+  network.answer('GET /api/dashboard', held.answer);
+  const report = expect(uploader.get('/dashboard')).rejects.toMatchObject({ code: 'API_SESSION_CHANGED' });
+  await platform.settle();
+  uploader.invalidateSession();
+  held.release();
+  await report;
+});
