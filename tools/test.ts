@@ -18,6 +18,7 @@ export default async function main() {
       step('Types', 'tsc -p tsconfig.json'),
       step('Types of the engine', 'tsc -p packages/tsconfig.json'),
       step('Lint', 'biome check --error-on-warnings'),
+      step('Imports', 'node tools/imports.mjs'),
       step('Tests in Node.js', vitest('node')),
       chromiumPath(),
     ]);

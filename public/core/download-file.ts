@@ -1,5 +1,5 @@
-import { type DeliveryResult, saveFile } from '../services/files/save-file.ts';
 import { expectedOwner } from '../shared/expected-owner.ts';
+import { type DeliveryResult, saveFile } from './save-file.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
 export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {

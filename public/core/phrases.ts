@@ -1,6 +1,6 @@
-import { element } from '../services/dialogs/confirmation-dialog.ts';
-import { fillMessage, type MessageValues } from '../services/i18n/merchant-i18n-messages.ts';
+import { element } from './element.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
+import { fillMessage, type MessageValues } from './messages.ts';
 
 /** A sentence, or one with values in its slots: `['{count} records', { count }]`. */
 export type Phrase = string | readonly [message: string, values: MessageValues];

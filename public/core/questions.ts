@@ -1,5 +1,5 @@
-import { createModal, type Modal } from '../services/modal.ts';
 import { html, safeHtml } from './markup.ts';
+import { createModal, type Modal } from './modal.ts';
 import { toast } from './toast.ts';
 
 export interface Question {

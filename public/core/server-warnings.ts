@@ -1,6 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { createModal } from '../services/modal.ts';
 import { html, safeHtml } from './markup.ts';
+import { createModal } from './modal.ts';
 
 /** Shows what the server advises about a write that it has accepted. False when it advises nothing. */
 export function showServerWarnings(answer: unknown): boolean {

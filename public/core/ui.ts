@@ -1,4 +1,4 @@
-import { createModal } from '../services/modal.ts';
+import { createModal } from './modal.ts';
 import { empty, skeleton, stockBadge } from './placeholders.ts';
 import { confirm, reasonPrompt } from './questions.ts';
 import { toast } from './toast.ts';

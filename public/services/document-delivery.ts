@@ -1,7 +1,3 @@
-import { browserPlatform } from '../platform/browser-platform.ts';
-import type { Platform } from '../platform/platform.ts';
-import type { PageTargets } from '../shared/events.ts';
-import { onRelease } from '../shared/release-events.ts';
 import {
   type DeliveryResult,
   outcomeOf,
@@ -9,7 +5,11 @@ import {
   phoneDelivery,
   shareFile,
   startDownload,
-} from './files/save-file.ts';
+} from '../core/save-file.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { PageTargets } from '../shared/events.ts';
+import { onRelease } from '../shared/release-events.ts';
 
 /** True while a document still is the one that the person saw, in the same business and session. */
 export type DocumentLease = () => boolean;

@@ -1,8 +1,8 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { element } from '../core/element.ts';
 import { listen } from '../shared/events.ts';
 import { onRelease } from '../shared/release-events.ts';
 import { normalizeSearch } from '../shared/search-text.ts';
-import { element } from './dialogs/confirmation-dialog.ts';
 import { placeBeside } from './search/header-search-place.ts';
 import {
   MAX_QUERY,

@@ -1,5 +1,5 @@
+import type { Modal } from '../core/modal.ts';
 import type { PageTargets } from '../shared/events.ts';
-import type { Modal } from './modal.ts';
 import {
   type Identity,
   type OpenModal,

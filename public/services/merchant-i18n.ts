@@ -1,15 +1,10 @@
+import { type Language, type LanguageCode, languages } from '../core/languages.ts';
+import { dayIn, fillMessage, type MessageValues } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
-import {
-  createDictionaries,
-  type Entries,
-  type Language,
-  type LanguageCode,
-  languages,
-} from './i18n/merchant-i18n-dictionaries.ts';
-import { dayIn, fillMessage, type MessageValues } from './i18n/merchant-i18n-messages.ts';
+import { createDictionaries, type Entries } from './i18n/merchant-i18n-dictionaries.ts';
 import { createPageTranslator } from './i18n/merchant-i18n-page.ts';
 
 /**

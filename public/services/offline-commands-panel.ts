@@ -1,9 +1,9 @@
+import { element } from '../core/element.ts';
 import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { listen, type PageEventName } from '../shared/events.ts';
-import { element } from './dialogs/confirmation-dialog.ts';
 import {
   forgetOfflineCommand,
   listOfflineCommands,

@@ -1,5 +1,5 @@
+import { createModal } from '../core/modal.ts';
 import { confirm, type Question } from '../core/questions.ts';
-import { createModal } from './modal.ts';
 import { ownedViewModal } from './view-workflow.ts';
 
 /**

@@ -1,5 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { element } from './dialogs/confirmation-dialog.ts';
+import { element } from '../core/element.ts';
 
 const FAILURES = {
   unauthorized: ['Session expired', 'Sign in again before loading financial figures.'],

@@ -1,4 +1,4 @@
-import { element } from './dialogs/confirmation-dialog.ts';
+import { element } from '../core/element.ts';
 import type { ReadFailure, ReferenceSlot } from './sale-reference-load.ts';
 
 export type FailedSlot = Pick<ReferenceSlot, 'name' | 'status' | 'error'>;

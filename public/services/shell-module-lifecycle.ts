@@ -1,8 +1,8 @@
+import { element } from '../core/element.ts';
 import { type Phrase, say, tell } from '../core/phrases.ts';
 import type { ModulePage } from '../shared/module-page.ts';
 import type { PageRoute } from '../shared/page.ts';
 import { publish } from '../shared/publish.ts';
-import { element } from './dialogs/confirmation-dialog.ts';
 
 /** For whom and in which circumstances a screen is drawn. One that changes meanwhile is drawn again. */
 export interface ModuleState {

@@ -1,5 +1,5 @@
 import { html, safeHtml } from '../core/markup.ts';
-import { createModal } from './modal.ts';
+import { createModal } from '../core/modal.ts';
 
 /** The server's record of an invoice or a bill, as far as it is shown. */
 export type DraftRevision = Readonly<Record<string, unknown>> & { readonly lines?: readonly DraftLine[] };

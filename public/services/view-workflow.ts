@@ -1,8 +1,8 @@
+import type { Modal } from '../core/modal.ts';
 import type { PageTargets } from '../shared/events.ts';
 import type { Transport } from '../shared/http-client.ts';
 import { ownerSnapshot } from '../shared/owner-snapshot.ts';
 import { onRelease } from '../shared/release-events.ts';
-import type { Modal } from './modal.ts';
 
 /** The hold that a page or dialog has on what it shows. */
 export interface OwnedView {

@@ -7,7 +7,7 @@ declare global {
   var units: typeof import('../../public/platform/browser-platform.ts') &
     typeof import('../../public/services/dismissal.ts') &
     typeof import('../../public/services/header-search.ts') &
-    typeof import('../../public/services/modal.ts') &
+    typeof import('../../public/core/modal.ts') &
     typeof import('../../public/services/permissions.ts');
 }
 
@@ -15,7 +15,7 @@ const FILES = [
   'platform/browser-platform.ts',
   'services/dismissal.ts',
   'services/header-search.ts',
-  'services/modal.ts',
+  'core/modal.ts',
   'services/permissions.ts',
 ];
 

@@ -1,5 +1,5 @@
+import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
-import { element } from '../../services/dialogs/confirmation-dialog.ts';
 import { listen } from '../../shared/events.ts';
 import { hasPage } from '../page-routes.ts';
 import type { Shell } from './context.ts';

@@ -1,10 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { createModal } from '../../core/modal.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
-import { createModal } from '../../services/modal.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
 import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterhead.ts';
 import { exportSavedSalePdf, supportsPdfShare } from '../../services/papers/sale-document.ts';

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { saveFile } from '../../core/save-file.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
@@ -7,7 +8,6 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import type { OfflineAdapter } from '../../shared/offline-adapter.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
-import { saveFile } from '../files/save-file.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceDocuments } from './device-documents.ts';
 import type { OfflineMode } from './offline-mode.ts';

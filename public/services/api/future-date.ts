@@ -1,8 +1,9 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { answerOf } from '../../core/answer-of.ts';
+import { element } from '../../core/element.ts';
 import { say } from '../../core/phrases.ts';
 import { FAR_DATE_QUESTION, isFarAhead } from '../../shared/far-date.ts';
 import { publish } from '../../shared/publish.ts';
-import { answerOf, element } from '../dialogs/confirmation-dialog.ts';
 
 /** Asks whether a posting date far ahead is meant. */
 export interface FutureDate {

@@ -1,10 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { answerOf } from '../../core/answer-of.ts';
+import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { PageTargets } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { onRelease } from '../../shared/release-events.ts';
-import { answerOf, element } from '../dialogs/confirmation-dialog.ts';
 
 /** Sends the proof through the caller's own transport and fails with the server's error. */
 export type StepUpPost = (path: string, body: { password: string; code?: string }) => Promise<unknown>;

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { element } from '../../core/element.ts';
 import type { DismissalOwner } from '../../shared/dismissal.ts';
-import { element } from './confirmation-dialog.ts';
 
 /** The question before typed work, or a write without a result, is left. */
 export interface LeaveQuestion {

@@ -1,8 +1,8 @@
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
+import { createModal } from '../../core/modal.ts';
 import { toast } from '../../core/toast.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
-import { createModal } from '../modal.ts';
 
 /** The keys that work in the shell, with what each does. */
 export const SHORTCUTS: readonly (readonly [keys: string, description: string])[] = Object.freeze([

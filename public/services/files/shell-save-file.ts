@@ -1,10 +1,10 @@
 import { say } from '../../core/phrases.ts';
+import { saveFile as deliverFile } from '../../core/save-file.ts';
 import { replaceFile } from '../../local/device-book-encryption.ts';
 import type { AppFiles } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
-import { saveFile as deliverFile } from './save-file.ts';
 
 interface SaveNeeds {
   toast(message: string): void;

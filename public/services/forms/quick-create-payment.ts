@@ -6,9 +6,9 @@ import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import '../../shared/split-payment-modal.ts';
+import { createModal, type Modal } from '../../core/modal.ts';
 import { get, post } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
-import { createModal, type Modal } from '../modal.ts';
 import { type PaymentOption, receivablePaymentOptions } from '../receivable-payment-options.ts';
 import { type OwnedWorkflow, ownedDialogWorkflow } from '../view-workflow.ts';
 

@@ -1,10 +1,10 @@
 import { type IconName, icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
+import { createModal } from '../../core/modal.ts';
 import { say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
-import { createModal } from '../modal.ts';
 import { hasScreen } from '../staff/hosted-menu.ts';
 import { openReceivePaymentModal } from './quick-create-payment.ts';
 

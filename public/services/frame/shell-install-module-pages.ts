@@ -1,7 +1,7 @@
+import { element } from '../../core/element.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 
 interface InstallNeeds {
   $(selector: string, within?: ParentNode): HTMLElement | null;

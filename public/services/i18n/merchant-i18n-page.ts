@@ -1,5 +1,5 @@
+import type { MessageValues } from '../../core/messages.ts';
 import { normal } from './merchant-i18n-dictionaries.ts';
-import type { MessageValues } from './merchant-i18n-messages.ts';
 
 /** The language in force, as far as the texts of the page need it. */
 export interface Speech {

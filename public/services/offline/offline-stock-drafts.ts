@@ -1,7 +1,7 @@
+import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';

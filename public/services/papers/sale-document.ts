@@ -1,7 +1,7 @@
+import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { deliverPdf, documentPlatform } from '../document-delivery.ts';
-import type { DeliveryResult } from '../files/save-file.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';

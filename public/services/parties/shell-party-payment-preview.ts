@@ -1,9 +1,9 @@
+import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings } from '../../shared/shell-records.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { type Choice, fieldId, optionsMarkup } from '../forms/shell-form-runtime.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import { openDocuments } from './shell-party-payment-documents.ts';

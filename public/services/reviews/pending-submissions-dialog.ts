@@ -1,10 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { answerOf } from '../../core/answer-of.ts';
+import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
-import { answerOf, element } from '../dialogs/confirmation-dialog.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import { canReplayMissing, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';

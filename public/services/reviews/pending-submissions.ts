@@ -1,9 +1,9 @@
+import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { getFromServer, recoverOriginalSubmission } from '../api.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { captureRecoverySession, type SubmissionIntent } from '../recovery/submission-intents.ts';
 import { openPendingSubmissions, type RecoveryTransport } from './pending-submissions-dialog.ts';
 

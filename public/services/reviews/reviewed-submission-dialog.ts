@@ -1,8 +1,8 @@
+import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
 import { toast } from '../../core/toast.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
-import type { Modal } from '../modal.ts';
 import type { ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import type { Consent, ReviewForm, Saved, WrittenReason } from './reviewed-submission.ts';
 

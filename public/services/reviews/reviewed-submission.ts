@@ -1,10 +1,10 @@
+import { createModal, type Modal } from '../../core/modal.ts';
 import type { Question } from '../../core/questions.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { commandReviewTransport, getFromServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
-import { createModal, type Modal } from '../modal.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { ownedDialogWorkflow } from '../view-workflow.ts';
 import {

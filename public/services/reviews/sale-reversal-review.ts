@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
-import type { Modal } from '../modal.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 /** What an instruction to take a document back came to. */

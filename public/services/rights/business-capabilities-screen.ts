@@ -1,6 +1,6 @@
+import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { adviceSection } from './business-capabilities-screen/advice.ts';
 import { presetSection } from './business-capabilities-screen/presets.ts';
 import { TOOL_GROUPS, type Tool } from './business-capabilities-screen/tools.ts';

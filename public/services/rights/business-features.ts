@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { listen, send } from '../../shared/events.ts';
 import { getFromServer, postToServer, put } from '../api.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { type OwnedWorkflow, ownedViewWorkflow } from '../view-workflow.ts';
 import { drawFeatures } from './business-features/feature-list.ts';
 import { type Configuration, editSelections, readConfiguration, type View } from './business-features/selections.ts';

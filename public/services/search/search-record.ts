@@ -1,10 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import type { PageTargets } from '../../shared/events.ts';
 import { ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import { documentLease } from '../document-delivery.ts';
 import { isDocumentId } from '../document-identity.ts';

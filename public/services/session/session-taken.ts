@@ -1,4 +1,5 @@
 import { busy } from '../../core/busy-button.ts';
+import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -6,7 +7,6 @@ import { ApiError } from '../../shared/api-error.ts';
 import { listen } from '../../shared/events.ts';
 import type { SessionTaken } from '../../shared/expected-owner.ts';
 import type { StepUpPost } from '../api/step-up.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
 
 const REASONS: Readonly<Record<SessionTaken, string>> = {

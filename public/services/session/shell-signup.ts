@@ -1,11 +1,11 @@
 import { describe, endDescription } from '../../core/described-by.ts';
+import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
 import { publish } from '../../shared/publish.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { hasScreen } from '../staff/hosted-menu.ts';
 
 /** How the shell finds its own elements. */

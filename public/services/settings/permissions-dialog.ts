@@ -1,5 +1,6 @@
-import { answerOf, element } from '../dialogs/confirmation-dialog.ts';
-import { closeOnClick } from '../modal.ts';
+import { answerOf } from '../../core/answer-of.ts';
+import { element } from '../../core/element.ts';
+import { closeOnClick } from '../../core/modal.ts';
 import { STRINGS } from './permissions-texts.ts';
 
 interface PermissionQuestion {

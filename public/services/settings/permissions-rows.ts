@@ -1,6 +1,6 @@
+import { element } from '../../core/element.ts';
 import { say } from '../../core/phrases.ts';
 import { listen, type PageTargets } from '../../shared/events.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
 import type { PermissionState, Permissions, PermissionType } from '../permissions.ts';
 import { STRINGS } from './permissions-texts.ts';

@@ -1,8 +1,8 @@
+import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
 import { listen, type SettingsSaveNotice } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { mountAdministrationLinks } from './settings-hub/administration-links.ts';
 import { developerToolsArea } from './settings-hub/developer-tools.ts';
 import { followEdits } from './settings-hub/edits.ts';

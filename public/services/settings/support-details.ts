@@ -1,12 +1,12 @@
 import { html, safeHtml } from '../../core/markup.ts';
+import { createModal } from '../../core/modal.ts';
 import { tell } from '../../core/phrases.ts';
+import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { installPerformanceLog } from '../api/performance-log.ts';
 import { type DocumentLease, documentLease, documentPlatform } from '../document-delivery.ts';
-import type { DeliveryResult } from '../files/save-file.ts';
-import { createModal } from '../modal.ts';
 import { ownedViewModal } from '../view-workflow.ts';
 import { deliverSupportReport } from './support-delivery.ts';
 import { buildSupportReport, type SupportReport } from './support-report.ts';

@@ -1,10 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { stockLine } from '../../../packages/sync/manifest.ts';
 import type { SyncChange, SyncPullPage } from '../../../packages/sync/wire.ts';
+import { startDownload } from '../../core/save-file.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
 import type { Uploader } from '../../shared/uploader.ts';
-import { startDownload } from '../files/save-file.ts';
 import { readPosition, readRecords, readShell } from './sync-reconciliation/device-snapshot.ts';
 import type { ReconciliationReport, RecoveryRecord } from './sync-reconciliation-evidence.ts';
 

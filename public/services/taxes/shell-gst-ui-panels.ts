@@ -1,7 +1,7 @@
+import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { block } from '../shell-assets/parts.ts';
 
 /** Fills the host with a card; does nothing where the card stands already. */

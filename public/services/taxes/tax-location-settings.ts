@@ -1,9 +1,9 @@
+import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { getFromServer } from '../api.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
   type REGISTRATIONS,

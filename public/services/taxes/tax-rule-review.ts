@@ -1,8 +1,8 @@
+import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import type { TaxRuleReviewRow } from '../values/tax-settings-contract.ts';
 import { percentOf } from './shell-tax-state.ts';

@@ -1,3 +1,4 @@
+import { element } from '../../core/element.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -5,7 +6,6 @@ import { ApiError } from '../../shared/api-error.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
 import { getFromServer, postOnceToServer } from '../api.ts';
-import { element } from '../dialogs/confirmation-dialog.ts';
 import { documentLease } from '../document-delivery.ts';
 import { readTaxRuleReviews } from '../values/tax-settings-contract.ts';
 

@@ -1,9 +1,9 @@
 import { busy } from '../../../core/busy-button.ts';
+import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { BOOK_DAMAGED } from '../../../local/image-store.ts';
 import { discardDeviceBook } from '../../../services/book/device-copy.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { OPENED_TOO_LATE } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { changeOf } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { send } from '../../../shared/events.ts';

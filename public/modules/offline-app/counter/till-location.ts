@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { publish } from '../../../shared/publish.ts';
 import type { Warehouse } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';

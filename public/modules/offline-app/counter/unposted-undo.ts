@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { onLanguageChange } from '../../../services/i18n/merchant-i18n-redraw.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';

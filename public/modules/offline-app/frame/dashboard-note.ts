@@ -1,4 +1,4 @@
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { element } from '../../../core/element.ts';
 import type { ShellGround } from '../context.ts';
 
 interface DashboardNote {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
+import { element } from '../../../core/element.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

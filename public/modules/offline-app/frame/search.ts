@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { markSection } from '../../../services/frame/shell-navigation.ts';
 import type { SearchGroup, SearchResultRow } from '../../../services/search/header-search-records.ts';
 import { searchDestination } from '../../../services/search-destination.ts';

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';

@@ -1,6 +1,6 @@
+import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { fieldId, markupField, textField } from '../../../services/forms/shell-form-runtime.ts';
 import type { AccountClass } from '../../../shared/shell-records.ts';
 import type { SpokenAccount, SpokenEntry } from '../../../shared/voice-entry.ts';

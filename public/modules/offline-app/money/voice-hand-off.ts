@@ -1,6 +1,6 @@
+import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';

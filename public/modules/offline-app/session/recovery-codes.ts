@@ -1,8 +1,8 @@
 import { busy } from '../../../core/busy-button.ts';
+import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { tell } from '../../../core/phrases.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
-import { saveFile } from '../../../services/files/save-file.ts';
+import { saveFile } from '../../../core/save-file.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';

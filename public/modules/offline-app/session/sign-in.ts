@@ -1,7 +1,7 @@
 import { busy } from '../../../core/busy-button.ts';
+import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
-import { element } from '../../../services/dialogs/confirmation-dialog.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { isLongPassphrase } from '../../../shared/passphrase.ts';

@@ -1,5 +1,5 @@
+import { saveFile } from '../../../core/save-file.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { saveFile } from '../../files/save-file.ts';
 import type { KeptRecordEntry } from './quarantine.ts';
 
 /** Hands the kept records to the person as one file. */

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { element } from '../../../core/element.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { focusBack } from '../../dialogs/focus-back.ts';
 
 /** The list of the person's businesses, from which they go on in another one. */

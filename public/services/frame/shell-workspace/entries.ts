@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { iconOf, MENU_GROUPS } from './groups.ts';
 import { glyph } from './icons.ts';
 

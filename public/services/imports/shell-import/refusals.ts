@@ -1,8 +1,8 @@
+import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
+import { startDownload } from '../../../core/save-file.ts';
 import { csvCell } from '../../files/csv-cell.ts';
-import { startDownload } from '../../files/save-file.ts';
 import type { ImportProgress, RefusedRow } from './parts.ts';
 
 /** Shows how far an import is, along the foot of the shell, and lets the person stop it. */

@@ -1,9 +1,9 @@
+import { element } from '../../../core/element.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import type { PageTargets } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { openOwnedDialog } from '../../dialogs/owned-dialog.ts';
 import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { definiteRefusal, gotNoAnswer } from '../../../shared/api-error.ts';
 import type { BusinessAdvisor, ChartAccount, HeadSuggestion, TypeAdvice } from '../../../shared/business-advisor.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import type { Presets } from './presets.ts';
 

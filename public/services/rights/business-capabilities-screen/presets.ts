@@ -1,4 +1,4 @@
-import { element } from '../../dialogs/confirmation-dialog.ts';
+import { element } from '../../../core/element.ts';
 import type { ApplyPreset, BusinessType, ModuleRow } from '../business-capabilities-screen.ts';
 
 const OFFERED = ['retail', 'wholesaler', 'service', 'manufacturing'];

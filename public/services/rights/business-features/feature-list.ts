@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import type { Choice, Configuration, Feature, Selections, View } from './selections.ts';
 
 interface Drawing {

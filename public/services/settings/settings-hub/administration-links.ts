@@ -1,6 +1,6 @@
+import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { listen } from '../../../shared/events.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 
 /** The last one takes every page that the others don't name. */
 const ADMIN_SECTIONS: readonly (readonly [title: string, ...pages: string[]])[] = [

@@ -1,5 +1,5 @@
+import { element } from '../../../core/element.ts';
 import { listen } from '../../../shared/events.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { hasScreen } from '../../staff/hosted-menu.ts';
 import { newArea } from './groups.ts';
 

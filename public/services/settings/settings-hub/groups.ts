@@ -1,4 +1,4 @@
-import { element } from '../../dialogs/confirmation-dialog.ts';
+import { element } from '../../../core/element.ts';
 
 interface Group {
   readonly id: string;

@@ -1,8 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { answerOf } from '../../../core/answer-of.ts';
+import { element } from '../../../core/element.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
-import { answerOf, element } from '../../dialogs/confirmation-dialog.ts';
 import { newArea } from './groups.ts';
 
 const CONNECT = 'Connect and sign in to check the ledger.';

@@ -1,4 +1,4 @@
-import { element } from '../../dialogs/confirmation-dialog.ts';
+import { element } from '../../../core/element.ts';
 import { type Areas, titleOf } from './groups.ts';
 
 const FINDABLE = 'label, h2, h3, .lbl, button, a';

@@ -1,8 +1,8 @@
 import type { TaxRateRow } from '../../../../packages/accounting-core/tax-review.ts';
+import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { fiscalToday } from '../../fiscal-date.ts';
 import { SERVICE_TAX_CODE } from '../../tax-review-policy.ts';
 import type { TaxCodeRecord, TaxLocationRevision } from '../../values/tax-settings-contract.ts';

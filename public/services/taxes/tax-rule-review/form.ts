@@ -1,6 +1,6 @@
+import { element } from '../../../core/element.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { element } from '../../dialogs/confirmation-dialog.ts';
 import { savedTime } from '../../values/saved-time.ts';
 import type { SOURCE_TYPES, TaxRuleReviewBody, TaxRuleReviewRow } from '../../values/tax-settings-contract.ts';
 import { percentOf } from '../shell-tax-state.ts';

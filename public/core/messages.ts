@@ -1,5 +1,5 @@
-import { withoutOverrides } from '../../shared/reading-order.ts';
-import type { LanguageCode } from './merchant-i18n-dictionaries.ts';
+import { withoutOverrides } from '../shared/reading-order.ts';
+import type { LanguageCode } from './languages.ts';
 
 /** What fills the slots of a message, by the slot's name. Amounts come as text. */
 export type MessageValues = Readonly<Record<string, string | number>>;

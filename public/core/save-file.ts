@@ -1,7 +1,7 @@
-import { browserPlatform } from '../../platform/browser-platform.ts';
-import type { AppFiles, ShareSheet } from '../../platform/phone-bridge.ts';
-import type { Platform } from '../../platform/platform.ts';
-import { toBase64 } from '../../shared/base64.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
+import type { AppFiles, ShareSheet } from '../platform/phone-bridge.ts';
+import type { Platform } from '../platform/platform.ts';
+import { toBase64 } from '../shared/base64.ts';
 import { type StagedFiles, stagedFiles } from './staged-files.ts';
 
 /** What became of a file that the person asked for. */

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { saveFile } from '../../../public/services/files/save-file.ts';
-import { installSaveFile } from '../../../public/services/files/shell-save-file.ts';
-import { send } from '../../../public/shared/events.ts';
-import { localKeys } from '../../../public/shared/storage-keys.ts';
-import { fakePhone } from '../../fakes/phone.ts';
-import { memoryDisk } from '../../fakes/phone-disk.ts';
-import { fakePlatform } from '../../fakes/platform.ts';
+import { saveFile } from '../../public/core/save-file.ts';
+import { installSaveFile } from '../../public/services/files/shell-save-file.ts';
+import { send } from '../../public/shared/events.ts';
+import { localKeys } from '../../public/shared/storage-keys.ts';
+import { fakePhone } from '../fakes/phone.ts';
+import { memoryDisk } from '../fakes/phone-disk.ts';
+import { fakePlatform } from '../fakes/platform.ts';
 
 const backup = new Blob(['{"book":1}']);
 

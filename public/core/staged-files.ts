@@ -1,7 +1,7 @@
-import { type AppFiles, isMissing } from '../../platform/phone-bridge.ts';
-import type { Platform } from '../../platform/platform.ts';
-import { onRelease } from '../../shared/release-events.ts';
-import { localKeys } from '../../shared/storage-keys.ts';
+import { type AppFiles, isMissing } from '../platform/phone-bridge.ts';
+import type { Platform } from '../platform/platform.ts';
+import { onRelease } from '../shared/release-events.ts';
+import { localKeys } from '../shared/storage-keys.ts';
 
 /** The copies in the phone's cache that the share sheet hands on. They hold the business's figures, so none may stay. */
 export interface StagedFiles {

@@ -1,0 +1,18 @@
+export interface Language {
+  readonly code: string;
+  /** The language's own name for itself. */
+  readonly label: string;
+  readonly dir: 'ltr' | 'rtl';
+}
+
+/** The languages that the pages speak, in the order of every language picker. */
+export const languages = [
+  { code: 'en', label: 'English', dir: 'ltr' },
+  { code: 'ur', label: 'اردو', dir: 'rtl' },
+  { code: 'sd', label: 'سنڌي', dir: 'rtl' },
+  { code: 'pa', label: 'پنجابی', dir: 'rtl' },
+  { code: 'ps', label: 'پښتو', dir: 'rtl' },
+  { code: 'ar', label: 'العربية', dir: 'rtl' },
+] as const satisfies readonly Language[];
+
+export type LanguageCode = (typeof languages)[number]['code'];
