@@ -6,12 +6,11 @@ import { commandReviewTransport } from '../services/api.ts';
 import { type OwnedWorkflow, ownedViewWorkflow } from '../services/view-workflow.ts';
 import { ApiError } from '../shared/api-error.ts';
 import type { PageFunction } from '../shared/page.ts';
+import { administers } from '../shared/roles.ts';
 import { reasonOf } from './offline-app/form-controls.ts';
 import { openAccountDialog } from './users/account-dialog.ts';
 import { readAccounts, type StaffAccount } from './users/accounts.ts';
 import { restrictedMarkup, usersMarkup } from './users/markup.ts';
-
-const MANAGERS: readonly unknown[] = ['owner', 'admin'];
 
 const identity = () => {
   const session = globalThis.ZarlenTenantSession;
@@ -34,7 +33,7 @@ export const usersPage: PageFunction = async (container, params) => {
     ui.toast(say(['Failed to load user accounts: {reason}', { reason }]), 'error');
   }
   const { clock, network } = browserPlatform();
-  container.innerHTML = usersMarkup({ accounts, userId, mayManage: MANAGERS.includes(role), now: clock.now() });
+  container.innerHTML = usersMarkup({ accounts, userId, mayManage: administers(role), now: clock.now() });
 
   /** Draws the page again, and puts the focus where the change was made. Offline the list that is there says more. */
   async function reload(id: string): Promise<void> {

@@ -1,7 +1,6 @@
-/** Owners and accountants keep the whole book on the device and may work without the server. */
-export function fullBookAllowed(role: string | null | undefined): boolean {
-  return role === 'owner' || role === 'accountant';
-}
+import { fullBookAllowed } from './roles.ts';
+
+export { fullBookAllowed };
 
 /** True for a signed-in person whose role works against the server only. */
 export function isHostedAccess(): boolean {

@@ -9,13 +9,14 @@ import {
   featureOfKey,
   requestCapabilityKeys,
 } from '../../public/shared/business-capabilities.ts';
+import { ROLES } from '../../public/shared/roles.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import { enabledModules } from './modules.ts';
 import { CATALOGUE_KEYS, KNOWN_KEYS, roleHolds, routePermission } from './rights.ts';
-import { needPermission, ROLES } from './roles.ts';
+import { needPermission } from './roles.ts';
 
 /** What the business switched off and denied to its roles. */
 export function policyOf({ book }: { book: SqliteLike }): CapabilityPolicy {

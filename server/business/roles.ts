@@ -1,8 +1,6 @@
 import { MODULES } from '../../packages/accounting-core/modules.ts';
+import { isRole, type Role } from '../../public/shared/roles.ts';
 import { refuse } from '../http/refusal.ts';
-
-/** What a person can be in a business. What a role may do stands here; no business can give it more. */
-export const ROLES = ['owner', 'admin', 'manager', 'accountant', 'cashier', 'clerk', 'employee', 'viewer'] as const;
 
 const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
 const allBut = (...withheld: string[]) => ALL_PERMISSIONS.filter((permission) => !withheld.includes(permission));
@@ -27,7 +25,8 @@ const COUNTER = [
   'kitchen.update',
 ];
 
-const PERMISSIONS: Readonly<Record<string, readonly string[]>> = {
+/** What a role may do. No business can give it more. */
+const PERMISSIONS: Readonly<Record<Role, readonly string[]>> = {
   owner: ALL_PERMISSIONS,
   admin: allBut('tenant.reset'),
   manager: allBut('tenant.reset', 'ledger.restore', 'period.reopen', 'settings.manage', 'user.manage'),
@@ -103,8 +102,7 @@ const PERMISSIONS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** The permissions of a role; none for a role that isn't known. */
-export const permissionsOf = (role: string): readonly string[] =>
-  Object.hasOwn(PERMISSIONS, role) ? (PERMISSIONS[role] ?? []) : [];
+export const permissionsOf = (role: string): readonly string[] => (isRole(role) ? PERMISSIONS[role] : []);
 
 const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor'];
 

@@ -1,6 +1,7 @@
 import { exactMoneyTimesQty, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
+import { worksAtCounter } from '../../public/shared/roles.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import type { LedgerCall } from './feed.ts';
@@ -8,12 +9,11 @@ import { findMaster } from './masters.ts';
 import { owedByCustomer } from './parties.ts';
 import { readGoods } from './stock-moves.ts';
 
-const COUNTER_ROLES = ['cashier', 'clerk'];
 const DEFAULT_DISCOUNT_BPS = 1000;
 
 /** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. */
 export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
-  if (!COUNTER_ROLES.includes(call.session?.role ?? '')) return;
+  if (!worksAtCounter(call.session?.role)) return;
   const { subtotalMinor, discountMinor } = priceSale(sale);
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
   if (BigInt(discountMinor) * 10_000n > BigInt(subtotalMinor) * BigInt(maxBps)) {
@@ -31,7 +31,7 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
 
 /** A customer gets no more credit at the counter than the owner's own till gives. */
 export function checkCounterCredit(call: LedgerCall, customerId: string | null | undefined, owedMinor: number): void {
-  if (!customerId || !COUNTER_ROLES.includes(call.session?.role ?? '')) return;
+  if (!customerId || !worksAtCounter(call.session?.role)) return;
   const owed = BigInt(owedMinor);
   const limit = BigInt(String(findMaster(call, 'party', customerId)?.credit_limit_minor ?? 0));
   if (owed <= 0n || owedByCustomer(call, customerId) + owed <= limit) return;

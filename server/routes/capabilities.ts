@@ -1,9 +1,10 @@
 import { BUSINESS_FEATURES, CAPABILITY_ACTIONS } from '../../public/shared/business-capabilities.ts';
+import { ROLES } from '../../public/shared/roles.ts';
 import { allowedKeys, checkKeys, policyMigration, policyOf, readPolicy, savePolicy } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { CATALOGUE_KEYS, KNOWN_KEYS, roleHolds } from '../business/rights.ts';
-import { needPermission, permissionsOf, ROLES } from '../business/roles.ts';
+import { needPermission, permissionsOf } from '../business/roles.ts';
 import { optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, put } from '../http/route.ts';

@@ -1,5 +1,6 @@
+import { fullBookAllowed, ROLES } from '../../public/shared/roles.ts';
 import { HIDDEN, recordChange } from '../business/audit.ts';
-import { permissionsOf, ROLES } from '../business/roles.ts';
+import { permissionsOf } from '../business/roles.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -89,11 +90,9 @@ export default defineRoutes(
   }),
 );
 
-/** Roles that keep the whole book on their devices. */
-const GRANTED_BY_OWNERS: readonly string[] = ['owner', 'accountant'];
-
+/** Only owners say who keeps the whole book on a device. */
 function needGrant(call: Call, wanted: string): void {
-  if (call.role === 'owner' || !GRANTED_BY_OWNERS.includes(wanted)) return;
+  if (call.role === 'owner' || !fullBookAllowed(wanted)) return;
   refuse(403, 'OWNER_REQUIRED', `Only an owner can manage ${wanted === 'owner' ? 'owners' : 'accountants'}.`);
 }
 

@@ -1,5 +1,6 @@
 import { reachesServer } from '../../services/api/network-manager.ts';
 import { listen } from '../../shared/events.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book/book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
@@ -116,7 +117,7 @@ async function reopenSession(shell: Shell): Promise<void> {
       if (platform.network.online()) void seekServer(shell);
       else await goOnWithoutServer(shell);
     }
-    const mayEnter = session?.role === 'owner' || session?.role === 'accountant';
+    const mayEnter = fullBookAllowed(session?.role);
     // Somebody may have signed in by hand meanwhile.
     if (!mayEnter || S.authed) return;
     shell.enterShell();

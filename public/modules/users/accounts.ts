@@ -1,5 +1,6 @@
 import type { IconName } from '../../core/icons.ts';
 import { validators } from '../../services/response-validators.ts';
+import { currentRole } from '../../shared/roles.ts';
 
 /** Somebody who may sign in to this business, as the server tells it. */
 export interface StaffAccount {
@@ -57,8 +58,7 @@ export function readAccounts(answer: unknown): StaffAccount[] {
     return {
       id: String(id),
       username: String(username),
-      // The older name of the same work.
-      role: role === 'clerk' ? 'cashier' : String(role),
+      role: currentRole(String(role)),
       isActive: active === true || active === 1,
       lockedUntil: String(locked_until ?? ''),
       failedAttempts: Number(failed_attempts) || USUAL_FAILURES,

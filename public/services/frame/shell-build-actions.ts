@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
+import { keepsBooks } from '../../shared/roles.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { FormKind } from '../forms/shell-form-runtime.ts';
@@ -24,9 +25,6 @@ declare global {
 /** What a tile opens: a form, or a page of the shell. */
 type Opens = { readonly form: FormKind } | { readonly go: string };
 type Tile = Opens & { readonly label: string; readonly icon: string };
-
-/** Who writes journal entries by hand. */
-export const BOOKKEEPERS = ['owner', 'admin', 'manager', 'accountant'];
 
 /** Money that comes in falls into the till, and what is paid leaves it. The kit names the arrows for goods. */
 const [RECEIVED, PAID] = [icons.out, icons.inn];
@@ -112,7 +110,7 @@ function dailyActions(needs: BuildActionsNeeds): readonly Tile[] {
 
 function bookkeeping(needs: BuildActionsNeeds): string {
   const role = needs.dailyRole();
-  if (!BOOKKEEPERS.includes(role)) return '';
+  if (!keepsBooks(role)) return '';
   const has = needsOf(needs);
   const isNew = isNotAmong([...entryTiles(needs), ...dailyActions(needs)]);
   const rows = MORE_ACTIONS.filter(
@@ -126,7 +124,7 @@ function bookkeeping(needs: BuildActionsNeeds): string {
 
 /** For those who keep the book: the six things that happen to money, in English and Urdu. */
 function entryTiles(needs: BuildActionsNeeds): readonly (Tile & { readonly urdu: string })[] {
-  if (!BOOKKEEPERS.includes(needs.dailyRole())) return [];
+  if (!keepsBooks(needs.dailyRole())) return [];
   return [
     { urdu: 'رقم ادا کی', label: 'Paid money', icon: PAID, form: 'payout' },
     { urdu: 'رقم وصول کی', label: 'Received money', icon: RECEIVED, form: 'payin' },

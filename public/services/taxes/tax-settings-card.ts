@@ -4,6 +4,7 @@ import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { administers } from '../../shared/roles.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
 import { getFromServer, postOnceToServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
@@ -61,7 +62,7 @@ export async function readReviewPage(
 /** The others see how the business is taxed, and can't change it. */
 export function maySetTaxes(): boolean {
   const { role } = globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__ ?? {};
-  return role === 'owner' || role === 'admin';
+  return administers(role);
 }
 
 /** Facts in one line. */

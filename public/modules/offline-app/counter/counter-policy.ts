@@ -6,6 +6,7 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { worksAtCounter } from '../../../shared/roles.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
@@ -69,7 +70,7 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
   function isCounterRole(): boolean {
     const role = globalThis.ZarlenUploader?.session()?.role ?? session()?.context()?.role;
     // Who isn't known decides nothing.
-    return !role || ['cashier', 'clerk'].includes(role.toLowerCase());
+    return !role || worksAtCounter(role.toLowerCase());
   }
 
   /** What the goods of the bill cost, and the first one that is priced below that. Figures that can't be read are left out. */

@@ -1,6 +1,7 @@
 import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { publish } from '../../../shared/publish.ts';
+import { leads } from '../../../shared/roles.ts';
 import type { Warehouse } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
@@ -18,8 +19,6 @@ export interface TillLocationFunctions {
 declare module '../context.ts' {
   interface ShellFunctions extends TillLocationFunctions {}
 }
-
-const MAY_CHOOSE = ['owner', 'admin', 'manager'];
 
 export function installTillLocation(shell: Shell): TillLocationFunctions {
   const { $, D, S, PULL_STATE, platform } = shell;
@@ -85,7 +84,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
         card.remove();
         return;
       }
-      const mayChoose = MAY_CHOOSE.includes(globalThis.ZarlenTenantSession?.context()?.role ?? '');
+      const mayChoose = leads(globalThis.ZarlenTenantSession?.context()?.role);
       select.replaceChildren(...choices.map(optionOf));
       select.value = tillLocation() ?? '';
       select.disabled = !mayChoose;

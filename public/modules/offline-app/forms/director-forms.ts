@@ -12,6 +12,7 @@ import {
 import { type DirectorTargets, directorMetrics } from '../../../services/reports/director-metrics.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { leads } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
 /** What the director view read last, and the settings of the business as the shell read them. */
@@ -49,7 +50,6 @@ interface LargeEntry {
 type NumericTarget = Exclude<keyof DirectorTargets, 'largeEntry'>;
 
 const REVIEWED = 'director_large_reviewed_at';
-const LEADERS = ['owner', 'admin', 'manager'];
 const WHOLE = /^\d+$/;
 const PERCENT = /^\d+(?:\.\d{1,2})?$/;
 const AMOUNT = /^(?=.*[1-9])\d+(?:\.\d{1,4})?$/;
@@ -85,7 +85,6 @@ export function installDirectorForms(shell: Shell): object {
   );
 
   const isConnected = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
-  const leads = () => LEADERS.includes(shell.dailyRole());
 
   function refuse(problem: Phrase): false {
     shell.toast(say(problem));
@@ -135,7 +134,7 @@ export function installDirectorForms(shell: Shell): object {
       largeEntry: largeField(),
     }),
     save(targets) {
-      if (!leads()) return refuse('Only owners, admins and managers set targets');
+      if (!leads(shell.dailyRole())) return refuse('Only owners, admins and managers set targets');
       // The form showed the usual targets in place of those that are kept.
       const isUnread = !state.directorSettings;
       if (!isConnected() || isUnread) return refuse('Targets are kept on the server: connect to save them');
@@ -189,7 +188,7 @@ export function installDirectorForms(shell: Shell): object {
       });
       return () => {
         if (!isConnected()) return refuse('Connect to mark these reviewed');
-        if (!leads()) return refuse('Only owners, admins and managers review these entries');
+        if (!leads(shell.dailyRole())) return refuse('Only owners, admins and managers review these entries');
         // Nobody has reviewed what wasn't there to be seen.
         if (typeof shown === 'string') return refuse(shown);
         const today = { [REVIEWED]: shell.isoToday() };

@@ -2,6 +2,7 @@ import { html } from '../../../core/markup.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
+import { leads } from '../../../shared/roles.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -34,7 +35,6 @@ const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
 const MONEY = 'Bank & Cash';
 /** They take a party, and are moved by its documents. */
 const CONTROL = ['Accounts Receivable', 'Accounts Payable'];
-const MAY_OPEN = ['owner', 'admin', 'manager'];
 
 const SHEET = sheet(
   'moneyJournalSheet',
@@ -89,7 +89,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
 
   function refusalNow(): string | null {
     const role = globalThis.ZarlenUploader?.session()?.role ?? globalThis.ZarlenTenantSession?.context()?.role ?? '';
-    if (!MAY_OPEN.includes(role.toLowerCase())) return 'Your role cannot create this entry';
+    if (!leads(role.toLowerCase())) return 'Your role cannot create this entry';
     if (!globalThis.Money) return 'Exact currency amounts are unavailable on this device';
     return shell.shellExponent() === null ? 'The business currency is unavailable' : null;
   }

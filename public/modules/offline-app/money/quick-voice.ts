@@ -4,9 +4,9 @@ import { guessMarkup } from '../../../services/commands/shell-qv-guess.ts';
 import { type Capture, type CaptureSource, startCapture } from '../../../services/commands/shell-qv-listen.ts';
 import { QV_EXAMPLES, type VoiceLanguage } from '../../../services/commands/shell-qv-sheet.ts';
 import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
-import { BOOKKEEPERS } from '../../../services/frame/shell-build-actions.ts';
 import { listen as hear, send } from '../../../shared/events.ts';
 import { onRelease } from '../../../shared/release-events.ts';
+import { keepsBooks } from '../../../shared/roles.ts';
 import type { VoiceReport } from '../../../shared/voice-services.ts';
 import type { Shell } from '../context.ts';
 import { formControls, reasonOf } from '../form-controls.ts';
@@ -272,7 +272,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   // Opening, reviewing, closing
 
   function open(): void {
-    if (!BOOKKEEPERS.includes(shell.dailyRole())) {
+    if (!keepsBooks(shell.dailyRole())) {
       shell.toast(say('Your role cannot post entries'));
       return;
     }

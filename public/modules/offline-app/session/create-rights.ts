@@ -1,3 +1,4 @@
+import { keepsBooks, leads, worksAtCounter } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
 /** What the signed-in role may begin. The server tests it again. */
@@ -20,12 +21,8 @@ const ENDPOINTS: ReadonlyMap<string, string> = new Map([
   ['expense', '/expenses'],
 ]);
 
-const ALL = ['owner', 'admin', 'manager'];
-const FEW: Readonly<Record<string, readonly string[]>> = {
-  accountant: ['rcpt', 'pay', 'expense'],
-  cashier: ['sale', 'rcpt'],
-  clerk: ['sale', 'rcpt'],
-};
+const BY_BOOKKEEPERS = ['rcpt', 'pay', 'expense'];
+const AT_COUNTER = ['sale', 'rcpt'];
 
 export function installCreateRights(_shell: Shell): CreateRightFunctions {
   function dailyRole(): string {
@@ -40,7 +37,8 @@ export function installCreateRights(_shell: Shell): CreateRightFunctions {
       const endpoint = ENDPOINTS.get(key);
       if (endpoint && globalThis.ZarlenBusinessAccess?.may('POST', endpoint) === false) return false;
       const role = dailyRole();
-      return ALL.includes(role) || FEW[role]?.includes(key) === true;
+      if (leads(role)) return true;
+      return (keepsBooks(role) && BY_BOOKKEEPERS.includes(key)) || (worksAtCounter(role) && AT_COUNTER.includes(key));
     },
   };
 }

@@ -1,9 +1,9 @@
 import { busy } from '../../../core/busy-button.ts';
 import { listen } from '../../../shared/events.ts';
+import { administers } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import { reasonOf } from '../form-controls.ts';
 
-const MAY_CHANGE: readonly unknown[] = ['owner', 'admin'];
 const REFRESHED_BY = [
   'zarlen:tenant-active',
   'zarlen:tenant-reset',
@@ -33,7 +33,7 @@ export function installBusinessTimeZone(shell: Shell) {
     write('#settingsTimeZoneBusiness', business);
     write('#settingsTimeZonePhone', phone || '—');
     if (!use) return;
-    use.hidden = !phone || phone === business || !MAY_CHANGE.includes(role);
+    use.hidden = !phone || phone === business || !administers(role);
     use.disabled = !S.online;
   }
 

@@ -1,5 +1,6 @@
 import { element } from '../../../core/element.ts';
 import { listen } from '../../../shared/events.ts';
+import { administers } from '../../../shared/roles.ts';
 import { hasScreen } from '../../staff/hosted-menu.ts';
 import { newArea } from './groups.ts';
 
@@ -31,7 +32,7 @@ export function developerToolsArea(signal: AbortSignal): HTMLDetailsElement | un
 
   const refresh = () => {
     const role = globalThis.ZarlenTenantSession?.context()?.role;
-    area.hidden = role !== 'owner' && role !== 'admin';
+    area.hidden = !administers(role);
     choice.checked = tools.enabled();
   };
   const events = [

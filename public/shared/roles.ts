@@ -1,0 +1,41 @@
+/**
+ * Who does which work, where that goes by the role alone: `leads(role)`, `worksAtCounter(role)`. What a role may do with a
+ * single feature are its rights, which the server grants and `ZarlenBusinessAccess` knows.
+ */
+
+/** What a person can be in a business. */
+export const ROLES = ['owner', 'admin', 'manager', 'accountant', 'cashier', 'clerk', 'employee', 'viewer'] as const;
+
+export type Role = (typeof ROLES)[number];
+
+export const isRole = (role: unknown): role is Role => ROLES.some((one) => one === role);
+
+/** A role by the name that it has today: cashiers were once called clerks, and some accounts still say so. */
+export const currentRole = <Given>(role: Given): Given | 'cashier' => (role === 'clerk' ? 'cashier' : role);
+
+const oneOf =
+  (...roles: readonly Role[]) =>
+  (role: string | null | undefined): boolean =>
+    roles.some((one) => one === currentRole(role));
+
+/** Settles how the business works: its people, its settings, its taxes. */
+export const administers = oneOf('owner', 'admin');
+
+/** Leads the daily work, and decides about what others have done. */
+export const leads = oneOf('owner', 'admin', 'manager');
+
+/** Writes entries into the books. */
+export const keepsBooks = oneOf('owner', 'admin', 'manager', 'accountant');
+
+export const readsReports = oneOf('owner', 'admin', 'manager', 'accountant', 'viewer');
+
+export const sells = oneOf('owner', 'admin', 'manager', 'cashier');
+
+/** Sells and takes payment, and nothing else. */
+export const worksAtCounter = oneOf('cashier');
+
+/** Sees what there is in stock. */
+export const seesStock = oneOf('owner', 'admin', 'manager', 'cashier', 'employee', 'viewer');
+
+/** Keeps the whole book on the device and may work without the server. */
+export const fullBookAllowed = oneOf('owner', 'accountant');
