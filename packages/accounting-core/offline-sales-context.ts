@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../shared/calendar-day.ts';
 import { normaliseCode } from '../shared/currency.ts';
+import { isDigits } from '../shared/exact-text.ts';
 import { MoneyValue } from '../shared/money.ts';
 import { isRecord } from '../shared/record.ts';
 import type { TaxLocationRow, TaxRateRow } from './tax-review.ts';
@@ -69,7 +70,7 @@ export function isTaxRule(value: unknown): value is TaxRateRow {
   const { tax_code, rate_ppm, valid_from, valid_to, mode, review_required, review_state } = value;
   return (
     isTaxCode(tax_code) &&
-    /^\d+$/.test(String(rate_ppm)) &&
+    isDigits(String(rate_ppm)) &&
     Number(rate_ppm) <= MAX_RATE_PPM &&
     isCalendarDay(valid_from) &&
     (isAbsent(valid_to) || (isCalendarDay(valid_to) && valid_to >= valid_from)) &&

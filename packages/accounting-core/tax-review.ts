@@ -1,3 +1,4 @@
+import { isDigits } from '../shared/exact-text.ts';
 /** One revision of where the business is taxed, and whether it is registered there. */
 export interface TaxLocationRow {
   effective_from: string;
@@ -121,7 +122,7 @@ export function taxRulesOn(
 
 /** The parts per million of a rule. */
 export function ratePpm({ rate_ppm }: TaxRateRow): bigint {
-  if (!/^\d+$/.test(String(rate_ppm))) throw new Error('Exact tax rate is unavailable');
+  if (!isDigits(String(rate_ppm))) throw new Error('Exact tax rate is unavailable');
   return BigInt(rate_ppm);
 }
 

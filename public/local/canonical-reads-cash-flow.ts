@@ -3,6 +3,7 @@ import type { AgeingContext } from '../../packages/database/reads/ageing-context
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
+import { isDigits } from '../../packages/shared/exact-text.ts';
 import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from '../shared/cash-flow.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
@@ -179,7 +180,7 @@ function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undef
 }
 
 function exactAmount(minor: unknown): bigint {
-  if (/^\d+$/.test(String(minor))) return BigInt(String(minor));
+  if (isDigits(String(minor))) return BigInt(String(minor));
   throw invalidSource('Cash flow requires exact non-negative minor amounts');
 }
 

@@ -1,15 +1,7 @@
-import { powerOfTen } from '../../packages/shared/decimal.ts';
+import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import { saleQuantity } from './pos-cart-values.ts';
-import {
-  decimalUnits,
-  type Fields,
-  isIdentityText,
-  isOneOf,
-  isText,
-  must,
-  readFields,
-} from './values/answer-reading.ts';
+import { type Fields, isIdentityText, isOneOf, isText, must, readFields } from './values/answer-reading.ts';
 import {
   type ConfirmedAnswer,
   isReversed,
@@ -286,14 +278,8 @@ function readLine(line: Fields, { currency, date }: Bill): BillLine {
 }
 
 function percentage(value: unknown, decimals: number): string | number {
-  if (percentUnits(value, decimals) === undefined) refuseAnswer('Bill percentage source is incomplete');
+  if (percentUnits(String(value), decimals) === undefined) refuseAnswer('Bill percentage source is incomplete');
   return typeof value === 'number' ? value : String(value);
-}
-
-/** A percentage up to 100 in units of its last decimal. */
-function percentUnits(value: unknown, decimals: number): bigint | undefined {
-  const units = decimalUnits(String(value), decimals);
-  return units === undefined || units > 100n * powerOfTen(decimals) ? undefined : units;
 }
 
 function isSavedAs(item: BillItem, line: BillLine | undefined, { currency, date }: Bill): boolean {
@@ -305,7 +291,8 @@ function isSavedAs(item: BillItem, line: BillLine | undefined, { currency, date 
     line.account_id === item.account_id &&
     line.tax_code === item.tax_code &&
     line.price_mode === item.price_mode &&
-    percentUnits(line.discountPercent, DISCOUNT_DECIMALS) === percentUnits(item.discount_percent, DISCOUNT_DECIMALS) &&
-    percentUnits(line.taxPercent, TAX_DECIMALS) === percentUnits(item.tax_percent, TAX_DECIMALS)
+    percentUnits(String(line.discountPercent), DISCOUNT_DECIMALS) ===
+      percentUnits(item.discount_percent, DISCOUNT_DECIMALS) &&
+    percentUnits(String(line.taxPercent), TAX_DECIMALS) === percentUnits(item.tax_percent, TAX_DECIMALS)
   );
 }

@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import {
   all,
@@ -13,7 +14,7 @@ import {
   text,
   uuid,
 } from './recovery/submission-results/proof.ts';
-import { fieldsOf, isDigest, isSignedMinorText, sameId, sameJson } from './values/answer-reading.ts';
+import { fieldsOf, isDigest, sameId, sameJson } from './values/answer-reading.ts';
 
 /** What a group was saved with, as far as its report is checked against it. */
 export interface ConsolidationGroup {
@@ -152,11 +153,11 @@ function isRow(row: Record<string, unknown>, account: ConsolidationGroup['chart'
 function isBalanced(value: unknown): boolean {
   const totals = fieldsOf(value);
   const { debit_minor: debit, credit_minor: credit } = totals;
-  if (!Object.values(totals).every(isSignedMinorText) || !TOTALS.every((name) => name in totals)) return false;
+  if (!Object.values(totals).every(isSignedDigits) || !TOTALS.every((name) => name in totals)) return false;
   const minor = (name: (typeof TOTALS)[number]) => BigInt(String(totals[name]));
   return debit === credit && minor('assets_minor') === minor('liabilities_minor') + minor('equity_minor');
 }
 
 function isUnsigned(value: unknown): boolean {
-  return isSignedMinorText(value) && BigInt(value) >= 0n;
+  return isSignedDigits(value) && BigInt(value) >= 0n;
 }

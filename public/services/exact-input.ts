@@ -1,4 +1,5 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
+import { decimalUnits, isDecimal, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { say } from '../core/phrases.ts';
 
 interface MoneyFieldRules {
@@ -7,15 +8,13 @@ interface MoneyFieldRules {
   positive?: boolean;
 }
 
-const DECIMAL = /^-?\d+(?:\.\d+)?$/;
 const POSITIVE_DECIMAL = /^(?=.*[1-9])\d+(?:\.\d+)?$/;
-const TYPED_AMOUNT = /^(\d+)(?:\.(\d*))?$/;
 
 /** The text of a decimal field as the person typed it, for the request that carries it on. */
 export function decimalString(value: unknown, fallback = '0'): string {
   const text = typedText(value);
   if (text === '') return fallback;
-  if (!DECIMAL.test(text)) throw new CodedError('INVALID_DECIMAL', `Invalid exact decimal: ${text}`);
+  if (!isSignedDecimal(text)) throw new CodedError('INVALID_DECIMAL', `Invalid exact decimal: ${text}`);
   return text;
 }
 
@@ -36,14 +35,13 @@ export function moneyString(value: unknown, { currency, positive = false }: Mone
     throw new CodedError('OFFLINE_FUNCTIONAL_CURRENCY_MISSING', 'The business currency is unavailable');
   }
   const exponent = money.currencyExponent(code);
-  const [text, whole, decimals] = TYPED_AMOUNT.exec(typedText(value)) ?? [];
-  if (text === undefined || whole === undefined) {
+  const amount = typedNumber(value);
+  if (!isDecimal(amount)) {
     throw new CodedError('INVALID_DECIMAL', `Enter an amount such as ${amountExample(exponent)}`);
   }
-  if (decimals && decimals.length > exponent) {
+  if (decimalUnits(amount, exponent) === undefined) {
     throw new CodedError('INVALID_PRECISION', currencyDecimals(code, exponent));
   }
-  const amount = decimals ? text : whole;
   if (positive && !isPositiveDecimal(amount)) {
     throw new CodedError('INVALID_DECIMAL', 'Enter an amount greater than zero');
   }
@@ -61,6 +59,9 @@ export function currencyDecimals(currency: string, exponent: number): string {
   const message = exponent === 1 ? '{currency} has {count} decimal place' : '{currency} has {count} decimal places';
   return say([message, { currency, count: exponent }]);
 }
+
+/** What a number field holds while somebody types in it: "12." is on its way to "12.50". */
+export const typedNumber = (value: unknown): string => typedText(value).replace(/(?<=\d)\.$/, '');
 
 function typedText(value: unknown): string {
   return String(value ?? '').trim();

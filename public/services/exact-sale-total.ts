@@ -9,8 +9,9 @@ import {
 } from '../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { sum } from '../../packages/shared/decimal.ts';
+import { decimalUnits, isDecimal } from '../../packages/shared/exact-text.ts';
 import type { ExactMoney } from '../shared/money.ts';
-import { amountExample, currencyDecimals } from './exact-input.ts';
+import { amountExample, currencyDecimals, typedNumber } from './exact-input.ts';
 import { fiscalToday } from './fiscal-date.ts';
 
 /** A line as the sale forms hold it: texts as typed. */
@@ -60,10 +61,10 @@ export function exactSaleBreakdown(lines: readonly SaleLine[], terms: SaleTerms 
   const exponent = money.currencyExponent(currency, asOf);
 
   const typedMinor = (field: string, value: string | undefined) => {
-    const text = value?.trim() || '0';
-    const [, whole, decimals = ''] = /^(\d+)(?:\.(\d*))?$/.exec(text) ?? [];
-    if (whole === undefined) throw new Error(`${field} must be a number such as ${amountExample(exponent)}`);
-    if (decimals.length > exponent) throw new Error(`${field}: ${currencyDecimals(currency, exponent)}`);
+    const text = typedNumber(value) || '0';
+    if (!isDecimal(text)) throw new Error(`${field} must be a number such as ${amountExample(exponent)}`);
+    if (decimalUnits(text, exponent) === undefined)
+      throw new Error(`${field}: ${currencyDecimals(currency, exponent)}`);
     return money.toMinorExact(text, currency, asOf);
   };
 
@@ -149,7 +150,7 @@ function saleFigures(
   const subtotal = sum(amounts);
   if (discount < 0n || discount > subtotal) throw new Error('Discount exceeds the sale subtotal');
   const percent = taxPercent?.trim() || '0';
-  if (!/^\d+(?:\.\d+)?$/.test(percent)) throw new Error('Invalid tax percentage');
+  if (!isDecimal(percent)) throw new Error('Invalid tax percentage');
   if (taxContext && lines.length > 0) {
     return reviewedFigures(lines, discount, percent, taxContext, asOf ?? fiscalToday());
   }

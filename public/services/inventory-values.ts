@@ -1,8 +1,9 @@
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, sumAmounts } from './financial-summary.ts';
 import { percentage } from './ledger-summary-contract.ts';
 import { compareQuantities, quantityTotal, saleQuantity } from './pos-cart-values.ts';
-import { decimalUnits, isText, refuse } from './values/answer-reading.ts';
+import { isText, refuse } from './values/answer-reading.ts';
 
 /** Texts as typed. */
 export interface ProfitInput {

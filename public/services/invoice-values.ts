@@ -1,15 +1,8 @@
 import { powerOfTen } from '../../packages/shared/decimal.ts';
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 import { quantityTotal, saleQuantity } from './pos-cart-values.ts';
-import {
-  decimalUnits,
-  type Fields,
-  isIdentityText,
-  isOneOf,
-  isPresent,
-  isText,
-  readFields,
-} from './values/answer-reading.ts';
+import { type Fields, isIdentityText, isOneOf, isPresent, isText, readFields } from './values/answer-reading.ts';
 import {
   type ConfirmedAnswer,
   isReversed,

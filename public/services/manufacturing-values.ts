@@ -1,6 +1,7 @@
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { decimalUnits, isDigits, isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
-import { decimalUnits, type Fields, isText, refuse } from './values/answer-reading.ts';
+import { type Fields, isText, refuse } from './values/answer-reading.ts';
 
 /** Materials are measured finer than goods are sold. */
 const DECIMALS = 6;
@@ -29,7 +30,7 @@ export function productionInputQuantity(quantity: unknown, decimals: number): st
 /** Null, never zero, for a cost that can't be read. */
 export function productionMoneyText(minor: unknown, currency: string | null | undefined): string | null {
   const digits = wholeText(minor);
-  if (!currency || !/^-?\d+$/.test(digits)) return null;
+  if (!currency || !isSignedDigits(digits)) return null;
   try {
     return pageMoney().format(digits, currency);
   } catch {
@@ -40,7 +41,7 @@ export function productionMoneyText(minor: unknown, currency: string | null | un
 /** What an order has cost so far; null as soon as one part of it isn't known. */
 export function productionCostTotal(order: Fields): bigint | null {
   const parts = COSTS.map((name) => wholeText(order[name]));
-  return parts.every((digits) => /^\d+$/.test(digits)) ? parts.reduce((sum, digits) => sum + BigInt(digits), 0n) : null;
+  return parts.every(isDigits) ? parts.reduce((sum, digits) => sum + BigInt(digits), 0n) : null;
 }
 
 function readQuantity(quantity: unknown): bigint {

@@ -1,5 +1,6 @@
 import { BPS } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { sum } from '../../packages/shared/decimal.ts';
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
@@ -82,9 +83,8 @@ function taxBps({ tax_percent: percent = '0' }: OrderLine): bigint {
   if (typeof percent !== 'string' && !Number.isSafeInteger(percent)) {
     throw new Error('Tax requires exact percentage text');
   }
-  const [, whole, fraction = ''] = /^(\d+)(?:\.(\d{1,2}))?$/.exec(String(percent)) ?? [];
-  if (whole === undefined) throw new Error('Order tax permits at most two decimal places');
-  const bps = BigInt(whole + fraction.padEnd(2, '0'));
+  const bps = decimalUnits(String(percent), 2);
+  if (bps === undefined) throw new Error('Order tax permits at most two decimal places');
   if (bps > BPS) throw new Error('Order tax exceeds 100 percent');
   return bps;
 }

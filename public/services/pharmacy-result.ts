@@ -1,8 +1,9 @@
 import { scaleDecimal } from '../../packages/shared/decimal.ts';
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
 import type { Fields } from './recovery/submission-results/proof.ts';
-import { fieldsOf, isDigest, isSignedMinorText, minorOf } from './values/answer-reading.ts';
+import { fieldsOf, isDigest, minorOf } from './values/answer-reading.ts';
 
 type Proves = (record: Fields, body: Fields, currency: string | undefined) => boolean;
 
@@ -70,7 +71,7 @@ function holdsWriteOff(record: Fields, body: Fields, currency: string | undefine
     record.movement_date === body.movement_date &&
     record.reason === body.reason &&
     medicineUnits(record.qty_delta) === -medicineUnits(body.quantity) &&
-    isSignedMinorText(record.expected_cost_minor) &&
+    isSignedDigits(record.expected_cost_minor) &&
     BigInt(record.expected_cost_minor) === minorOf(body.expected_cost, currency, body.movement_date)
   );
 }

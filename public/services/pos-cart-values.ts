@@ -1,4 +1,5 @@
 import { divRound, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { isDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
@@ -210,6 +211,6 @@ function isInForce(rate: Record<string, unknown>, day: string): boolean {
 
 function readPartsPerMillion(value: unknown): bigint {
   const text = typeof value === 'string' || Number.isSafeInteger(value) ? String(value) : '';
-  if (!/^\d+$/.test(text)) throw new Error('Exact tax rate is unavailable');
+  if (!isDigits(text)) throw new Error('Exact tax rate is unavailable');
   return BigInt(text);
 }

@@ -1,3 +1,4 @@
+import { isDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
@@ -11,7 +12,6 @@ import {
   isFilledList,
   isFilledText,
   isIdentityText,
-  isMinorText,
   isText,
   must,
   optional,
@@ -78,7 +78,7 @@ export function purchaseConfirmation(answer: unknown, id: string, currency: stri
   }
   if ('total' in answer) {
     if (amountMinor(answer.total, currency, asOf) < 0n) refuse('Purchase total cannot be negative');
-  } else if (!isMinorText(answer.totalMinor)) {
+  } else if (!isDigits(answer.totalMinor)) {
     refuse('Exact purchase total is unavailable; keep this form and retry');
   }
   return number;
@@ -87,7 +87,7 @@ export function purchaseConfirmation(answer: unknown, id: string, currency: stri
 /** The cost of one received unit, in the decimals that its currency had on the day of the purchase. */
 export function deliveryUnitCost(minor: unknown, currency: string, date: unknown): string {
   const asOf = purchaseDay(date);
-  if (!isMinorText(minor)) return refuse('Delivery unit cost is unavailable');
+  if (!isDigits(minor)) return refuse('Delivery unit cost is unavailable');
   return pageMoney().format(minor, currency, asOf);
 }
 

@@ -1,3 +1,4 @@
+import { decimalUnits, isDigits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 import { isDocumentId } from './document-identity.ts';
 import { moneyString } from './exact-input.ts';
@@ -6,7 +7,6 @@ import {
   type Check,
   checkFields,
   checkRows,
-  decimalUnits,
   type Fields,
   type FieldsRead,
   isCount,
@@ -15,7 +15,6 @@ import {
   isFilledList,
   isIdentityText,
   isList,
-  isMinorText,
   isOneOf,
   isText,
   must,
@@ -89,7 +88,7 @@ const LINE = {
   account_name: valid(isIdentityText),
   account_code: text,
   quantity: valid((value): value is string => Boolean(decimalUnits(value, QUANTITY_DECIMALS))),
-  unit_price_minor: valid(isMinorText),
+  unit_price_minor: valid(isDigits),
   tax_percent: decimal(TAX_DECIMALS),
   discount_percent: decimal(DISCOUNT_DECIMALS),
 };

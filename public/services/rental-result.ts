@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import {
   all,
   type Check,
@@ -17,7 +18,7 @@ import {
   text,
   uuid,
 } from './recovery/submission-results/proof.ts';
-import { fieldsOf, isSignedMinorText, minorOf } from './values/answer-reading.ts';
+import { fieldsOf, minorOf } from './values/answer-reading.ts';
 
 const changed = { id: pathId(), version: next() };
 
@@ -39,7 +40,7 @@ const billed = shows({
 /** What was received is held, what was refunded isn't any more. */
 const depositMoved: Check = (value, { body, answer }) => {
   const amount = minorOf(body.amount, fieldsOf(answer.movement).currency, body.movement_date);
-  return isSignedMinorText(value) && BigInt(value) === (body.kind === 'receipt' ? amount : -amount);
+  return isSignedDigits(value) && BigInt(value) === (body.kind === 'receipt' ? amount : -amount);
 };
 
 const deposit = (movement: Readonly<Record<string, Check>>) =>
@@ -51,7 +52,7 @@ const deposit = (movement: Readonly<Record<string, Check>>) =>
       id: sentId(),
       contract_id: pathId(),
       reason: sent(),
-      delta_minor: isSignedMinorText,
+      delta_minor: isSignedDigits,
       ...movement,
     }),
   });

@@ -1,6 +1,6 @@
+import { decimalUnits, isDecimal } from '../../packages/shared/exact-text.ts';
 import { isDocumentId } from './document-identity.ts';
 import {
-  decimalUnits,
   type Fields,
   type FieldsRead,
   fieldsOf,
@@ -37,7 +37,7 @@ const LINE = {
   service_id: must(isDocumentId, NO_LINES),
   service_name: must(isIdentityText, NO_LINES),
   quantity_exact: must((value): value is string => Boolean(decimalUnits(value, 4)), NO_LINES),
-  unit_price: must((value): value is string => isText(value) && /^\d+(?:\.\d+)?$/.test(value), NO_LINES),
+  unit_price: must(isDecimal, NO_LINES),
 };
 
 const JOB = {

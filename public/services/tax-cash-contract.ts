@@ -1,4 +1,5 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { amountMinor } from './financial-summary.ts';
 import {
@@ -9,7 +10,6 @@ import {
   isCount,
   isIdentityText,
   isList,
-  isSignedMinorText,
   isText,
   must,
   readFields,
@@ -143,7 +143,7 @@ function readSide(side: Fields, amount: Check<string>): TaxSide {
     (row, isNew) => {
       const source = record(row);
       const { key, rate_bps } = readFields(source, { key: text, rate_bps: text });
-      if (!isNew(key) || !isSignedMinorText(rate_bps)) refuse('Tax rate identity is unavailable');
+      if (!isNew(key) || !isSignedDigits(rate_bps)) refuse('Tax rate identity is unavailable');
       const { rate, ...figures } = readFields(source, { rate: text, taxable: amount, tax: amount, documents: count });
       return { rate, rate_bps, key, ...figures };
     },

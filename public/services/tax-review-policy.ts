@@ -6,6 +6,7 @@ import {
   taxReviewRefusal,
   taxRulesOn,
 } from '../../packages/accounting-core/tax-review.ts';
+import { isDigits } from '../../packages/shared/exact-text.ts';
 
 export {
   lineTaxCode,
@@ -93,7 +94,7 @@ export function saleTaxTerms(
   if (!Array.isArray(locations)) {
     throw new Error('Connect to read tax registration before choosing a classification.');
   }
-  if (!/^\d+$/.test(String(ppm)) || BigInt(ppm) > MAX_PPM) throw new Error('Review the exact tax rate.');
+  if (!isDigits(String(ppm)) || BigInt(ppm) > MAX_PPM) throw new Error('Review the exact tax rate.');
   const rate = Number(ppm);
 
   const isUnregistered = taxLocationOn(locations, date)?.registration_status === 'not_registered';

@@ -1,5 +1,6 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 
 /** Minor units: a big integer, a safe whole number or its digits. */
 export type ExactMinor = bigint | number | string;
@@ -317,7 +318,7 @@ function commonDivisor(one: bigint, other: bigint): bigint {
 
 function exactMinor(value: unknown): bigint {
   if (typeof value === 'bigint') return value;
-  const isExact = typeof value === 'number' ? Number.isSafeInteger(value) : /^-?\d+$/.test(String(value));
+  const isExact = typeof value === 'number' ? Number.isSafeInteger(value) : isSignedDigits(String(value));
   if (!isExact) throw new CashFlowError(SOURCE_INVALID, 'Cash flow requires exact minor amounts');
   return BigInt(String(value));
 }

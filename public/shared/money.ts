@@ -9,6 +9,7 @@ import {
   scaleDecimal,
   writeDecimal,
 } from '../../packages/shared/decimal.ts';
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import type { allocateBigInt, MoneyValue } from '../../packages/shared/money.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { publish } from './publish.ts';
@@ -100,7 +101,6 @@ const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
 const QTY_SCALE_BIG = 10_000n;
 const MAX_WRITTEN_DIGITS = 1024;
 
-const INTEGER = /^-?\d+$/;
 const CURRENCY_CODE = /^[A-Z]{3}$/;
 const AMOUNT = /^-?(?=\.?\d)\d*(?:\.\d*)?$/;
 const QUANTITY = /^-?(?=\.?\d)\d*(?:\.\d{0,4}0*)?$/;
@@ -296,7 +296,7 @@ function asMinorInt(value: Minor): bigint {
     throw new CodedError('MINOR_UNITS_OUT_OF_RANGE', `Unsafe minor units: ${value}`);
   }
   const text = String(value);
-  if (!INTEGER.test(text)) throw new CodedError('MINOR_UNITS_NOT_INTEGER', `Minor units must be whole: ${value}`);
+  if (!isSignedDigits(text)) throw new CodedError('MINOR_UNITS_NOT_INTEGER', `Minor units must be whole: ${value}`);
   return BigInt(text);
 }
 

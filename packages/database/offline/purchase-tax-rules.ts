@@ -1,6 +1,7 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import { belongsTo, isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { isCalendarDay } from '../../shared/calendar-day.ts';
+import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -115,7 +116,7 @@ function readTaxRate(value: unknown, tenantId: string, codeIds: ReadonlySet<stri
     !isId(id) ||
     !isId(tax_code_id) ||
     !codeIds.has(tax_code_id) ||
-    !/^\d+$/.test(String(rate_ppm)) ||
+    !isDigits(String(rate_ppm)) ||
     Number(rate_ppm) > MAX_RATE_PPM ||
     !isOneOf(['exclusive', 'inclusive'], mode) ||
     !isCalendarDay(valid_from) ||

@@ -1,5 +1,6 @@
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
+import { isDigits } from '../../shared/exact-text.ts';
 import { businessToday } from '../offline/frame.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
 import { type AgeingFact, ageLedger, isDocument } from './ageing.ts';
@@ -7,7 +8,6 @@ import type { AgeingContext } from './ageing-context.ts';
 import { historicalDueDate } from './ageing-due-date.ts';
 import { pastPaymentTargets, paymentTargets } from './ageing-payments.ts';
 import { type AgeingTarget, functionalTargets } from './ageing-targets.ts';
-import { isDigits } from './ageing-values.ts';
 import { textColumn } from './ledger-columns.ts';
 
 /**

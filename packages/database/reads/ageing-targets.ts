@@ -1,5 +1,6 @@
+import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
-import { compareText, exactMinor, isDigits } from './ageing-values.ts';
+import { compareText, exactMinor } from './ageing-values.ts';
 
 export type AgeingDocument = 'sale' | 'purchase' | 'invoice' | 'bill';
 

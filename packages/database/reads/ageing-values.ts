@@ -1,13 +1,11 @@
 import { isCalendarDay } from '../../shared/calendar-day.ts';
+import { isSignedDigits } from '../../shared/exact-text.ts';
 
 export const DAY_IN_MS = 86_400_000;
 
-/** True for whole minor units as text without a sign. */
-export const isDigits = (value: unknown): value is string => typeof value === 'string' && /^\d+$/.test(value);
-
 /** Minor units from text of digits, with or without a minus. */
 export function exactMinor(value: unknown): bigint {
-  if (typeof value === 'string' && /^-?\d+$/.test(value)) return BigInt(value);
+  if (isSignedDigits(value)) return BigInt(value);
   throw new Error('Invalid ageing minor units');
 }
 

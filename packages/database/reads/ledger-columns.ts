@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../shared/exact-text.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqlValue } from '../sqlite-like.ts';
 
@@ -9,7 +10,7 @@ export function minorColumn(value: SqlValue | undefined): bigint {
     if (Number.isSafeInteger(value)) return BigInt(value);
     throw new OutboxError('AMOUNT_TOO_LARGE', 'A minor-unit column exceeds the exact numeric range');
   }
-  if (typeof value === 'string' && /^-?\d+$/.test(value)) return BigInt(value);
+  if (isSignedDigits(value)) return BigInt(value);
   throw new OutboxError('BAD_AMOUNT', `A minor-unit column holds ${value}, which is not a whole number of minor units`);
 }
 

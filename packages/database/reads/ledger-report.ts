@@ -2,6 +2,7 @@ import { isCalendarDay } from '../../shared/calendar-day.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
 import { sum } from '../../shared/decimal.ts';
+import { isDigits } from '../../shared/exact-text.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { type Account, type AccountTotals, accountTotals } from './ledger-totals.ts';
 
@@ -86,6 +87,6 @@ function refuseOtherMoney(db: SqliteLike, { code, validFrom = '' }: CurrencyInfo
 }
 
 function readTotals({ debit, credit, periodNet, ...account }: AccountTotals) {
-  if (!/^\d+$/.test(debit) || !/^\d+$/.test(credit)) throw new Error('Invalid canonical minor-unit amount');
+  if (!isDigits(debit) || !isDigits(credit)) throw new Error('Invalid canonical minor-unit amount');
   return { account, debit: BigInt(debit), credit: BigInt(credit), periodNet: BigInt(periodNet) };
 }

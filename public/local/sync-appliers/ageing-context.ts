@@ -1,5 +1,6 @@
-import { isDigits } from '../../../packages/database/reads/ageing-values.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { requiredCurrency } from './values.ts';
 
@@ -23,8 +24,7 @@ function checkContext(context: unknown, lineNumbers: readonly number[]): void {
   const isUsable =
     isRecord(context) &&
     context.version === 1 &&
-    typeof context.due_date === 'string' &&
-    /^\d{4}-\d{2}-\d{2}$/.test(context.due_date) &&
+    isCalendarDay(context.due_date) &&
     Array.isArray(context.targets) &&
     context.targets.every(isTarget) &&
     Array.isArray(context.ar_accounts) &&

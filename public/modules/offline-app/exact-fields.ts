@@ -1,5 +1,6 @@
+import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
-import { amountExample, currencyDecimals } from '../../services/exact-input.ts';
+import { amountExample, currencyDecimals, typedNumber } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { knownExponent } from '../../services/values/shell-to-minor.ts';
@@ -40,7 +41,6 @@ const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
 /** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. */
 const GROUPED = /^-?(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
 const AMOUNT = /^(-?)(\d+)(?:\.(\d*))?$/;
-const QUANTITY = /^(\d+)(?:\.(\d{0,4}))?$/;
 
 export function installExactFields(shell: Shell): ExactFieldFunctions {
   const { $, S, platform } = shell;
@@ -86,11 +86,10 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
 
     readQtyField(id, label, { positive = true } = {}) {
       const typed = (field(id)?.value ?? '').trim();
-      const [, whole, decimals = ''] = QUANTITY.exec(typed) ?? [];
-      if (whole === undefined) {
+      const scaled = decimalUnits(typedNumber(typed), 4);
+      if (scaled === undefined) {
         return refuse(id, label, say(typed ? 'use a number with up to four decimal places' : 'enter a quantity'));
       }
-      const scaled = BigInt(whole + decimals.padEnd(4, '0'));
       if (positive && scaled === 0n) return refuse(id, label, say('must be more than zero'));
       const text = documentMoney.quantityText(scaled);
       const n = Number(text);

@@ -1,13 +1,13 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
-import { decimalString } from '../../services/exact-input.ts';
+import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { createLines, type Lines } from './lines.ts';
-import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, typedNumber, UNKNOWN } from './page.ts';
+import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
 import { type OpenTicket, type PosSaleIntent, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
@@ -68,9 +68,9 @@ export function createBill(page: TillPage): Bill {
     date: date.value,
     dueDate: due.value,
     customerId: customer.value || awaitedCustomer,
-    discount: typedNumber(discount),
+    discount: typedNumber(discount.value),
     method,
-    tender: method === 'Credit' ? '0' : typedNumber(tender) || '0',
+    tender: method === 'Credit' ? '0' : typedNumber(tender.value) || '0',
     tax,
   });
   const preview = () => ticketFigures(ticket());
@@ -160,7 +160,7 @@ export function createBill(page: TillPage): Bill {
   function payExactly(): void {
     try {
       const { percent, taxContext, cart: taxed } = posTax(ticket());
-      const amount = decimalString(typedNumber(discount));
+      const amount = decimalString(typedNumber(discount.value));
       tender.value = exactSaleTotal(taxed, amount, percent, summaryCurrency(), date.value, taxContext);
       forgetFailure();
       recalc();

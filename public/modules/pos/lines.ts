@@ -1,9 +1,10 @@
 import { say } from '../../core/phrases.ts';
 import { fmt, ui } from '../../core.ts';
+import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { cartLineTotal, cartQuantity, stepCartQuantity } from '../../services/pos-cart-values.ts';
 import { cartRow, emptyCart } from './markup.ts';
-import { field, messageOf, part, type TillPage, typedNumber, UNKNOWN } from './page.ts';
+import { field, messageOf, part, type TillPage, UNKNOWN } from './page.ts';
 import type { TillProduct } from './products.ts';
 import type { PosCartLine } from './ticket.ts';
 
@@ -106,7 +107,7 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
     const row = target instanceof Element ? target.closest<HTMLElement>('[data-line]') : null;
     const line = lineOf(row?.dataset.line);
     if (!row || !line || !(target instanceof HTMLInputElement) || !isOpen()) return;
-    line.qty = typedNumber(target);
+    line.qty = typedNumber(target.value);
     lastChanged = line.product_id;
     checkQuantity(line);
     const total = row.querySelector('.cart-row__total');

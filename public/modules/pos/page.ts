@@ -35,9 +35,6 @@ export function part<Found extends HTMLElement = HTMLElement>({ root }: TillPage
 
 export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
 
-/** What a field holds while somebody types it: "12." is on its way to "12.50". */
-export const typedNumber = ({ value }: HTMLInputElement): string => value.trim().replace(/(?<=\d)\.$/, '');
-
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
   const isThere = hasScreen(path) && !isClosedToCounter(path);

@@ -1,3 +1,4 @@
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import type {
   DocumentDependencies,
   DocumentPosting,
@@ -128,7 +129,7 @@ function purchaseBody(deps: DocumentDependencies, bill: PurchaseDraft, supplier:
 /** What the supplier says the tax is; the engine compares it with its own figure. */
 function claimedTax({ taxMinor }: PurchaseDraft): { tax_minor?: number } {
   if (taxMinor === undefined || taxMinor === null) return {};
-  const tax_minor = /^\d+$/.test(String(taxMinor)) ? Number(taxMinor) : Number.NaN;
+  const tax_minor = isDigits(String(taxMinor)) ? Number(taxMinor) : Number.NaN;
   if (!Number.isSafeInteger(tax_minor)) throw new Refusal('Supplier tax amount is outside the supported range');
   return { tax_minor };
 }

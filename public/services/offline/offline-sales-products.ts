@@ -3,6 +3,7 @@ import { isProductTaxClass, offlineSalesKeys } from '../../../packages/accountin
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { dataUnavailable, readSetting } from './offline-sales-book.ts';
 import { parseJson } from './offline-sales-caches.ts';
 
@@ -95,7 +96,7 @@ function taxClassOf(book: LocalBook, { id, name }: SqlRow) {
 function priceText(minor: SqlValue | undefined, { currency }: SqlRow): string {
   const money = globalThis.Money;
   if (!money) throw dataUnavailable('the exact money engine');
-  const isExact = typeof minor === 'number' ? Number.isSafeInteger(minor) && minor >= 0 : /^\d+$/.test(String(minor));
+  const isExact = typeof minor === 'number' ? Number.isSafeInteger(minor) && minor >= 0 : isDigits(String(minor));
   if (!isExact) throw dataUnavailable('exact product values');
   return money.format(String(minor), String(currency));
 }

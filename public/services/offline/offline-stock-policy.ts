@@ -1,4 +1,5 @@
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { pharmacyCapabilityState } from '../../shared/business-capabilities.ts';
@@ -203,4 +204,4 @@ const isStockClass = (row: unknown): row is StockClass =>
   typeof row.id === 'string' &&
   (row.classification === 'ordinary' || row.classification === 'regulated') &&
   typeof row.version === 'string' &&
-  /^\d+$/.test(row.version);
+  isDigits(row.version);

@@ -1,4 +1,5 @@
 import { PDFDocument, type PDFImage, type PDFPage, rgb } from 'pdf-lib';
+import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { embedLogo } from './letterhead.ts';
 import { type PdfTextFonts, type PdfTextOptions, pdfTextFonts } from './pdf-text.ts';
@@ -20,7 +21,7 @@ interface Span {
 
 interface Column extends Span {
   readonly heading: readonly TextLine[];
-  readonly isAmount: boolean;
+  readonly isSignedDecimal: boolean;
 }
 
 interface Logo {
@@ -46,7 +47,6 @@ interface Head {
 const KINDS = ['statement', 'invoice', 'bill', 'voucher', 'purchase order', 'quotation', 'report'];
 const MOST_COLUMNS = 6;
 const MOST_ROWS = 10_000;
-const EXACT_AMOUNT = /^-?\d+(?:\.\d+)?$/;
 
 const PAGE = { width: 595, height: 842 };
 const MARGIN = 36;
@@ -123,8 +123,8 @@ export async function renderAccountingPdf(
   for (const row of rows) {
     sheets.writeRow(
       row.map((cell, at) => {
-        const { left, right, isAmount } = columns[at] ?? { ...BODY, isAmount: false };
-        return wrap(cell, CELL, right - left, isAmount);
+        const { left, right, isSignedDecimal } = columns[at] ?? { ...BODY, isSignedDecimal: false };
+        return wrap(cell, CELL, right - left, isSignedDecimal);
       }),
     );
   }
@@ -220,7 +220,7 @@ class Sheets {
   private writeCells(cells: readonly (readonly TextLine[])[], { size, step }: Setting): void {
     this.columns.forEach((column, at) => {
       cells[at]?.forEach((line, down) => {
-        this.put(line, this.y - down * step, size, column, column.isAmount || line.rtl);
+        this.put(line, this.y - down * step, size, column, column.isSignedDecimal || line.rtl);
       });
     });
   }
@@ -244,12 +244,10 @@ function checkModel(model: AccountingDocumentModel): void {
   const isExact =
     rows.every((row) => Array.isArray(row) && row.length === columns.length) &&
     amountColumns.every((at) => Number.isInteger(at) && at >= 0 && at < columns.length) &&
-    rows.every((row) => amountColumns.every((at) => isAmount(row[at]))) &&
-    totals.every((total) => Array.isArray(total) && total.length === 2 && isAmount(total[1]));
+    rows.every((row) => amountColumns.every((at) => isSignedDecimal(row[at]))) &&
+    totals.every((total) => Array.isArray(total) && total.length === 2 && isSignedDecimal(total[1]));
   if (!isExact) throw new Error('Exact document amounts are unavailable');
 }
-
-const isAmount = (value: unknown) => typeof value === 'string' && EXACT_AMOUNT.test(value);
 
 /** The columns without the gap at their right. */
 function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocumentModel) {
@@ -260,7 +258,7 @@ function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocume
   }
   let left = BODY.left;
   return widths.map((width, at) => {
-    const column = { left, right: left + width - GAP, isAmount: amountColumns.includes(at) };
+    const column = { left, right: left + width - GAP, isSignedDecimal: amountColumns.includes(at) };
     left += width;
     return column;
   });

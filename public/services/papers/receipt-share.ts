@@ -1,6 +1,7 @@
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
+import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import { decimalUnits, isFilledText, isText } from '../values/answer-reading.ts';
+import { isFilledText, isText } from '../values/answer-reading.ts';
 
 /** A saved sale, as the server answers it. */
 export interface SharedSale {

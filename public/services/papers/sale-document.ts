@@ -1,3 +1,4 @@
+import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -78,8 +79,6 @@ const CHOICES = {
   thermal: { kind: 'receipt', paper: '80mm' },
   thermal58: { kind: 'receipt', paper: '58mm' },
 } as const;
-
-const EXACT_AMOUNT = /^-?\d+(?:\.\d+)?$/;
 
 /** What a choice of paper on the screen prints. */
 export function salePaper(choice: string): { kind: SaleDocumentKind; paper: SalePaperName } {
@@ -200,6 +199,6 @@ function documentLine(item: SavedItem | null, exact: (value: unknown) => string)
 }
 
 function exactText(value: unknown): string {
-  if (typeof value === 'string' && EXACT_AMOUNT.test(value)) return value;
+  if (isSignedDecimal(value)) return value;
   throw new Error('Canonical document amount is unavailable');
 }

@@ -1,3 +1,4 @@
+import { isDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Minor } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
 import { cutPercent, exactMinor } from '../values/exact-minor.ts';
@@ -69,7 +70,7 @@ export const directorMetrics: DirectorMetrics = {
       overduePct: number('overduePct'),
       budgetPct: number('budgetPct'),
       amberPct: number('amberPct'),
-      largeEntry: /^\d+(?:\.\d+)?$/.test(largeEntry) ? largeEntry : DEFAULTS.largeEntry,
+      largeEntry: isDecimal(largeEntry) ? largeEntry : DEFAULTS.largeEntry,
     };
   },
 

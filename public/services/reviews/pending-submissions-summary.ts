@@ -1,3 +1,4 @@
+import { isDecimal } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 
 export interface Summarized {
@@ -37,7 +38,7 @@ export const pendingSummary = (request: Summarized): string =>
 /** The parts of that line, for a screen that speaks other languages. */
 export function summaryOf({ path, body, created }: Summarized): SummaryText[][] {
   const fields = isRecord(body) ? body : {};
-  const amount = AMOUNTS.map((name) => fields[name]).find(isAmount);
+  const amount = AMOUNTS.map((name) => fields[name]).find(isDecimal);
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
   const id = typeof fields.id === 'string' ? fields.id : '';
   return [
@@ -51,5 +52,3 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
 
 const word = (text: string): SummaryText => ({ text, isWord: true });
 const value = (text: string): SummaryText => ({ text, isWord: false });
-
-const isAmount = (value: unknown): value is string => typeof value === 'string' && /^\d+(?:\.\d+)?$/.test(value);

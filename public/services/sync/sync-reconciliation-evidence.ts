@@ -1,3 +1,4 @@
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { publish } from '../../shared/publish.ts';
 import { detailEvidence, lineEvidence } from './sync-reconciliation-evidence/details.ts';
@@ -158,7 +159,7 @@ function checkFields(record: RecoveryRecord, fields: readonly string[]): void {
     const value = record[field];
     if (!field.endsWith('_minor')) {
       if (!isText(value)) throw new Error('Recovery selected fields must be nonblank strings or null');
-    } else if (typeof value !== 'string' || !/^\d+$/.test(value)) {
+    } else if (!isDigits(value)) {
       throw new Error('Recovery money must be exact strings');
     }
   }

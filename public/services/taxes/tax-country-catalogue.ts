@@ -1,5 +1,5 @@
 import { type Rows, type TaxLocationRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
-import { percentToPpm } from '../tax-review-policy.ts';
+import { percentUnits } from '../../../packages/shared/exact-text.ts';
 
 /** What a business in a country usually charges. It only pre-fills a set-up that the owner confirms. */
 export interface TaxCountryEntry {
@@ -198,14 +198,10 @@ export const TAX_COUNTRY_CATALOGUE: Readonly<Record<string, TaxCountryEntry>> = 
   QA: untaxedCountry('Qatar'),
 });
 
-const MAX_PPM = 1_000_000;
-
 /** A percentage as parts per million in digits; null for what isn't one, an empty text included. */
 export function percentPpm(text: string | null | undefined): string | null {
-  const typed = text?.trim() ?? '';
-  if (!/^\d{1,3}(?:\.\d{1,4})?$/.test(typed)) return null;
-  const ppm = percentToPpm(typed);
-  return ppm > MAX_PPM ? null : String(ppm);
+  const ppm = percentUnits(text?.trim(), 4);
+  return ppm === undefined ? null : String(ppm);
 }
 
 /** The tax location in force on a day. */

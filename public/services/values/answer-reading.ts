@@ -145,12 +145,6 @@ export function isFilledList(value: unknown): value is unknown[] {
   return Array.isArray(value) && value.length > 0;
 }
 
-/** Unsigned decimal text in units of its last decimal: "12.5" of two decimals is 1250. Nothing for any other value. */
-export function decimalUnits(value: unknown, decimals: number): bigint | undefined {
-  const [, whole, fraction = ''] = (isText(value) && /^(\d+)(?:\.(\d+))?$/.exec(value)) || [];
-  return whole === undefined || fraction.length > decimals ? undefined : BigInt(whole + fraction.padEnd(decimals, '0'));
-}
-
 /** Ids are the same whatever the case of their letters; what has not the form of an id is the same as nothing. */
 export function sameId(one: unknown, other: unknown): boolean {
   return isUuid(one) && isUuid(other) && one.toLowerCase() === other.toLowerCase();
@@ -168,15 +162,6 @@ export function isCurrencyCode(value: unknown): value is string {
 /** A whole number of things, none included. */
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0;
-}
-
-/** Minor units as text: digits and nothing else. */
-export function isMinorText(value: unknown): value is string {
-  return typeof value === 'string' && /^\d+$/.test(value);
-}
-
-export function isSignedMinorText(value: unknown): value is string {
-  return typeof value === 'string' && /^-?\d+$/.test(value);
 }
 
 /** A SHA-256 fingerprint as the server writes it. */

@@ -1,9 +1,10 @@
+import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import type { Minor } from '../../shared/money.ts';
 
 /** A figure of the book as a big integer. One that isn't exact stops the statement that it belongs to. */
 export function exactMinor(value: Minor | null | undefined): bigint {
   const text = String(value ?? '').trim();
-  if (!/^-?\d+$/.test(text)) throw new Error(`Not an exact minor amount: ${text}`);
+  if (!isSignedDigits(text)) throw new Error(`Not an exact minor amount: ${text}`);
   return BigInt(text);
 }
 

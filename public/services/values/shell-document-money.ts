@@ -1,4 +1,5 @@
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { decimalUnits, isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import type { ExactMoney } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
 
@@ -41,7 +42,6 @@ declare global {
 const QUANTITY_DECIMALS = 4;
 const MAX_SAFE = BigInt(Number.MAX_SAFE_INTEGER);
 const PLAIN = /^(-?)(\d+)(\.\d+)?$/;
-const QUANTITY = /^(\d+)(?:\.(\d{1,4}))?$/;
 
 export const documentMoney: DocumentMoney = {
   amount(value) {
@@ -52,8 +52,7 @@ export const documentMoney: DocumentMoney = {
 
   whole(value) {
     if (typeof value === 'bigint') return value;
-    if ((typeof value === 'string' && /^-?\d+$/.test(value)) || Number.isSafeInteger(value))
-      return BigInt(String(value));
+    if (isSignedDigits(value) || Number.isSafeInteger(value)) return BigInt(String(value));
     throw new Error('Exact document money is unavailable');
   },
 
@@ -90,9 +89,8 @@ export const documentMoney: DocumentMoney = {
 
   quantity(value) {
     if (!isFigure(value)) throw new Error('Document quantity is unavailable');
-    const [, whole, decimals = ''] = QUANTITY.exec(String(value)) ?? [];
-    if (whole === undefined) throw new Error('Document quantity must have at most four decimals');
-    const scaled = BigInt(whole + decimals.padEnd(QUANTITY_DECIMALS, '0'));
+    const scaled = decimalUnits(String(value), QUANTITY_DECIMALS);
+    if (scaled === undefined) throw new Error('Document quantity must have at most four decimals');
     if (typeof value === 'number' && isUnsafe(scaled)) {
       throw new Error('Legacy quantity is unsafe; exact quantity text is required');
     }

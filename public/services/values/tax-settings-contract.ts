@@ -1,5 +1,6 @@
 import { isTaxRule } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import {
   isBoolean,
@@ -7,7 +8,6 @@ import {
   isDigest,
   isFilledText,
   isList,
-  isMinorText,
   isOneOf,
   isText,
   must,
@@ -70,7 +70,7 @@ const readRule = recordOf(
   {
     rate_id: filled,
     tax_code: filled,
-    rate_ppm: must(isMinorText, REVIEW_INCOMPLETE),
+    rate_ppm: must(isDigits, REVIEW_INCOMPLETE),
     valid_from: filled,
     review_state: text,
     review_required: must(isBoolean, REVIEW_INCOMPLETE),

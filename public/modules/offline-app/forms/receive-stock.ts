@@ -1,6 +1,7 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { cachedPurchaseTaxRule } from '../../../../packages/database/offline/purchase-tax-rules.ts';
+import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
@@ -57,8 +58,6 @@ const PRICE_MODES: readonly Choice[] = [
   ['exclusive', 'No · add tax'],
   ['inclusive', 'Yes · tax included'],
 ];
-const RATE = /^\d+(?:\.\d{1,4})?$/;
-const MAX_PPM = 1_000_000;
 const NO_ZERO_CODE =
   'Purchase was not posted: "{name}" is marked zero-rated, and this business has no zero-rated tax code on the server yet (the owner’s device sets it up when online). If the item is taxable, set its Tax to Standard rate (Stock → Edit)';
 
@@ -107,8 +106,8 @@ export function installReceiveStock(shell: Shell): object {
   }
 
   function readRate(text: string): number | null {
-    const ppm = RATE.test(text) ? shell.ratePpm(text) : null;
-    return ppm !== null && ppm <= MAX_PPM ? ppm : null;
+    const ppm = percentUnits(text, 4);
+    return ppm === undefined ? null : Number(ppm);
   }
 
   /** How purchases of the item are taxed today. Fails with a sentence where the rules leave it open. */

@@ -1,3 +1,4 @@
+import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
@@ -40,7 +41,6 @@ declare module '../context.ts' {
 }
 
 const CHOOSE = 'Choose the sale to return: open Sales Invoices and tap Return on it.';
-const QUANTITY = /^\d+(?:\.\d{1,4})?$/;
 const NOTHING = /^0*(?:\.0*)?$/;
 
 const TEXTS = {
@@ -137,7 +137,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       return REFUSED;
     };
     const code = line.c;
-    if (!QUANTITY.test(typed)) {
+    if (decimalUnits(typed, 4) === undefined) {
       return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
     }
     const [returned, sold] = [readQuantity(typed), readQuantity(line.qText ?? line.q)];

@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
 import { majorFigure, minorText, moneyAuthority } from '../pull-book/amounts.ts';
 
 /** An amount of the device book as a number for the screen, in the business's currency unless one is named. */
@@ -10,7 +11,7 @@ export function fromMinor(value: unknown, asOf?: string, currency?: unknown): nu
 }
 
 export function exactText(value: unknown): string {
-  const text = typeof value === 'string' && /^-?\d+$/.test(value) ? value : minorText(value);
+  const text = isSignedDigits(value) ? value : minorText(value);
   if (text === undefined) throw new Error('A required exact hydration amount is unavailable');
   return String(BigInt(text));
 }

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { powerOfTen, scaleDecimal, sum, writeDecimal } from '../../../../packages/shared/decimal.ts';
+import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
 import type { ExactMoney } from '../../../shared/money.ts';
 
 /** A record as the server tells it. */
@@ -14,7 +15,7 @@ export type Payload = Readonly<Record<string, unknown>>;
 export function minorText(value: unknown): string | undefined {
   if (typeof value === 'bigint' || Number.isSafeInteger(value)) return String(value);
   const text = typeof value === 'string' ? value.trim() : '';
-  return /^-?\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? text : undefined;
+  return isSignedDigits(text) && Number.isSafeInteger(Number(text)) ? text : undefined;
 }
 
 /** The exact text that is kept beside a number. An `optional` amount that isn't there is "0". */

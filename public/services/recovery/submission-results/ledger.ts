@@ -1,6 +1,7 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
+import { isDecimal, isDigits, isSignedDecimal } from '../../../../packages/shared/exact-text.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
-import { fieldsOf, isCount, isCurrencyCode, isIdentityText, isMinorText, sameId } from '../../values/answer-reading.ts';
+import { fieldsOf, isCount, isCurrencyCode, isIdentityText, sameId } from '../../values/answer-reading.ts';
 import {
   all,
   type Check,
@@ -25,8 +26,6 @@ import {
   uuid,
 } from './proof.ts';
 
-const DECIMAL = /^(\d+)(?:\.(\d+))?$/;
-const SIGNED_DECIMAL = /^-?\d+(?:\.\d+)?$/;
 const ZERO = /^0+(?:\.0+)?$/;
 const MONTH_ENDS = ['31', '30', '29', '28'];
 
@@ -121,7 +120,7 @@ export const LEDGER_RESULTS: ResultRules = {
     id: pathId(),
     replayed: flag,
     allocation_id: sentId('id'),
-    applied_minor: (value, { answer }) => answer.replayed === true || (isMinorText(value) && BigInt(value) > 0n),
+    applied_minor: (value, { answer }) => answer.replayed === true || (isDigits(value) && BigInt(value) > 0n),
   }),
   '/payments/{id}/allocations/{id}/release': shows({ id: pathId(), replayed: flag, allocation_id: pathId(1) }),
   '/payment-requests/{id}/receive': all(
@@ -184,7 +183,7 @@ export const LEDGER_RESULTS: ResultRules = {
   '/credit-notes/{id}/void': shows({
     id: pathText,
     status: is('void'),
-    released: (value) => typeof value === 'string' && DECIMAL.test(value),
+    released: isDecimal,
     entry_id: (value, { answer }) => (ZERO.test(String(answer.released)) ? value === null : isUuid(value)),
   }),
   '/receivables/allowance': allowance,
@@ -282,7 +281,7 @@ function countsItems(value: unknown, { body: { items } }: { body: Readonly<Recor
 }
 
 function signedDecimal(value: unknown): boolean {
-  return typeof value === 'string' && SIGNED_DECIMAL.test(value);
+  return isSignedDecimal(value);
 }
 
 /** The first and last day of a month written "2024-02". */
@@ -294,8 +293,9 @@ function periodOf(month: unknown): { start: string; end: string } | undefined {
 
 /** One text for equal amounts: 010.50 and 10.5 are the same. */
 function plainDecimal(value: unknown): string | undefined {
-  const [, whole, fraction = ''] = (typeof value === 'string' && DECIMAL.exec(value)) || [];
-  return whole && `${whole.replace(/^0+(?=\d)/, '')}.${fraction.replace(/0+$/, '')}`;
+  if (!isDecimal(value)) return undefined;
+  const [whole = '', fraction = ''] = value.split('.');
+  return `${whole.replace(/^0+(?=\d)/, '')}.${fraction.replace(/0+$/, '')}`;
 }
 
 function plainReference(value: unknown): string {

@@ -1,6 +1,7 @@
+import { isDigits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
-import { fieldsOf, isCount, isMinorText, sameId, sameJson } from '../../values/answer-reading.ts';
+import { fieldsOf, isCount, sameId, sameJson } from '../../values/answer-reading.ts';
 import {
   all,
   type Check,
@@ -103,9 +104,9 @@ export const OPERATION_RESULTS: ResultRules = {
     total_minor: moneyWithTax('sale_date'),
     tendered_minor: money('tendered', 'sale_date'),
     change_minor: (value, { body, answer: { tendered_minor: tendered, total_minor: total } }) =>
-      isMinorText(value) &&
-      isMinorText(tendered) &&
-      isMinorText(total) &&
+      isDigits(value) &&
+      isDigits(tendered) &&
+      isDigits(total) &&
       BigInt(tendered) === BigInt(total) + BigInt(value) &&
       (body.payment_method !== 'bank' || value === '0'),
   }),

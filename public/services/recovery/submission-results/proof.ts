@@ -1,6 +1,7 @@
+import { isDigits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
-import { fieldsOf, isCount, isDigest, isMinorText, minorOf, sameId } from '../../values/answer-reading.ts';
+import { fieldsOf, isCount, isDigest, minorOf, sameId } from '../../values/answer-reading.ts';
 import { DEFAULT_OUTCOME, type SubmissionPath, submissionRoute } from '../submission-routes.ts';
 
 /**
@@ -86,7 +87,7 @@ export const is =
     expected.includes(value);
 
 export const uuid: Check = isUuid;
-export const digits: Check = isMinorText;
+export const digits: Check = isDigits;
 export const digest: Check = isDigest;
 export const count: Check = isCount;
 export const text: Check = (value) => typeof value === 'string';
@@ -139,14 +140,14 @@ export const next =
 export const money =
   (field: string, day?: string): Check =>
   (value, { body, answer }) =>
-    isMinorText(value) && BigInt(value) === minorOf(body[field], answer.currency, day && body[day]);
+    isDigits(value) && BigInt(value) === minorOf(body[field], answer.currency, day && body[day]);
 
 /** The answer's `net_minor` with the tax that was sent. */
 export const moneyWithTax =
   (day: string): Check =>
   (value, { body, answer }) =>
-    isMinorText(value) &&
-    isMinorText(answer.net_minor) &&
+    isDigits(value) &&
+    isDigits(answer.net_minor) &&
     BigInt(value) === BigInt(answer.net_minor) + minorOf(body.tax_amount, answer.currency, body[day]);
 
 /** For the many routes whose answer only has to name the document that was sent. */

@@ -1,3 +1,4 @@
+import { decimalUnits, isDigits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { RecoveryRecord } from '../sync-reconciliation-evidence.ts';
 
@@ -58,9 +59,9 @@ function itemEvidence({ type, items }: RecoveryRecord): string | undefined {
 
 /** "1.5" is 15000 ten-thousandths. */
 function scaledQuantity(quantity: unknown): string {
-  const [, whole = '', decimals = ''] = /^(\d+)(?:\.(\d{1,4}))?$/.exec(String(quantity)) ?? [];
-  if (typeof quantity !== 'string' || !whole) throw new Error('Recovery quantity must be an exact decimal string');
-  return String(BigInt(whole + decimals.padEnd(4, '0')));
+  const units = decimalUnits(quantity, 4);
+  if (units === undefined) throw new Error('Recovery quantity must be an exact decimal string');
+  return String(units);
 }
 
 function allocationEvidence({ allocations }: RecoveryRecord): string | undefined {
@@ -136,8 +137,6 @@ function checkFunctional(line: Fields, lines: readonly Fields[], record: Recover
 }
 
 const joined = (texts: string[]) => texts.sort().join('|');
-
-const isDigits = (value: unknown): value is string => typeof value === 'string' && /^\d+$/.test(value);
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 

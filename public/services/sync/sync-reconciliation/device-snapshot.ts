@@ -1,5 +1,6 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { ShellBook } from '../../../shared/shell-records.ts';
 import type { RecoverySnapshot } from '../sync-reconciliation.ts';
@@ -123,7 +124,7 @@ export function readPosition(
     [tenantId],
   );
   const stockRows = stock.map(({ product_id, quantity }) => {
-    if (!isText(product_id) || !/^-?\d+$/.test(String(quantity))) {
+    if (!isText(product_id) || !isSignedDigits(String(quantity))) {
       throw new Error('Recovery stock evidence is incomplete');
     }
     return { product_id, quantity: String(quantity) };

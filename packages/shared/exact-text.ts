@@ -1,0 +1,28 @@
+import { powerOfTen } from './decimal.ts';
+
+// How exact text is read wherever it comes from: a field, a file, the server or the book. Nothing is trimmed, rounded or
+// repaired. Days are read by `calendar-day.ts`, ids by `uuid.ts`.
+
+/** Digits and nothing else: minor units, parts per million, counts. */
+export const isDigits = (value: unknown): value is string => typeof value === 'string' && /^\d+$/.test(value);
+
+export const isSignedDigits = (value: unknown): value is string => typeof value === 'string' && /^-?\d+$/.test(value);
+
+/** Plain decimal text of any length, without a sign: amounts, quantities, rates. */
+export const isDecimal = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d+(?:\.\d+)?$/.test(value);
+
+export const isSignedDecimal = (value: unknown): value is string =>
+  typeof value === 'string' && /^-?\d+(?:\.\d+)?$/.test(value);
+
+/** Unsigned decimal text in units of its last decimal: "12.5" of two decimals is 1250. Nothing for any other value. */
+export function decimalUnits(value: unknown, decimals: number): bigint | undefined {
+  const [, whole, fraction = ''] = (typeof value === 'string' && /^(\d+)(?:\.(\d+))?$/.exec(value)) || [];
+  return whole === undefined || fraction.length > decimals ? undefined : BigInt(whole + fraction.padEnd(decimals, '0'));
+}
+
+/** As `decimalUnits`, and nothing above 100 either: "17" of four decimals is 170,000 parts per million. */
+export function percentUnits(value: unknown, decimals: number): bigint | undefined {
+  const units = decimalUnits(value, decimals);
+  return units === undefined || units > 100n * powerOfTen(decimals) ? undefined : units;
+}
