@@ -7,8 +7,11 @@ export type Phrase = string | readonly [message: string, values: MessageValues];
 
 /** The phrase in the person's language, as plain text. */
 export function say(phrase: Phrase): string {
-  const [message, values] = typeof phrase === 'string' ? [phrase, {}] : phrase;
-  return globalThis.ZarlenI18n?.formatMessage(message, values) ?? fillMessage(message, message, values);
+  const language = globalThis.ZarlenI18n;
+  // A server's sentence may have braces of its own.
+  if (typeof phrase === 'string') return language?.translate(phrase) ?? phrase;
+  const [message, values] = phrase;
+  return language?.formatMessage(message, values) ?? fillMessage(message, message, values);
 }
 
 /** Writes phrases one after the other. They follow the person when the language is switched. */

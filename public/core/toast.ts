@@ -1,4 +1,5 @@
 import { html } from './markup.ts';
+import { type Phrase, say } from './phrases.ts';
 
 const SHOWN_MS = 3_200;
 const FADE_MS = 300;
@@ -11,7 +12,8 @@ export const timeToRead = (message: string, least: number): number => Math.max(l
 export type ToastKind = 'success' | 'error' | 'warn' | 'info' | (string & {});
 
 /** Says something for a moment, above everything else on the page. It blocks nothing and goes by itself. */
-export function toast(message: string, kind: ToastKind = 'success'): void {
+export function toast(phrase: Phrase, kind: ToastKind = 'success'): void {
+  const message = say(phrase);
   const element = document.createElement('div');
   element.className = `toast toast--${kind}`;
   // What went wrong interrupts a screen reader; the rest waits for its turn.

@@ -27,9 +27,13 @@ export function ownerSnapshot(read: () => readonly unknown[]): OwnerSnapshot {
 }
 
 /** The business and the person that are signed in, with whatever else the step depends on. */
-export function businessOwner(more: () => readonly unknown[] = () => []): OwnerSnapshot {
-  return ownerSnapshot(() => {
-    const session = globalThis.ZarlenTenantSession;
-    return [session, session?.generation(), session?.context(), ...more()];
-  });
+export const businessOwner = (more: () => readonly unknown[] = () => []): OwnerSnapshot =>
+  ownerSnapshot(() => [...business(), ...more()]);
+
+/** For whom a page or a form works: the business, the person and, on a phone, their sign-in. */
+export const signedIn = (): readonly unknown[] => [...business(), globalThis.__ZARLEN_API_TOKEN];
+
+function business(): readonly unknown[] {
+  const session = globalThis.ZarlenTenantSession;
+  return [session, session?.generation(), session?.context()];
 }

@@ -1,6 +1,8 @@
 import type { ShellGround } from './context.ts';
 import type { KernelFunctions } from './kernel.ts';
 
+export { codeOf, reasonOf } from '../../shared/reason-of.ts';
+
 /** Reading and serving the controls of a form, in few words. */
 export function formControls({ $, $$, tap }: Pick<ShellGround, '$' | '$$'> & Pick<KernelFunctions, 'tap'>) {
   return {
@@ -34,15 +36,3 @@ export function formControls({ $, $$, tap }: Pick<ShellGround, '$' | '$$'> & Pic
     },
   };
 }
-
-/** What browsers say of a lost line is for programmers. */
-const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
-
-/** The failure as a sentence for the person. */
-export function reasonOf(error: unknown, otherwise: string): string {
-  if (!(error instanceof Error) || !error.message) return otherwise;
-  return error instanceof TypeError && LOST_LINE.test(error.message) ? 'The server did not answer.' : error.message;
-}
-
-export const codeOf = (error: unknown): unknown =>
-  error instanceof Object && 'code' in error ? error.code : undefined;

@@ -1,51 +1,35 @@
+import type { Page } from '../../components/page.ts';
 import { busy } from '../../core/busy-button.ts';
 import { say } from '../../core/phrases.ts';
-import { html, icons, safeHtml, ui } from '../../core.ts';
-import type { Transport } from '../../services/api.ts';
-import { type Identity, type OwnedView, ownedDialogWorkflow } from '../../services/view-workflow.ts';
+import { html, icons, safeHtml } from '../../core.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
-import { reasonOf } from '../offline-app/form-controls.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
-
-export interface AccountDialog {
-  readonly page: OwnedView;
-  readonly identity: Identity;
-  readonly transport: Transport;
-  /** Without one, somebody new is taken on. */
-  readonly account: StaffAccount | undefined;
-  /** The server's list may have changed. */
-  changed(): void;
-}
 
 const NEEDS_EMAIL = 'Enter the email address with which the person will sign in.';
 
-/** Asks for what an account needs and saves it. Which role may be granted, and to whom, the server decides. */
-export function openAccountDialog({ page, identity, transport, account, changed }: AccountDialog): void {
-  const { flow, open } = ownedDialogWorkflow(() => [...identity(), page.active()], transport);
-  let isOpen = true;
+/**
+ * Asks for what an account needs and saves it; without one, somebody new is taken on. Which role may be granted, and to
+ * whom, the server decides.
+ */
+export function openAccountDialog(page: Page, account: StaffAccount | undefined): void {
   let isSending = false;
   let mayDiffer = false;
 
-  const modal = open(
-    window,
-    (markup, { onClose }) =>
-      ui.modal(markup, {
-        busy: () => isSending,
-        onClose() {
-          isOpen = false;
-          onClose();
-          if (mayDiffer) changed();
-        },
-      }),
-    dialogMarkup(account),
-  );
+  const dialog = page.dialog();
+  const modal = dialog.open(dialogMarkup(account), {
+    busy: () => isSending,
+    onClose() {
+      if (mayDiffer) void page.redraw();
+    },
+  });
   const form = modal.el.querySelector('form');
   const button = form?.querySelector<HTMLButtonElement>('[type="submit"]');
   const problem = form?.querySelector<HTMLElement>('.report-error');
   if (!form || !button || !problem) throw new Error('The dialog lacks its parts');
 
   const save = (body: object) =>
-    account ? flow.put(`/users/${encodeURIComponent(account.id)}`, body) : flow.post('/users', body);
+    account ? dialog.put(`/users/${encodeURIComponent(account.id)}`, body) : dialog.post('/users', body);
 
   /** A toast would lie over the button, and go before a long refusal is read. */
   const fail = (reason: string) => {
@@ -65,18 +49,18 @@ export function openAccountDialog({ page, identity, transport, account, changed 
     const release = busy(button);
     try {
       await save(bodyOf(new FormData(form), account));
-      ui.toast(account ? 'User updated successfully' : 'Staff account created successfully');
+      page.toast(account ? 'User updated successfully' : 'Staff account created successfully');
       mayDiffer = true;
       modal.close();
     } catch (error) {
       // Without a clear no the account may have been saved.
       mayDiffer ||= !definiteRefusal(error);
-      if (isOpen) fail(reasonOf(error, 'The server did not answer.'));
+      if (dialog.active()) fail(reasonOf(error));
     } finally {
       isSending = false;
       release();
     }
-    if (isOpen && document.activeElement === document.body) button.focus({ preventScroll: true });
+    if (dialog.active() && document.activeElement === document.body) button.focus({ preventScroll: true });
   };
 
   form.addEventListener('submit', (event) => {

@@ -1,0 +1,204 @@
+/**
+ * A page: a screen that works with the book server, for staff and for owners. How the next one is written:
+ *
+ *  1. It is a file `public/modules/expenses.ts` with one exported function, and stands in the table of `page-routes.ts`:
+ *       export const expensesPage = definePage(async (page) => {
+ *         const expenses = readExpenses(await page.get('/expenses'));
+ *         page.root.innerHTML = expensesMarkup(expenses);
+ *         page.root.querySelector('[data-new]')?.addEventListener('click', () => openExpense(page));
+ *       });
+ *     It reads first and draws then. When that reading fails, who shows the page says why and offers to try again.
+ *  2. It calls the server by `page.get`, `post` and the others, and nothing else. Once the person has left, or the business or
+ *     the person is another one, they send nothing and deliver nothing: they fail, and `page.toast` keeps silent about it. So
+ *     no page compares sessions, and a `catch` only has to say `page.toast(reasonOf(error), 'error')`.
+ *  3. What hears events of the window, waits or watches gets `page.signal`: it ends with the page. Inside the shell a page
+ *     that was left only hides: what runs by itself asks `page.active()` first.
+ *  4. A dialog belongs to its page, and goes with it. It may read before it is shown:
+ *       const dialog = page.dialog();
+ *       const expense = readExpense(await dialog.get(`/expenses/${encodeURIComponent(id)}`));
+ *       const { el, close } = dialog.open(expenseMarkup(expense));
+ *     A question before something is sent: `confirmReviewedAction(page.active, …)`.
+ *  5. After a change of its own it calls `page.redraw()`: the page is drawn anew, and the focus stays where it was.
+ */
+import { focusAgain } from '../core/keep-focus.ts';
+import type { Modal, ModalOptions } from '../core/modal.ts';
+import type { Phrase } from '../core/phrases.ts';
+import type { ToastKind } from '../core/toast.ts';
+import { ui } from '../core.ts';
+import { del, get, getFromServer, patch, post, postOnce, put } from '../services/api.ts';
+import { shellLocked } from '../services/document-delivery.ts';
+import {
+  type OpenModal,
+  type OwnedTransport,
+  type OwnedView,
+  type OwnedWorkflow,
+  ownedDialogWorkflow,
+  ownedViewWorkflow,
+} from '../services/view-workflow.ts';
+import { listen } from '../shared/events.ts';
+import { signedIn } from '../shared/owner-snapshot.ts';
+import type { PageFunction } from '../shared/page.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+
+/** Where a person works: a page, or a dialog over it. */
+export interface Place extends OwnedWorkflow {
+  /** Aborts when the place has gone for good. */
+  readonly signal: AbortSignal;
+  /** Says something for a moment, as long as the person is still here. */
+  toast(phrase: Phrase, kind?: ToastKind): void;
+  /** Begins a dialog. It calls the server as this place does, unless it is given calls of its own. */
+  dialog(calls?: OwnedTransport): Dialog;
+}
+
+export interface Page extends Place {
+  /** The page's own part of the document, empty at first. */
+  readonly root: HTMLElement;
+  /** What stands behind the path in the address. */
+  readonly params: URLSearchParams;
+  /** Draws the page anew. What is there stays until the new one is complete, and also when that fails. */
+  redraw(): Promise<void>;
+}
+
+export interface Dialog extends Place {
+  /** Shows the dialog, once. It ends for good when it is closed in any way. */
+  open(markup: string, options?: ModalOptions): Modal;
+}
+
+/** The calls of most pages. Without a connection, the device may answer what they read. */
+const CALLS: OwnedTransport = { get, post, postOnce, put, patch, del };
+
+/** For pages on which only the server's own answer counts: `definePage(draw, fromServer)`. */
+export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer });
+
+/** A page that `draw` fills whenever somebody opens it. */
+export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => CALLS): PageFunction {
+  return async (container, params) => {
+    const calls = callsOf();
+    let shown = beginDrawing(container);
+    // A page that was drawn anew is still the same page: its dialogs stay open, and their calls go on.
+    const view = {
+      get isConnected() {
+        return shown.root.isConnected && !shown.signal.aborted;
+      },
+    };
+    const place = placeOf(ownedViewWorkflow(view, standing, calls), calls);
+    const fill = ({ root, signal }: Drawing) => draw({ ...place, root, signal, params, redraw });
+
+    let lastRedraw = Promise.resolve();
+    const redraw = () => {
+      lastRedraw = lastRedraw.then(drawAnew);
+      return lastRedraw;
+    };
+
+    async function drawAnew(): Promise<void> {
+      const before = shown;
+      const next = beginDrawing(before.root.cloneNode() as HTMLElement);
+      next.root.style.display = 'none';
+      delete next.root.dataset.readingFailed;
+      before.root.after(next.root);
+      let isComplete = false;
+      try {
+        place.assertActive();
+        await fill(next);
+        place.assertActive();
+        isComplete = !next.root.querySelector('[data-reading-failed]');
+      } catch (error) {
+        place.toast(reasonOf(error), 'error');
+      }
+      if (!isComplete) {
+        next.end();
+        next.root.remove();
+        // The next visit reads again.
+        before.root.dataset.readingFailed = '';
+        return;
+      }
+      next.root.style.display = before.root.style.display;
+      shown = next;
+      before.end();
+      before.root.replaceWith(next.root);
+      if (before.focused) focusAgain(before.focused, before.root, next.root);
+    }
+
+    try {
+      await fill(shown);
+    } catch (error) {
+      // Nobody waits for a page that was left.
+      if (place.active()) throw error;
+    }
+  };
+}
+
+/** What a page depends on. It goes on when its person comes back to it, or unlocks the book. */
+const standing = (): readonly unknown[] => [
+  ...signedIn(),
+  location.hash,
+  document.querySelector('#zarlenRoot .page.on'),
+  shellLocked(),
+];
+
+function placeOf(flow: OwnedWorkflow, calls: OwnedTransport): Omit<Place, 'signal'> {
+  return {
+    ...flow,
+    toast(phrase, kind) {
+      if (flow.active()) ui.toast(phrase, kind);
+    },
+    dialog: (own = calls) => beginDialog(flow, own),
+  };
+}
+
+function beginDialog(parent: OwnedView, calls: OwnedTransport): Dialog {
+  parent.assertActive();
+  const closed = new AbortController();
+  const { flow, open } = ownedDialogWorkflow(() => [parent.active()], calls);
+  return {
+    ...placeOf(flow, calls),
+    signal: closed.signal,
+    open(markup, options = {}) {
+      const create: OpenModal = (content, { onClose }) =>
+        ui.modal(content, {
+          ...options,
+          onClose() {
+            closed.abort();
+            onClose();
+            options.onClose?.();
+          },
+        });
+      return open(window, create, markup);
+    },
+  };
+}
+
+/** One filling of a page's part of the document. */
+interface Drawing {
+  readonly root: HTMLElement;
+  readonly signal: AbortSignal;
+  /** The control that has the focus, or lost it when it was switched off for the time of its work. */
+  focused: Element | null;
+  end(): void;
+}
+
+const drawings = new Set<Drawing>();
+
+function beginDrawing(root: HTMLElement): Drawing {
+  for (const other of drawings) if (other.root === root || !other.root.isConnected) other.end();
+  const over = new AbortController();
+  const { signal } = over;
+  const drawing: Drawing = {
+    root,
+    signal,
+    focused: null,
+    end() {
+      drawings.delete(drawing);
+      over.abort();
+    },
+  };
+  drawings.add(drawing);
+  listen(window, 'zarlen:tenant-reset', drawing.end, { signal });
+  const follow = ({ type, target }: FocusEvent) => {
+    if (type === 'focusin') drawing.focused = target as Element;
+    else if (!drawing.focused?.matches(':disabled')) drawing.focused = null;
+  };
+  root.addEventListener('focusin', follow, { signal });
+  root.addEventListener('focusout', follow, { signal });
+  return drawing;
+}
