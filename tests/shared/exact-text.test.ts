@@ -12,7 +12,7 @@ test.each([
   ['-5', 2, undefined],
   ['1e3', 2, undefined],
   [5, 2, undefined],
-])('%j counted with %i decimals is %j', (text, decimals, units) => {
+])('"%s" counted with %i decimals is %s', (text, decimals, units) => {
   expect(decimalUnits(text, decimals)).toBe(units);
 });
 
