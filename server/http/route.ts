@@ -11,15 +11,16 @@ import type { Session } from '../store/sessions.ts';
  * export const migrations = [{ id: '2026-12-26 customers', sql: 'CREATE TABLE …' }];
  *
  * export default defineRoutes(
- *   get('/customers', { query: record({ limit: optional(digits({ max: 500 })) }) }, ({ book, query }) => …),
+ *   get('/customers', { query: CUSTOMERS.query }, (call) => CUSTOMERS.list(call, call.query)),
+ *   get('/customers/:id', (call) => readCustomer(call, call.params.id)),
  *   post('/customers', { body: record({ name: text(120) }) }, ({ book, body, now }) => …),
  *   post('/tenant/reset', { stepUp: true, body: … }, (call) => …),
  * );
  * ```
  *
- * What the handler returns is the answer. `refuse(status, code, sentence)` declines. A write runs in one transaction of
- * the business's book: a refusal leaves nothing behind, and a repeat under the same `Idempotency-Key` gets the first
- * answer again.
+ * `list.ts` shows how a list is described. What the handler returns is the answer; `refuse(status, code, sentence)`
+ * declines. A write runs in one transaction of the business's book: a refusal leaves nothing behind, and a repeat under the
+ * same `Idempotency-Key` gets the first answer again.
  */
 export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
 

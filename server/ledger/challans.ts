@@ -2,12 +2,13 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { permissionsOf } from '../business/roles.ts';
+import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
 import { majorText } from './amounts.ts';
 import { findDocument, type Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn } from './own-documents.ts';
+import { documentOf, keepDocument, type OwnDocument, ownDocuments, readOwn, repeatedOwn } from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
@@ -116,8 +117,13 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   return { id, replayed: false };
 }
 
-export const listChallans = (call: LedgerCall) =>
-  listOwn<Content>(call, 'delivery_challan').map((challan) => tellChallan(call, challan));
+export const CHALLANS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('delivery_challan'),
+  },
+  (call) => (row) => tellChallan(call, documentOf<Content>(row)),
+);
 
 export const readChallan = (call: LedgerCall, id: string) =>
   tellChallan(call, readOwn<Content>(call, 'delivery_challan', id));

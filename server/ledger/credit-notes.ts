@@ -1,10 +1,20 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { postJournalEntry, reverseJournalEntry } from './journal.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { nextNumber } from './posting.ts';
 import { type PayableKind, settle } from './settlements.ts';
@@ -167,8 +177,14 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): vo
   });
 }
 
-export const listCreditNotes = (call: LedgerCall, status?: string) =>
-  listOwn<Content>(call, 'credit_note', { status }).map((note) => tellNote(call, note));
+export const CREDIT_NOTES = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('credit_note'),
+    filters: { status: [oneOf('open', 'redeemed', 'void'), 'r.status = ?'], party_id: [id, 'r.party_id = ?'] },
+  },
+  (call) => (row) => tellNote(call, documentOf<Content>(row)),
+);
 
 export const readCreditNote = (call: LedgerCall, id: string) =>
   tellNote(call, readOwn<Content>(call, 'credit_note', id));

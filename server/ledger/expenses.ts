@@ -1,5 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { listOf } from '../http/list.ts';
+import { text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
@@ -7,7 +9,6 @@ import { keepDetails, readDetails } from './document-details.ts';
 import { findDocument, type Posted, postExpense } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { accountByCode, postJournalEntry } from './journal.ts';
-import { MAX_LISTED } from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
 
@@ -122,33 +123,25 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
   return { id, replayed: false };
 }
 
-export interface ExpenseFilter {
-  readonly q?: string | undefined;
-  readonly from?: string | undefined;
-  readonly to?: string | undefined;
-  readonly category?: string | undefined;
-}
-
-const SELECT = `SELECT e.*, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code
-  FROM expenses e LEFT JOIN accounts a ON a.id = e.expense_account_id LEFT JOIN accounts f ON f.id = e.paid_from_account_id
-  WHERE e.tenant_id = ?1`;
-
-/** The latest expenses, with those that were taken back. */
-export function listExpenses(call: LedgerCall, { q, from, to, category }: ExpenseFilter = {}) {
-  const money = moneyWriter(call);
-  return call.book
-    .all(
-      `${SELECT} AND (?2 IS NULL OR e.expense_date >= ?2) AND (?3 IS NULL OR e.expense_date <= ?3)
-         AND (?4 IS NULL OR e.category = ?4)
-         AND (?5 IS NULL OR instr(lower(e.expense_no || ' ' || COALESCE(e.notes, '') || ' ' || a.name), lower(?5)) > 0)
-       ORDER BY e.expense_date DESC, e.rowid DESC LIMIT ${MAX_LISTED}`,
-      [call.tenant.id, from ?? null, to ?? null, category ?? null, q ?? null],
-    )
-    .map((row) => tellExpense(call, row, money));
-}
+/** Expenses, with those that were taken back. */
+export const EXPENSES = listOf(
+  'expenses',
+  {
+    columns: 'r.*, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code',
+    join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
+    LEFT JOIN accounts f ON f.id = r.paid_from_account_id`,
+    search: ['r.expense_no', 'r.notes', 'a.name'],
+    day: 'r.expense_date',
+    filters: { category: [text(40), 'r.category = ?'] },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellExpense(call, row, money);
+  },
+);
 
 export function readExpense(call: LedgerCall, id: string) {
-  const row = call.book.get(`${SELECT} AND e.id = ?2`, [call.tenant.id, id]);
+  const row = EXPENSES.find(call, id);
   if (!row) refuse(404, 'EXPENSE_NOT_FOUND', 'There is no such expense.');
   return tellExpense(call, row, moneyWriter(call));
 }

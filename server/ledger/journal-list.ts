@@ -1,58 +1,35 @@
-import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
-import { majorText } from './amounts.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { listOf } from '../http/list.ts';
+import { oneOf, text } from '../http/read.ts';
+import { ACCOUNT_TYPES } from './accounts.ts';
+import { amount, majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 
-export interface JournalFilter {
-  /** In the reference, the memo or the id. */
-  readonly q?: string | undefined;
-  readonly from?: string | undefined;
-  readonly to?: string | undefined;
-  readonly accountType?: string | undefined;
-  readonly minMinor?: number | undefined;
-  readonly maxMinor?: number | undefined;
-  /** The kind of document that the entries belong to. */
-  readonly sourceType?: string | undefined;
-  readonly limit?: number | undefined;
-}
+const TOTAL = '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = r.id)';
 
-/** The latest entries; a person who looks for older ones filters. */
-export const MAX_ENTRIES = 500;
-
-/** Posted entries with what they come to, the latest first. */
-export function listJournal(call: LedgerCall, filter: JournalFilter = {}) {
-  const { book, tenant } = call;
-  const conditions: [sql: string, ...values: SqlValue[]][] = [["e.tenant_id = ? AND e.state = 'final'", tenant.id]];
-  if (filter.from) conditions.push(['e.entry_date >= ?', filter.from]);
-  if (filter.to) conditions.push(['e.entry_date <= ?', filter.to]);
-  if (filter.q) {
-    const like = `%${filter.q.replace(/[\\%_]/g, '\\$&')}%`;
-    conditions.push([
-      `(e.reference LIKE ? ESCAPE '\\' OR e.memo LIKE ? ESCAPE '\\' OR e.id = ?)`,
-      like,
-      like,
-      filter.q,
-    ]);
-  }
-  if (filter.accountType) {
-    const lines =
-      'SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id WHERE l.journal_entry_id = e.id';
-    conditions.push([`EXISTS (${lines} AND a.type = ?)`, filter.accountType]);
-  }
-  if (filter.sourceType) conditions.push(['e.source_type = ?', filter.sourceType]);
-  if (filter.minMinor !== undefined) conditions.push([`${TOTAL} >= ?`, filter.minMinor]);
-  if (filter.maxMinor !== undefined) conditions.push([`${TOTAL} <= ?`, filter.maxMinor]);
-  const latest = 'ORDER BY e.entry_date DESC, e.rowid DESC';
-  // Chosen first, so that only the entries of the list are added up.
-  const entries = book.all(
-    `SELECT e.*, CAST(${TOTAL} AS TEXT) AS total FROM journal_entries e WHERE e.rowid IN
-       (SELECT e.rowid FROM journal_entries e WHERE ${conditions.map(([sql]) => sql).join(' AND ')} ${latest} LIMIT ?)
-     ${latest}`,
-    [...conditions.flatMap(([, ...values]) => values), filter.limit ?? MAX_ENTRIES],
-  );
-  return entries.map((entry) => ({ ...headOf(entry), total: majorText(call, String(entry.total)) }));
-}
-
-const TOTAL = '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = e.id)';
+/** Posted entries with what they come to. */
+export const JOURNAL = listOf(
+  'journal_entries',
+  {
+    columns: `r.*, CAST(${TOTAL} AS TEXT) AS total`,
+    // The plus sign keeps SQLite to the index of the days.
+    where: "+r.state = 'final'",
+    search: ['r.reference', 'r.memo', 'r.id'],
+    day: 'r.entry_date',
+    filters: {
+      account_type: [
+        oneOf(...ACCOUNT_TYPES),
+        `EXISTS (SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+        WHERE l.journal_entry_id = r.id AND a.type = ?)`,
+      ],
+      /** The kind of document that the entries belong to. */
+      source_type: [text(40), 'r.source_type = ?'],
+      min_amount: [amount, `${TOTAL} >= ?`, minorOf],
+      max_amount: [amount, `${TOTAL} <= ?`, minorOf],
+    },
+  },
+  (call) => (entry) => ({ ...headOf(entry), total: majorText(call, String(entry.total)) }),
+);
 
 /** One posted entry with its lines. */
 export function readEntry(call: LedgerCall, id: string) {
@@ -92,19 +69,20 @@ const headOf = ({ id, entry_date, reference, memo, currency, source_type, source
 });
 
 const OFFICE_HOURS = [6, 22] as const;
+const MOST_CHECKED = 500;
 
 /** Journals written by hand that look as if they were posted twice, or at an hour at which nobody works. */
 export function findAnomalies(call: LedgerCall) {
   const { book, tenant } = call;
   const entries = book.all(
-    `SELECT e.id, e.entry_date, e.reference, e.created_at, CAST(${TOTAL} AS TEXT) AS total,
+    `SELECT r.id, r.entry_date, r.reference, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
        (SELECT GROUP_CONCAT(account_id || debit_minor || '/' || credit_minor) FROM
-         (SELECT * FROM journal_lines WHERE journal_entry_id = e.id ORDER BY account_id, debit_minor)) AS content
-     FROM journal_entries e
-     WHERE e.tenant_id = ? AND e.source_type = 'manual' AND e.state = 'final'
-       AND NOT EXISTS (SELECT 1 FROM journal_entries r
-         WHERE r.tenant_id = e.tenant_id AND r.source_type = 'reversal' AND r.source_id = e.id)
-     ORDER BY e.rowid DESC LIMIT ${MAX_ENTRIES}`,
+         (SELECT * FROM journal_lines WHERE journal_entry_id = r.id ORDER BY account_id, debit_minor)) AS content
+     FROM journal_entries r
+     WHERE r.tenant_id = ? AND r.source_type = 'manual' AND r.state = 'final'
+       AND NOT EXISTS (SELECT 1 FROM journal_entries e
+         WHERE e.tenant_id = r.tenant_id AND e.source_type = 'reversal' AND e.source_id = r.id)
+     ORDER BY r.rowid DESC LIMIT ${MOST_CHECKED}`,
     [tenant.id],
   );
   const hour = new Intl.DateTimeFormat('en', { hour: 'numeric', hourCycle: 'h23', timeZone: tenant.timezone });

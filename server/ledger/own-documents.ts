@@ -17,6 +17,7 @@ export interface OwnDocument<Content = unknown> {
   readonly number: string;
   readonly date: string;
   readonly partyId: string | null;
+  readonly partyName: string | null;
   readonly sourceId: string | null;
   readonly totalMinor: number;
   readonly status: string;
@@ -38,7 +39,7 @@ export type OwnKind =
   | 'write_off';
 
 export interface NewDocument<Content>
-  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'sourceId'> {
+  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'partyName' | 'sourceId'> {
   readonly partyId?: string | null | undefined;
   readonly sourceId?: string | null | undefined;
   readonly status?: string;
@@ -90,9 +91,13 @@ export function updateDocument(
 }
 
 export function findOwn<Content>(call: LedgerCall, kind: OwnKind, id: string): OwnDocument<Content> | undefined {
-  const row = call.book.get('SELECT * FROM server_documents WHERE id = ? AND kind = ?', [id, kind]);
+  const row = call.book.get(`${SELECT} WHERE r.id = ? AND r.kind = ?`, [id, kind]);
   return row && documentOf<Content>(row);
 }
+
+const COLUMNS = 'r.*, p.display_name AS party_name';
+const PARTY = 'LEFT JOIN parties p ON p.id = r.party_id';
+const SELECT = `SELECT ${COLUMNS} FROM server_documents r ${PARTY}`;
 
 export const readOwn = <Content>(call: LedgerCall, kind: OwnKind, id: string): OwnDocument<Content> =>
   findOwn<Content>(call, kind, id) ??
@@ -105,36 +110,33 @@ export function repeatedOwn<Content>(
   id: string,
   asked: object,
 ): OwnDocument<Content> | undefined {
-  const row = call.book.get('SELECT * FROM server_documents WHERE id = ?', [id]);
+  const row = call.book.get(`${SELECT} WHERE r.id = ?`, [id]);
   if (!row) return undefined;
   if (row.kind === kind && row.asked === JSON.stringify(asked)) return documentOf<Content>(row);
   refuse(409, 'IDEMPOTENCY_CONFLICT', 'This document was posted before with other terms. Nothing was posted again.');
 }
 
-export interface OwnFilter {
-  readonly status?: string | undefined;
-  readonly partyId?: string | undefined;
-  readonly sourceId?: string | undefined;
-}
+/**
+ * A kind of documents as a list: `listOf('server_documents', { ...ownDocuments('return'), … })`. Its rows are read by
+ * `documentOf`; what they say is filtered as `r.content ->> 'reason'`.
+ */
+export const ownDocuments = (kind: OwnKind) => ({
+  columns: COLUMNS,
+  join: PARTY,
+  where: `r.kind = '${kind}'`,
+  search: ['r.number', 'p.display_name'],
+  day: 'r.document_date',
+});
 
-/** Screens list the latest; a person who looks for older ones filters. */
-export const MAX_LISTED = 1000;
-
-/** The documents of a kind, the latest first. */
-export function listOwn<Content>(
-  { book }: LedgerCall,
+/** The documents of a kind that belong to another one, the latest first. */
+export const followersOf = <Content>(
+  { book }: Pick<LedgerCall, 'book'>,
   kind: OwnKind,
-  { status, partyId, sourceId }: OwnFilter = {},
-): OwnDocument<Content>[] {
-  return book
-    .all(
-      `SELECT * FROM server_documents WHERE kind = ?1 AND (?2 IS NULL OR status = ?2)
-         AND (?3 IS NULL OR party_id = ?3) AND (?4 IS NULL OR source_id = ?4)
-       ORDER BY document_date DESC, rowid DESC LIMIT ${MAX_LISTED}`,
-      [kind, status ?? null, partyId ?? null, sourceId ?? null],
-    )
+  sourceId: string,
+): OwnDocument<Content>[] =>
+  book
+    .all(`${SELECT} WHERE r.kind = ? AND r.source_id = ? ORDER BY r.document_date DESC, r.rowid DESC`, [kind, sourceId])
     .map((row) => documentOf<Content>(row));
-}
 
 /**
  * Takes a document back today: its entries by their opposites, its stock by opposite movements. `settlementId` is the
@@ -162,12 +164,13 @@ export function voidOwn(
   return { id, reversalIds, replayed: false };
 }
 
-const documentOf = <Content>(row: SqlRow): OwnDocument<Content> => ({
+export const documentOf = <Content>(row: SqlRow): OwnDocument<Content> => ({
   id: String(row.id),
   kind: row.kind as OwnKind,
   number: String(row.number),
   date: String(row.document_date),
   partyId: row.party_id === null ? null : String(row.party_id),
+  partyName: row.party_name == null ? null : String(row.party_name),
   sourceId: row.source_id === null ? null : String(row.source_id),
   totalMinor: Number(row.total_minor),
   status: String(row.status),

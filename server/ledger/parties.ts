@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { listOf } from '../http/list.ts';
+import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { PAYABLES, RECEIVABLES } from './ageing.ts';
 import { majorText } from './amounts.ts';
@@ -9,22 +11,50 @@ import { editMaster, findMaster } from './masters.ts';
 
 export type PartyType = 'customer' | 'supplier';
 
-/** Customers or suppliers by name, those in use. The balance is what is owed: by a customer, or to a supplier. */
-export function listParties(call: LedgerCall, type: PartyType, q?: string) {
-  const wanted = normalizeSearch(q);
-  const balances = partyBalances(call, type);
-  return liveParties(call, type)
-    .filter((row) => [row.display_name, row.phone, row.email].some((text) => normalizeSearch(text).includes(wanted)))
-    .map((row) => ({
-      ...tellContact(row),
-      name: row.display_name,
-      currency: row.currency,
-      opening_balance: majorText(call, String(row.opening_balance_minor)),
-      balance: majorText(call, balances.get(String(row.id)) ?? 0n),
-      credit_limit: creditLimit(call, row),
-      payment_terms_days: row.payment_terms_days ?? null,
-    }));
+const PARTY = {
+  columns: 'r.*, s.payment_terms_days',
+  join: 'LEFT JOIN server_parties s ON s.id = r.id',
+  search: ['r.display_name', 'r.phone', 'r.email'],
+};
+const LIVE = "r.archived_at IS NULL AND r.sync_state <> 'deleted'";
+
+/** Customers and suppliers, those in use. The balance is what is owed: by a customer, or to a supplier. */
+export const PARTIES_OF = { customer: partiesOf('customer'), supplier: partiesOf('supplier') } as const;
+
+function partiesOf(type: PartyType) {
+  return listOf(
+    'parties',
+    {
+      ...PARTY,
+      where: `r.party_type = '${type}' AND ${LIVE}`,
+      order: 'r.display_name COLLATE NOCASE, r.id',
+    },
+    (call) => {
+      const balances = partyBalances(call, type);
+      return (row) => ({
+        ...tellContact(row),
+        name: row.display_name,
+        currency: row.currency,
+        opening_balance: majorText(call, String(row.opening_balance_minor)),
+        balance: majorText(call, balances.get(String(row.id)) ?? 0n),
+        credit_limit: creditLimit(call, row),
+        payment_terms_days: row.payment_terms_days ?? null,
+      });
+    },
+  );
 }
+
+/** Both together, for forms that choose one. */
+export const PARTIES = listOf(
+  'parties',
+  {
+    ...PARTY,
+    where: LIVE,
+    order: 'r.party_type, r.display_name COLLATE NOCASE, r.id',
+    filters: { partyType: [oneOf('customer', 'supplier'), 'r.party_type = ?'] },
+  },
+  () => tellParty,
+);
 
 /** One party, whether it is archived or not: its documents name it for good. */
 export function readParty(call: LedgerCall, id: string, type?: PartyType): SqlRow {

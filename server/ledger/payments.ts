@@ -1,11 +1,12 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { majorText, moneyWriter } from './amounts.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postJournalEntry, reverseJournalEntry } from './journal.ts';
-import { MAX_LISTED } from './own-documents.ts';
 import {
   allocateTo,
   CONTROLS,
@@ -16,45 +17,29 @@ import {
   type PayableKind,
 } from './settlements.ts';
 
-export interface PaymentFilter {
-  readonly direction?: string | undefined;
-  readonly party_id?: string | undefined;
-  readonly from?: string | undefined;
-  readonly to?: string | undefined;
-  readonly limit?: number | undefined;
-}
+/** Payments, with those that were taken back. */
+export const PAYMENTS = listOf(
+  'payments',
+  {
+    columns: 'r.*, p.display_name AS party_name, a.name AS cash_account_name',
+    join: 'LEFT JOIN parties p ON p.id = r.party_id LEFT JOIN accounts a ON a.id = r.cash_account_id',
+    search: ['r.payment_no', 'p.display_name', 'r.reference'],
+    day: 'r.payment_date',
+    filters: { direction: [oneOf('receipt', 'disbursement'), 'r.direction = ?'], party_id: [id, 'r.party_id = ?'] },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellPayment(call, row, money);
+  },
+);
 
-const SELECT = `SELECT m.*, p.display_name AS party_name, a.name AS cash_account_name
-  FROM payments m LEFT JOIN parties p ON p.id = m.party_id LEFT JOIN accounts a ON a.id = m.cash_account_id
-  WHERE m.tenant_id = ?1`;
-
-/** The latest payments, with those that were taken back. */
-export function listPayments(call: LedgerCall, filter: PaymentFilter = {}) {
-  const money = moneyWriter(call);
-  return call.book
-    .all(
-      `${SELECT} AND (?2 IS NULL OR m.direction = ?2) AND (?3 IS NULL OR m.party_id = ?3)
-         AND (?4 IS NULL OR m.payment_date >= ?4) AND (?5 IS NULL OR m.payment_date <= ?5)
-       ORDER BY m.payment_date DESC, m.rowid DESC LIMIT ?6`,
-      [
-        call.tenant.id,
-        filter.direction ?? null,
-        filter.party_id ?? null,
-        filter.from ?? null,
-        filter.to ?? null,
-        filter.limit ?? MAX_LISTED,
-      ],
-    )
-    .map((row) => tellPayment(call, row, money));
-}
-
-export function readPayment(call: LedgerCall, id: string) {
-  const row = call.book.get(`${SELECT} AND m.id = ?2`, [call.tenant.id, id]);
+export function readPayment(call: LedgerCall, paymentId: string) {
+  const row = PAYMENTS.find(call, paymentId);
   if (!row) refuse(404, 'PAYMENT_NOT_FOUND', 'There is no such payment.');
   return {
     ...tellPayment(call, row, moneyWriter(call)),
-    posted_entry_id: entriesOf(call, 'payment', id)[0] ?? null,
-    allocations: allocationsOf(call, id),
+    posted_entry_id: entriesOf(call, 'payment', paymentId)[0] ?? null,
+    allocations: allocationsOf(call, paymentId),
   };
 }
 

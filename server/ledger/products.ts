@@ -3,41 +3,41 @@ import { localStockOnHandScaled } from '../../packages/database/offline/frame-st
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
-import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { toldTo } from '../business/roles.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import { costingMethod } from './costing-method.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { createMaster, type FieldStamps, type Fields } from './masters.ts';
-import { MAX_LISTED } from './own-documents.ts';
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock.ts';
 
-export interface ProductFilter {
-  /** In the name, the code, the barcode or the brand. */
-  readonly q?: string | undefined;
-  readonly status?: 'active' | 'archived' | 'all' | undefined;
-  /** Where `sellable_qty` is counted: the main place, unless one is named. */
-  readonly placeId?: string | undefined;
-  readonly page?: number | undefined;
-  readonly pageSize?: number | undefined;
-}
-
-/** The products by name; all that fit, unless a page is asked for. */
-export function listProducts(call: LedgerCall, filter: ProductFilter = {}) {
-  const { q, status = 'active', page = 1, pageSize = Number.MAX_SAFE_INTEGER, placeId = mainPlace(call) } = filter;
-  const wanted = normalizeSearch(q);
-  const isWanted = ({ name, sku, barcode, brand }: SqlRow) =>
-    !wanted || [name, sku, barcode, brand].some((text) => normalizeSearch(text).includes(wanted));
-  const rows = call.book
-    .all(`${SELECT} ORDER BY p.name COLLATE NOCASE, p.id`, [call.tenant.id])
-    .filter((row) => (status === 'all' || (row.active === 1) === (status === 'active')) && isWanted(row))
-    .slice((page - 1) * pageSize, page * pageSize);
-  const stock = stockOnHand(call, placeId);
-  const money = moneyWriter(call);
-  return rows.map((row) => tellProduct(row, stock.get(row.id), money));
-}
+export const PRODUCTS = listOf(
+  'products',
+  {
+    columns: `r.id, r.sku, r.name, r.barcode, r.category_id, r.currency, r.selling_price_minor, r.cost_price_minor,
+      r.track_stock, r.costing_method, r.negative_stock, r.reorder_level_scaled, r.active, r.base_version,
+      s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name`,
+    join: 'LEFT JOIN server_products s ON s.id = r.id LEFT JOIN categories c ON c.id = r.category_id',
+    where: "r.sync_state <> 'deleted'",
+    search: ['r.name', 'r.sku', 'r.barcode', 's.brand'],
+    codes: ['r.sku', 'r.barcode'],
+    order: 'r.name COLLATE NOCASE, r.id',
+    filters: {
+      status: [oneOf('active', 'archived', 'all'), "? IN ('all', iif(r.active = 1, 'active', 'archived'))"],
+      /** Where `sellable_qty` is counted: the main place, unless one is named. */
+      location: [id],
+    },
+  },
+  (call, asked) => {
+    const stock = stockOnHand(call, asked.location ?? mainPlace(call));
+    const money = moneyWriter(call);
+    return (row) => toldTo(call.role, tellProduct(row, stock.get(row.id), money));
+  },
+);
 
 /** One product with its stock. */
 export function readProduct(call: LedgerCall, id: string) {
@@ -46,9 +46,8 @@ export function readProduct(call: LedgerCall, id: string) {
   return tellProduct(liveProduct(call, id), { everywhere: onHand(), here: onHand(mainPlace(call)) }, moneyWriter(call));
 }
 
-export function liveProduct({ book, tenant }: LedgerCall, id: string): SqlRow {
-  const row = book.get(`${SELECT} AND p.id = ?`, [tenant.id, id]);
-  return row ?? refuse(404, 'PRODUCT_NOT_FOUND', 'There is no such item.');
+export function liveProduct(call: LedgerCall, id: string): SqlRow {
+  return PRODUCTS.find(call, id) ?? refuse(404, 'PRODUCT_NOT_FOUND', 'There is no such item.');
 }
 
 /** Adds a product of this business, whoever made it. One without a code gets one. */
@@ -89,7 +88,7 @@ export function removeProduct(call: LedgerCall, id: string): void {
 export function productHistory({ book, tenant }: LedgerCall, id: string) {
   const movements = book.all(
     `SELECT * FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND sync_state <> 'deleted'
-     ORDER BY movement_date DESC, rowid DESC LIMIT ${MAX_LISTED}`,
+     ORDER BY movement_date DESC, rowid DESC LIMIT 1000`,
     [tenant.id, id],
   );
   return movements.map((movement) => {
@@ -103,12 +102,6 @@ export function productHistory({ book, tenant }: LedgerCall, id: string) {
     };
   });
 }
-
-const SELECT = `SELECT p.id, p.sku, p.name, p.barcode, p.category_id, p.currency, p.selling_price_minor, p.cost_price_minor,
-    p.track_stock, p.costing_method, p.negative_stock, p.reorder_level_scaled, p.active, p.base_version,
-    s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name
-  FROM products p LEFT JOIN server_products s ON s.id = p.id LEFT JOIN categories c ON c.id = p.category_id
-  WHERE p.tenant_id = ? AND p.sync_state <> 'deleted'`;
 
 /** The screens read amounts and quantities under two names, the exact one first. */
 function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unknown) => string) {

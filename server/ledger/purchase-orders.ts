@@ -2,11 +2,24 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { exactMoneyTimesQty, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { ORDER_STATES, type OrderState } from '../../public/shared/order-states.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
+import type { Migration } from '../store/migrations.ts';
 import { moneyWriter } from './amounts.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from './own-documents.ts';
 import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
 import { type Purchase, postPurchaseBill, readPurchase } from './purchases.ts';
@@ -100,7 +113,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
     date,
     partyId: supplierId,
     totalMinor: lines.reduce((total, line) => total + worth(line), 0),
-    status: 'open',
+    status: 'pending',
     asked: order,
     content: {
       expected_date: expectedDate ?? null,
@@ -119,7 +132,7 @@ const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
 export function cancelOrder(call: LedgerCall, id: string, reason: string): void {
   const order = readOwn<Order>(call, 'purchase_order', id);
   if (order.status === 'cancelled') return;
-  if (statusOf(order, receivedOf(call, id)) === 'fulfilled') {
+  if (order.status === 'fulfilled') {
     refuse(409, 'ORDER_FULFILLED', `All of ${order.number} has come already.`);
   }
   updateDocument(call, order, { status: 'cancelled', content: { ...order.content, cancel_reason: reason } });
@@ -137,7 +150,7 @@ export interface Receipt {
 /** Takes in what came of an order: a purchase for it, and a note of the delivery. */
 export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt): Posted {
   const { id, date, placeId, notes, items } = receipt;
-  const noted = listOwn<Delivery>(call, 'delivery_note', { sourceId: orderId });
+  const noted = followersOf<Delivery>(call, 'delivery_note', orderId);
   if (noted.some(({ content }) => content.purchase_id === id)) return { id, replayed: true };
   const order = readOwn<Order>(call, 'purchase_order', orderId);
   if (order.status === 'cancelled') refuse(409, 'ORDER_CANCELLED', `${order.number} was cancelled.`);
@@ -217,13 +230,14 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     asked: {},
     content,
   });
+  keepOrderStatus(call, orderId);
   return { id, replayed: false };
 }
 
 /** What came of each line, but for purchases that were taken back. */
-function receivedOf(call: LedgerCall, orderId: string): ReadonlyMap<string, bigint> {
+function receivedOf(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMap<string, bigint> {
   const received = new Map<string, bigint>();
-  for (const { content } of listOwn<Delivery>(call, 'delivery_note', { sourceId: orderId })) {
+  for (const { content } of followersOf<Delivery>(call, 'delivery_note', orderId)) {
     const purchase = call.book.get('SELECT status FROM purchases WHERE id = ?', [content.purchase_id]);
     if (purchase?.status === 'void') continue;
     for (const { order_line_id: line, qty_received: qty } of content.items) {
@@ -233,41 +247,66 @@ function receivedOf(call: LedgerCall, orderId: string): ReadonlyMap<string, bigi
   return received;
 }
 
-function statusOf({ status, content }: OwnDocument<Order>, received: ReadonlyMap<string, bigint>) {
-  if (status === 'cancelled') return 'cancelled';
+/** What came with a purchase that was taken back is still to come. */
+export function reopenOrder(call: LedgerCall, purchaseId: string): void {
+  const note = call.book.get(
+    "SELECT source_id FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
+    [purchaseId],
+  );
+  if (note) keepOrderStatus(call, String(note.source_id));
+}
+
+function keepOrderStatus(call: LedgerCall, id: string): void {
+  const order = readOwn<Order>(call, 'purchase_order', id);
+  const status = statusOf(order, receivedOf(call, id));
+  if (status !== order.status) updateDocument(call, order, { status });
+}
+
+function statusOf({ status, content }: OwnDocument<Order>, received: ReadonlyMap<string, bigint>): OrderState {
+  if (status === 'cancelled') return status;
   const isFulfilled = content.lines.every((line) => (received.get(line.id) ?? 0n) >= qtyToScaled(line.ordered_qty));
   if (isFulfilled) return 'fulfilled';
   return received.size > 0 ? 'partial' : 'pending';
 }
 
-export interface OrderFilter {
-  readonly q?: string | undefined;
-  readonly status?: string | undefined;
-  readonly supplierId?: string | undefined;
-}
+/** Earlier releases worked it out whenever somebody looked. */
+export const orderStatuses: Migration = {
+  id: '2026-12-27 states of purchase orders',
+  run(book) {
+    const { where, columns, join } = ownDocuments('purchase_order');
+    for (const row of book.all(`SELECT ${columns} FROM server_documents r ${join} WHERE ${where}`)) {
+      const order = documentOf<Order>(row);
+      const status = statusOf(order, receivedOf({ book }, order.id));
+      book.run('UPDATE server_documents SET status = ? WHERE id = ?', [status, order.id]);
+    }
+  },
+};
 
-export function listOrders(call: LedgerCall, { q = '', status = 'all', supplierId }: OrderFilter = {}) {
-  const wanted = q.trim().toLowerCase();
-  return listOwn<Order>(call, 'purchase_order', { partyId: supplierId })
-    .map((order) => tellOrder(call, order))
-    .filter((order) => status === 'all' || order.status === status)
-    .filter((order) => `${order.order_no} ${order.supplier_name}`.toLowerCase().includes(wanted));
-}
+export const ORDERS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('purchase_order'),
+    filters: {
+      status: [oneOf('all', ...ORDER_STATES), "? IN ('all', r.status)"],
+      supplierId: [id, 'r.party_id = ?'],
+    },
+  },
+  (call) => (row) => tellOrder(call, documentOf<Order>(row)),
+);
 
 export const readOrder = (call: LedgerCall, id: string) => tellOrder(call, readOwn<Order>(call, 'purchase_order', id));
 
 function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
-  const { id, number, date, partyId, totalMinor, content } = order;
+  const { id, number, date, partyId, partyName: supplier_name, totalMinor, status, content } = order;
   const money = moneyWriter(call);
   const received = receivedOf(call, id);
-  const supplier_name = String(readParty(call, partyId ?? '').display_name);
   const total = money(totalMinor);
   return {
     id,
     order_no: number,
     po_no: number,
     currency: call.tenant.currency,
-    status: statusOf(order, received),
+    status,
     order_date: date,
     expected_date: content.expected_date,
     notes: content.notes,
@@ -304,7 +343,7 @@ function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
         expense_account_id: line.expense_account_id,
       };
     }),
-    deliveries: listOwn<Delivery>(call, 'delivery_note', { sourceId: id }).map((note) => ({
+    deliveries: followersOf<Delivery>(call, 'delivery_note', id).map((note) => ({
       id: note.id,
       dn_no: note.number,
       delivery_date: note.date,
@@ -313,16 +352,22 @@ function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
   };
 }
 
-export function listDeliveries(call: LedgerCall, q = '') {
-  const wanted = q.trim().toLowerCase();
-  return listOwn<Delivery>(call, 'delivery_note')
-    .map((note) => ({
+export const DELIVERIES = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('delivery_note'),
+    search: ['r.number', 'p.display_name', "r.content ->> 'order_no'"],
+  },
+  (call) => (row) => {
+    const note = documentOf<Delivery>(row);
+    const { items } = note.content;
+    return {
       ...tellDelivery(call, note),
-      item_count: note.content.items.length,
-      total_qty: textOf(sum(note.content.items.map((item) => qtyToScaled(item.qty_received)))),
-    }))
-    .filter((note) => `${note.dn_no} ${note.order_no} ${note.supplier_name}`.toLowerCase().includes(wanted));
-}
+      item_count: items.length,
+      total_qty: textOf(sum(items.map((item) => qtyToScaled(item.qty_received)))),
+    };
+  },
+);
 
 export function readDelivery(call: LedgerCall, id: string) {
   const note = readOwn<Delivery>(call, 'delivery_note', id);
@@ -334,14 +379,14 @@ export function readDelivery(call: LedgerCall, id: string) {
   };
 }
 
-const tellDelivery = (call: LedgerCall, { id, number, date, partyId, content }: OwnDocument<Delivery>) => ({
+const tellDelivery = (call: LedgerCall, { id, number, date, partyName, content }: OwnDocument<Delivery>) => ({
   id,
   dn_no: number,
   purchase_id: content.purchase_id,
   order_no: content.order_no,
   delivery_date: date,
   currency: call.tenant.currency,
-  supplier_name: String(readParty(call, partyId ?? '').display_name),
+  supplier_name: partyName,
   carrier_name: null,
   tracking_no: null,
   notes: content.notes,

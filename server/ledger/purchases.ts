@@ -11,6 +11,8 @@ import type { OfflinePurchase } from '../../packages/database/offline/purchase-t
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
@@ -18,7 +20,6 @@ import { keepDetails, readDetails } from './document-details.ts';
 import { findDocument, type Posted, postPurchase } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
-import { MAX_LISTED } from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { postingOf, taxRuleOn } from './posting.ts';
 import { keepLineTaxes } from './returnable.ts';
@@ -178,52 +179,39 @@ function priceMixed(purchase: Purchase, taxRule: TaxRules) {
   return { priced, discountMinor: undiscounted.subtotalMinor - priced.subtotalMinor };
 }
 
-export interface PurchaseFilter {
-  readonly q?: string | undefined;
-  readonly from?: string | undefined;
-  readonly to?: string | undefined;
-  readonly supplier_id?: string | undefined;
-  readonly status?: string | undefined;
-  readonly limit?: number | undefined;
-}
-
-const SELECT = `SELECT b.*, p.display_name AS supplier_name,
-    CASE WHEN b.supplier_id IS NULL THEN b.total_minor ELSE ${paidOf('purchase', 'b.id')} END AS paid_minor
-  FROM purchases b LEFT JOIN parties p ON p.id = b.supplier_id WHERE b.tenant_id = ?1 AND b.sync_state <> 'deleted'`;
-
-/** The latest purchases. */
-export function listPurchases(call: LedgerCall, filter: PurchaseFilter = {}) {
-  const money = moneyWriter(call);
-  return call.book
-    .all(
-      `${SELECT} AND (?2 IS NULL OR b.purchase_date >= ?2) AND (?3 IS NULL OR b.purchase_date <= ?3)
-         AND (?4 IS NULL OR b.supplier_id = ?4) AND (?5 IS NULL OR b.status = ?5)
-         AND (?6 IS NULL OR instr(lower(b.bill_no || ' ' || COALESCE(p.display_name, '')), lower(?6)) > 0)
-       ORDER BY b.purchase_date DESC, b.rowid DESC LIMIT ?7`,
-      [
-        call.tenant.id,
-        filter.from ?? null,
-        filter.to ?? null,
-        filter.supplier_id ?? null,
-        filter.status ?? null,
-        filter.q ?? null,
-        filter.limit ?? MAX_LISTED,
-      ],
-    )
-    .map((row) => tellPurchase(row, money));
-}
+export const PURCHASES = listOf(
+  'purchases',
+  {
+    columns: `r.*, p.display_name AS supplier_name,
+    CASE WHEN r.supplier_id IS NULL THEN r.total_minor ELSE ${paidOf('purchase', 'r.id')} END AS paid_minor`,
+    join: 'LEFT JOIN parties p ON p.id = r.supplier_id',
+    where: "r.sync_state <> 'deleted'",
+    search: ['r.bill_no', 'p.display_name'],
+    day: 'r.purchase_date',
+    filters: { supplier_id: [id, 'r.supplier_id = ?'], status: [oneOf('posted', 'void'), 'r.status = ?'] },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellPurchase(row, money);
+  },
+);
 
 /** One purchase with its lines, as its papers show it. */
-export function readPurchase(call: LedgerCall, id: string) {
-  const { book, tenant } = call;
-  const row = book.get(`${SELECT} AND b.id = ?2`, [tenant.id, id]);
+export function readPurchase(call: LedgerCall, purchaseId: string) {
+  const { book } = call;
+  const row = PURCHASES.find(call, purchaseId);
   if (!row) refuse(404, 'PURCHASE_NOT_FOUND', 'There is no such purchase.');
   const money = moneyWriter(call);
-  const { services = [], due_date = null, supplier_bill_no = null, notes = null } = readDetails<Details>(call, id);
+  const {
+    services = [],
+    due_date = null,
+    supplier_bill_no = null,
+    notes = null,
+  } = readDetails<Details>(call, purchaseId);
   const goods = book.all(
     `SELECT i.*, p.name, p.sku FROM purchase_items i JOIN products p ON p.id = i.product_id
      WHERE i.purchase_id = ? ORDER BY i.line_no`,
-    [id],
+    [purchaseId],
   );
   const lineOf = (line: { id: unknown; name: unknown; qty: string; unit: unknown; net: unknown }) => ({
     id: line.id,

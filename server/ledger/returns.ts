@@ -7,12 +7,23 @@ import {
 import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import { findDocument, type Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { type NewLine, postJournalEntry } from './journal.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, voidOwn } from './own-documents.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
 import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine } from './returnable.ts';
@@ -156,7 +167,7 @@ function returnedLines(
   if (new Set(items.map(({ productId }) => productId)).size !== items.length) {
     refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
   }
-  const earlier = listOwn<Content>(call, 'return', { sourceId: source.id }).filter(({ status }) => status !== 'void');
+  const earlier = followersOf<Content>(call, 'return', source.id).filter(({ status }) => status !== 'void');
   return items.map(({ productId, qty }) => {
     const line = sold.find((one) => one.productId === productId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', `One of these products is not on this ${source.kind}.`);
@@ -248,28 +259,27 @@ const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): Sql
 
 const textOf = (value: unknown): string | null => (value == null ? null : String(value));
 
-export interface ReturnFilter {
-  readonly type?: 'all' | 'customer' | 'supplier' | undefined;
-  readonly q?: string | undefined;
-  readonly party_id?: string | undefined;
-}
-
-export function listReturns(call: LedgerCall, { type = 'all', q = '', party_id }: ReturnFilter = {}) {
-  const wanted = q.trim().toLowerCase();
-  return listOwn<Content>(call, 'return', { partyId: party_id })
-    .map((document) => tellReturn(call, document))
-    .filter((row) => type === 'all' || row.type === type)
-    .filter((row) =>
-      [row.return_no, row.party_name, row.reason].some((text) => (text ?? '').toLowerCase().includes(wanted)),
-    );
-}
+export const RETURNS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('return'),
+    search: ['r.number', 'p.display_name', "r.content ->> 'reason'"],
+    filters: {
+      type: [
+        oneOf('all', 'customer', 'supplier'),
+        "? IN ('all', iif(r.content ->> 'direction' = 'sales_return', 'customer', 'supplier'))",
+      ],
+      party_id: [id, 'r.party_id = ?'],
+    },
+  },
+  (call) => (row) => tellReturn(call, documentOf<Content>(row)),
+);
 
 export const readReturn = (call: LedgerCall, id: string) => tellReturn(call, readOwn<Content>(call, 'return', id));
 
 function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
-  const { id, number, date, partyId, totalMinor, status, content } = document;
+  const { id, number, date, partyId, partyName, totalMinor, status, content } = document;
   const money = moneyWriter(call);
-  const party = partyId && call.book.get('SELECT display_name FROM parties WHERE id = ?', [partyId]);
   return {
     id,
     type: content.direction === 'sales_return' ? ('customer' as const) : ('supplier' as const),
@@ -281,7 +291,7 @@ function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
     party_id: partyId,
     customer_id: content.sale_id ? partyId : null,
     supplier_id: content.purchase_id ? partyId : null,
-    party_name: party ? String(party.display_name) : null,
+    party_name: partyName,
     sale_id: content.sale_id,
     purchase_id: content.purchase_id,
     reason: content.reason,

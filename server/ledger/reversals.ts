@@ -1,6 +1,7 @@
 import { refuse } from '../http/refusal.ts';
 import { findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
+import { reopenOrder } from './purchase-orders.ts';
 import { isAdvance, keepStatus, SETTLEMENT } from './settlements.ts';
 import { type Voided, voidDocument } from './voids.ts';
 
@@ -27,7 +28,9 @@ export function reverseTrade(
   for (const payment of withPayments ? ownPayments(call, kind, id) : []) {
     reversePayment(call, payment, { memo: reversal.memo });
   }
-  return voidDocument(call, kind, id, reversal);
+  const voided = voidDocument(call, kind, id, reversal);
+  if (kind === 'purchase') reopenOrder(call, id);
+  return voided;
 }
 
 /** Takes money back out of the books. What it had paid is due again. */

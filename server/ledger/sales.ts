@@ -2,76 +2,59 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
+import { listOf } from '../http/list.ts';
+import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
-import { MAX_LISTED } from './own-documents.ts';
 import { paidOf } from './settlements.ts';
 import { taxSnapshotOf } from './tax-snapshot.ts';
 
-export interface SaleFilter {
-  /** In the number, the customer's name or the notes: the notes hold the number of a till's receipt. */
-  readonly q?: string | undefined;
-  readonly from?: string | undefined;
-  readonly to?: string | undefined;
-  readonly customer_id?: string | undefined;
-  readonly status?: string | undefined;
-  /** Only those on which something is due. */
-  readonly unpaid?: '1' | undefined;
-  readonly limit?: number | undefined;
-}
-
 /** Who isn't named has paid at once. */
-const PAID = `CASE WHEN s.customer_id IS NULL THEN s.total_minor ELSE ${paidOf('sale', 's.id')} END`;
+const PAID = `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id')} END`;
 
-const SELECT = `SELECT s.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor
-  FROM sales s LEFT JOIN parties p ON p.id = s.customer_id WHERE s.tenant_id = ?1 AND s.sync_state <> 'deleted'`;
-
-/** The latest sales. */
-export function listSales(call: LedgerCall, filter: SaleFilter = {}) {
-  const money = moneyWriter(call);
-  return call.book
-    .all(
-      `${SELECT} AND (?2 IS NULL OR s.sale_date >= ?2) AND (?3 IS NULL OR s.sale_date <= ?3)
-         AND (?4 IS NULL OR s.customer_id = ?4) AND (?5 IS NULL OR s.status = ?5)
-         AND (?6 IS NULL OR instr(
-           lower(s.invoice_no || ' ' || COALESCE(p.display_name, '') || ' ' || COALESCE(s.notes, '')), lower(?6)) > 0)
-         AND (?8 IS NULL OR (s.status = 'posted' AND ${PAID} < s.total_minor))
-       ORDER BY s.sale_date DESC, s.rowid DESC LIMIT ?7`,
-      [
-        call.tenant.id,
-        filter.from ?? null,
-        filter.to ?? null,
-        filter.customer_id ?? null,
-        filter.status ?? null,
-        filter.q ?? null,
-        filter.limit ?? MAX_LISTED,
-        filter.unpaid ?? null,
-      ],
-    )
-    .map((row) => tellSale(row, money));
-}
+export const SALES = listOf(
+  'sales',
+  {
+    columns: `r.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor`,
+    join: 'LEFT JOIN parties p ON p.id = r.customer_id',
+    where: "r.sync_state <> 'deleted'",
+    // The notes hold the number of a till's receipt.
+    search: ['r.invoice_no', 'p.display_name', 'r.notes'],
+    day: 'r.sale_date',
+    filters: {
+      customer_id: [id, 'r.customer_id = ?'],
+      status: [oneOf('posted', 'void'), 'r.status = ?'],
+      /** Only those on which something is due. */
+      unpaid: [oneOf('1'), `? AND r.status = 'posted' AND ${PAID} < r.total_minor`],
+    },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellSale(row, money);
+  },
+);
 
 /** One sale with its lines, as its papers show it. */
-export function readSale(call: LedgerCall, id: string) {
-  const { book, tenant } = call;
-  const row = book.get(`${SELECT} AND s.id = ?2`, [tenant.id, id]);
+export function readSale(call: LedgerCall, saleId: string) {
+  const { book } = call;
+  const row = SALES.find(call, saleId);
   if (!row) refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
   const money = moneyWriter(call);
   const products = book.all(
     `SELECT i.*, p.name AS product_name, p.sku FROM sale_items i JOIN products p ON p.id = i.product_id
      WHERE i.sale_id = ? ORDER BY i.line_no`,
-    [id],
+    [saleId],
   );
   const services = book.all(
     `SELECT i.*, s.name AS service_name FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id
      WHERE i.sale_id = ? ORDER BY i.line_no`,
-    [id],
+    [saleId],
   );
   return {
     ...tellSale(row, money),
     customer_phone: row.customer_phone,
-    tax_snapshot: taxSnapshotOf(call, id),
+    tax_snapshot: taxSnapshotOf(call, saleId),
     items: [
       ...products.map((line) => ({ ...tellLine(line, money), product_name: line.product_name, sku: line.sku })),
       ...services.map((line) => {

@@ -2,12 +2,21 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, voidOwn } from './own-documents.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
@@ -120,8 +129,13 @@ function changeOf({ book, tenant }: LedgerCall, { productId, counted, delta }: A
 export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: Reversal = {}): Voided =>
   voidOwn(call, readOwn(call, 'stock_adjustment', id), reversal);
 
-export const listStockAdjustments = (call: LedgerCall) =>
-  listOwn<Content>(call, 'stock_adjustment').map((document) => tellAdjustment(call, document));
+export const ADJUSTMENTS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('stock_adjustment'),
+  },
+  (call) => (row) => tellAdjustment(call, documentOf<Content>(row)),
+);
 
 export const readStockAdjustment = (call: LedgerCall, id: string) =>
   tellAdjustment(call, readOwn<Content>(call, 'stock_adjustment', id));

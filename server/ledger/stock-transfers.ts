@@ -2,11 +2,21 @@ import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-u
 import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { keepDocument, listOwn, type OwnDocument, readOwn, repeatedOwn, updateDocument } from './own-documents.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from './own-documents.ts';
 import { checkPeriod } from './periods.ts';
 import { nextNumber } from './posting.ts';
 import { costedLines, costOfUndone, unitCostOf, untouchedGoods } from './stock-cost.ts';
@@ -66,7 +76,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
   const { status, number, content } = readOwn<Content>(call, 'stock_transfer', transferId);
   if (content.reverses_id) refuse(409, 'IS_REVERSAL', 'This transfer took another one back. Enter a new transfer.');
   if (status === 'void') {
-    const [reversal] = listOwn(call, 'stock_transfer', { sourceId: transferId });
+    const [reversal] = followersOf(call, 'stock_transfer', transferId);
     return { id: reversal?.id ?? transferId, replayed: true };
   }
   const { from_warehouse_id, to_warehouse_id } = content;
@@ -121,10 +131,16 @@ function move(
   publishMovements(call, 'stock_transfer', id);
 }
 
-export function listStockTransfers(call: LedgerCall) {
-  const places = placeNames(call);
-  return listOwn<Content>(call, 'stock_transfer').map((document) => tellTransfer(call, document, places));
-}
+export const TRANSFERS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('stock_transfer'),
+  },
+  (call) => {
+    const places = placeNames(call);
+    return (row) => tellTransfer(call, documentOf<Content>(row), places);
+  },
+);
 
 export const readStockTransfer = (call: LedgerCall, id: string) =>
   tellTransfer(call, readOwn<Content>(call, 'stock_transfer', id), placeNames(call));

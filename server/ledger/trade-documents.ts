@@ -2,6 +2,8 @@ import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting
 import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { listOf } from '../http/list.ts';
+import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
@@ -10,10 +12,10 @@ import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { accountByCode, type NewLine, postJournalEntry } from './journal.ts';
 import {
+  documentOf,
   keepDocument,
-  listOwn,
   type OwnDocument,
-  type OwnFilter,
+  ownDocuments,
   readOwn,
   repeatedOwn,
   updateDocument,
@@ -215,8 +217,20 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
   return voidOwn(call, document, reversal);
 }
 
-export const listTradeDocuments = (call: LedgerCall, kind: TradeKind, filter: OwnFilter) =>
-  listOwn<Content>(call, kind, filter).map((document) => tellSummary(call, kind, document));
+/** Both kinds as lists. */
+export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } as const;
+
+function tradeList(kind: TradeKind) {
+  const ofParty = 'r.party_id = ?';
+  return listOf(
+    'server_documents',
+    {
+      ...ownDocuments(kind),
+      filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
+    },
+    (call) => (row) => tellSummary(call, kind, documentOf<Content>(row)),
+  );
+}
 
 /** The document with its lines. Both kinds are told under the names that their own screens read. */
 export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string) {
@@ -243,10 +257,9 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
 }
 
 function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Content>) {
-  const { id, number, date, partyId, totalMinor, status, content } = document;
+  const { id, number, date, partyId, partyName, totalMinor, status, content } = document;
   const money = moneyWriter(call);
   const { paidMinor } = findPayable(call, kind, id);
-  const party = String(readParty(call, partyId ?? '').display_name);
   const [amount_paid, amount_due] = [paidMinor, totalMinor - paidMinor].map(money);
   return {
     id,
@@ -256,7 +269,7 @@ function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Co
     currency: call.tenant.currency,
     status,
     party_id: partyId,
-    [kind === 'invoice' ? 'customer_name' : 'supplier_name']: party,
+    [kind === 'invoice' ? 'customer_name' : 'supplier_name']: partyName,
     ...(kind === 'invoice' ? { notes: content.notes } : { po_reference: content.po_reference }),
     total: money(totalMinor),
     tax_amount: money(content.tax_minor),

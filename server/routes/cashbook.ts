@@ -7,7 +7,7 @@ import { amount, minorOf } from '../ledger/amounts.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/journal.ts';
-import { listJournal } from '../ledger/journal-list.ts';
+import { JOURNAL } from '../ledger/journal-list.ts';
 import { moneySource } from '../ledger/money-source.ts';
 import { confirmDate } from '../ledger/periods.ts';
 
@@ -32,9 +32,7 @@ const MOVEMENTS = {
 } as const;
 
 export default defineRoutes(
-  get('/cashbook', { query: record({ from: optional(day), to: optional(day) }) }, (call) =>
-    listJournal(call, { ...call.query, sourceType: 'cashbook' }),
-  ),
+  get('/cashbook', { query: JOURNAL.query }, (call) => JOURNAL.list(call, { ...call.query, source_type: 'cashbook' })),
 
   post('/cashbook/transaction', { body: transaction }, (call) => {
     const { type, bank_account_id, amount: sent } = call.body;

@@ -5,8 +5,8 @@ import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, patch, post } from '../http/route.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import {
+  CREDIT_NOTES,
   issueCreditNote,
-  listCreditNotes,
   readCreditNote,
   redeemCreditNote,
   voidCreditNote,
@@ -34,9 +34,7 @@ const use = record({
 });
 
 export default defineRoutes(
-  get('/credit-notes', { query: record({ status: optional(oneOf('open', 'redeemed', 'void')) }) }, (call) => ({
-    rows: listCreditNotes(call, call.query.status),
-  })),
+  get('/credit-notes', { query: CREDIT_NOTES.query }, (call) => CREDIT_NOTES.page(call, call.query)),
   get('/credit-notes/:id', (call) => readCreditNote(call, call.params.id)),
 
   post(

@@ -3,7 +3,7 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { listChallans, mayDispatch, postChallan, readChallan } from '../ledger/challans.ts';
+import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/challans.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 
@@ -27,7 +27,7 @@ const challan = record({
 });
 
 export default defineRoutes(
-  get('/delivery-challans', listChallans),
+  get('/delivery-challans', { query: CHALLANS.query }, (call) => CHALLANS.list(call, call.query)),
   get('/delivery-challans/:id', (call) => readChallan(call, call.params.id)),
 
   post(

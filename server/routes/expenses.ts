@@ -6,19 +6,12 @@ import { day, id, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { liveAccount } from '../ledger/accounts.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { listExpenses, readExpense, recordExpense } from '../ledger/expenses.ts';
+import { EXPENSES, readExpense, recordExpense } from '../ledger/expenses.ts';
 import { moneySource, needCurrency } from '../ledger/money-source.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { voidDocument } from '../ledger/voids.ts';
 
 /** What a business spends on other things than stock. */
-
-const filter = record({
-  q: optional(text(200)),
-  from: optional(day),
-  to: optional(day),
-  category: optional(text(40)),
-});
 
 const expense = record({
   id: optional(id),
@@ -39,8 +32,15 @@ const expense = record({
   notes: optional(text(2000)),
 });
 
+export const migrations = [
+  {
+    id: '2026-12-27 expenses by day',
+    sql: 'CREATE INDEX server_expenses_by_day ON expenses (tenant_id, expense_date)',
+  },
+];
+
 export default defineRoutes(
-  get('/expenses', { query: filter }, (call) => listExpenses(call, call.query)),
+  get('/expenses', { query: EXPENSES.query }, (call) => EXPENSES.list(call, call.query)),
   get('/expenses/:id', (call) => readExpense(call, call.params.id)),
 
   post('/expenses', { body: expense }, (call) => {

@@ -13,10 +13,10 @@ import { draftOf, revision, tradeBody } from '../ledger/trade-body.ts';
 import {
   addDraft,
   changeDraft,
-  listTradeDocuments,
   postDraft,
   readTradeDocument,
   reverseTradeDocument,
+  TRADE,
   type TradeKind,
 } from '../ledger/trade-documents.ts';
 
@@ -32,13 +32,8 @@ const payment = record({
   reference: emptyOr(text(120)),
 });
 
-const filter = record({ status: optional(text(20)), partyId: optional(id), party_id: optional(id) });
-
 const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind) => [
-  get(`/${path}`, { query: filter }, (call) => {
-    const { status, partyId, party_id } = call.query;
-    return listTradeDocuments(call, kind, { status, partyId: partyId ?? party_id });
-  }),
+  get(`/${path}`, { query: TRADE[kind].query }, (call) => TRADE[kind].list(call, call.query)),
 
   get(`/${path}/:id`, (call) => readTradeDocument(call, kind, call.params.id)),
 

@@ -1,27 +1,16 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, digits, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { ACCOUNT_TYPES } from '../ledger/accounts.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { type NewLine, reverseJournalEntry } from '../ledger/journal.ts';
-import { findAnomalies, listJournal, MAX_ENTRIES, readEntry } from '../ledger/journal-list.ts';
+import { findAnomalies, JOURNAL, readEntry } from '../ledger/journal-list.ts';
 import { needCurrency } from '../ledger/money-source.ts';
 import { confirmDate } from '../ledger/periods.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
-
-const filter = record({
-  q: optional(text(200)),
-  limit: optional(digits({ min: 1, max: MAX_ENTRIES })),
-  from: optional(day),
-  to: optional(day),
-  account_type: optional(oneOf(...ACCOUNT_TYPES)),
-  min_amount: optional(amount),
-  max_amount: optional(amount),
-});
 
 const lines = list(
   record({
@@ -47,13 +36,15 @@ const entry = {
 
 type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;
 
+export const migrations = [
+  {
+    id: '2026-12-27 journal by day',
+    sql: 'CREATE INDEX server_journal_entries_by_day ON journal_entries (tenant_id, entry_date)',
+  },
+];
+
 export default defineRoutes(
-  get('/journal', { query: filter }, (call) => {
-    const { min_amount, max_amount, account_type, ...rest } = call.query;
-    const minMinor = min_amount === undefined ? undefined : minorOf(call, min_amount);
-    const maxMinor = max_amount === undefined ? undefined : minorOf(call, max_amount);
-    return listJournal(call, { ...rest, accountType: account_type, minMinor, maxMinor });
-  }),
+  get('/journal', { query: JOURNAL.query }, (call) => JOURNAL.list(call, call.query)),
   get('/journal/anomalies', findAnomalies),
   get('/journal/:id', (call) => readEntry(call, call.params.id) ?? refuseUnknown()),
 

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { needPartyRight } from '../business/party-access.ts';
-import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, flag, id, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put, type Reader } from '../http/route.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
@@ -10,8 +10,8 @@ import {
   archiveParty,
   type Contact,
   findDuplicates,
-  listParties,
-  liveParties,
+  PARTIES,
+  PARTIES_OF,
   type PartyType,
   partyHistory,
   readParty,
@@ -50,7 +50,6 @@ const profile = record({
   expected_revision: optional(text(64)),
 });
 
-const query = record({ q: optional(text(200)) });
 const likeness = record({
   name: optional(text(200)),
   email: optional(text(254)),
@@ -60,7 +59,7 @@ const likeness = record({
 
 /** The same routes for both; the screens know them apart by the path. */
 const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
-  get(`/${kind}`, { query }, (call) => listParties(call, type, call.query.q)),
+  get(`/${kind}`, { query: PARTIES_OF[type].query }, (call) => PARTIES_OF[type].list(call, call.query)),
 
   get(`/${kind}/duplicates`, { query: likeness }, (call) =>
     findDuplicates(call, type, call.query, call.query.exclude_id),
@@ -114,25 +113,11 @@ export default defineRoutes(
   ...familyOf('customers', 'customer'),
   ...familyOf('suppliers', 'supplier'),
 
-  get(
-    '/parties',
-    {
-      query: record({
-        partyType: optional(oneOf('customer', 'supplier')),
-        limit: optional(digits({ min: 1, max: 500 })),
-        offset: optional(digits()),
-      }),
-    },
-    (call) => {
-      const { partyType, limit = 500, offset = 0 } = call.query;
-      const types = partyType ? [partyType] : (['customer', 'supplier'] as const);
-      for (const type of types) needPartyRight(call, 'GET', type);
-      return types
-        .flatMap((type) => liveParties(call, type))
-        .slice(offset, offset + limit)
-        .map(tellParty);
-    },
-  ),
+  get('/parties', { query: PARTIES.query }, (call) => {
+    const { partyType } = call.query;
+    for (const type of partyType ? [partyType] : (['customer', 'supplier'] as const)) needPartyRight(call, 'GET', type);
+    return PARTIES.list(call, call.query);
+  }),
 
   get('/parties/:id', (call) => {
     const party = readParty(call, call.params.id);

@@ -2,14 +2,14 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPartyRight } from '../business/party-access.ts';
-import { day, digits, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import { type Posted, postPayment } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money-source.ts';
 import { readParty } from '../ledger/parties.ts';
-import { applyAdvance, listPayments, readAdvance, readPayment, releaseAllocation } from '../ledger/payments.ts';
+import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/payments.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { openDocuments, postAllocatedPayment } from '../ledger/settlements.ts';
@@ -18,14 +18,6 @@ import { openDocuments, postAllocatedPayment } from '../ledger/settlements.ts';
 
 const kind = oneOf('sale', 'purchase', 'invoice', 'bill');
 const direction = oneOf('receipt', 'disbursement');
-
-const filter = record({
-  direction: optional(direction),
-  party_id: optional(id),
-  from: optional(day),
-  to: optional(day),
-  limit: optional(digits({ min: 1, max: 5000 })),
-});
 
 const payment = record({
   id: optional(id),
@@ -53,11 +45,18 @@ const reversal = record({ id: optional(id), reason: optional(text(1000)) });
 const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>
   get(`/${kind}/:id/payments`, (call) => {
     readParty(call, call.params.id, type);
-    return { rows: listPayments(call, { party_id: call.params.id }) };
+    return PAYMENTS.page(call, { party_id: call.params.id });
   });
 
+export const migrations = [
+  {
+    id: '2026-12-27 payments by day',
+    sql: 'CREATE INDEX server_payments_by_day ON payments (tenant_id, payment_date)',
+  },
+];
+
 export default defineRoutes(
-  get('/payments', { query: filter }, (call) => listPayments(call, call.query)),
+  get('/payments', { query: PAYMENTS.query }, (call) => PAYMENTS.list(call, call.query)),
   get('/payments/:id', (call) => {
     const payment = readPayment(call, call.params.id);
     needPartyRight(call, 'GET', payment.direction === 'receipt' ? 'customer' : 'supplier', payment.party_id);

@@ -1,7 +1,7 @@
 import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { toldTo } from '../business/roles.ts';
-import { day, digits, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, patch, post, put } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -11,8 +11,8 @@ import { postOpeningStock } from '../ledger/openings.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import {
   createProduct,
-  listProducts,
   liveProduct,
+  PRODUCTS,
   productBySku,
   productHistory,
   readProduct,
@@ -22,17 +22,8 @@ import { quantity } from '../ledger/read-amounts.ts';
 
 /** The goods that a business buys and sells. */
 
-const query = record({
-  q: optional(text(200)),
-  search: optional(text(200)),
-  status: optional(oneOf('active', 'archived', 'all')),
-  /** "1" lists the archived ones too. */
-  all: optional(oneOf('0', '1')),
-  location: optional(id),
-  warehouse_id: optional(id),
-  page: optional(digits({ min: 1 })),
-  pageSize: optional(digits({ min: 1, max: 1000 })),
-});
+/** Older screens have words of their own. */
+const older = record({ search: optional(text(200)), all: optional(oneOf('0', '1')), warehouse_id: optional(id) });
 
 const terms = {
   name: text(200, { min: 1 }),
@@ -52,10 +43,10 @@ const product = record({
 });
 
 export default defineRoutes(
-  get('/products', { query }, (call) => {
-    const { q, search, all, status = all === '1' ? 'all' : 'active', location, warehouse_id, ...page } = call.query;
-    const products = listProducts(call, { ...page, q: q ?? search, status, placeId: location ?? warehouse_id });
-    return products.map((one) => toldTo(call.role, one));
+  get('/products', { query: (asked) => ({ ...older(asked), ...PRODUCTS.query(asked) }) }, (call) => {
+    const { search, all, warehouse_id, ...asked } = call.query;
+    const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = asked;
+    return PRODUCTS.list(call, { ...asked, q, status, location });
   }),
 
   get('/products/:id', (call) => toldTo(call.role, readProduct(call, call.params.id))),

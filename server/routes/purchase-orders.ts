@@ -9,8 +9,9 @@ import { confirmDate } from '../ledger/periods.ts';
 import {
   addOrder,
   cancelOrder,
-  listDeliveries,
-  listOrders,
+  DELIVERIES,
+  ORDERS,
+  orderStatuses,
   readDelivery,
   readOrder,
   receiveOrder,
@@ -56,25 +57,10 @@ const receipt = record({
   items: list(record({ order_line_id: id, qty_receiving: quantity }), { min: 1, max: 500 }),
 });
 
-const paged = <Row>(rows: readonly Row[]) => ({
-  rows,
-  total: rows.length,
-  page: 1,
-  pageSize: Math.max(rows.length, 1),
-});
+export const migrations = [orderStatuses];
 
 export default defineRoutes(
-  get(
-    '/purchase-orders',
-    {
-      query: record({
-        q: optional(text(200)),
-        status: optional(oneOf('all', 'pending', 'partial', 'fulfilled', 'cancelled')),
-        supplierId: optional(id),
-      }),
-    },
-    (call) => paged(listOrders(call, call.query)),
-  ),
+  get('/purchase-orders', { query: ORDERS.query }, (call) => ORDERS.page(call, call.query)),
   get('/purchase-orders/:id', (call) => readOrder(call, call.params.id)),
 
   post('/purchase-orders', { body: order }, (call) => {
@@ -131,8 +117,6 @@ export default defineRoutes(
     };
   }),
 
-  get('/delivery-notes', { query: record({ q: optional(text(200)) }) }, (call) =>
-    paged(listDeliveries(call, call.query.q)),
-  ),
+  get('/delivery-notes', { query: DELIVERIES.query }, (call) => DELIVERIES.page(call, call.query)),
   get('/delivery-notes/:id', (call) => readDelivery(call, call.params.id)),
 );

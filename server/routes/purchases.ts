@@ -1,30 +1,28 @@
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, digits, flag, id, oneOf, optional, record, text } from '../http/read.ts';
+import { flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchase-body.ts';
-import { listPurchases, postPurchaseBill, readPurchase } from '../ledger/purchases.ts';
+import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { documentPayment, partId, payDocument } from '../ledger/split-payments.ts';
 import { untouchedGoods } from '../ledger/stock-cost.ts';
 
 /** What was bought from suppliers and is here already. */
 
-const filter = record({
-  q: optional(text(200)),
-  from: optional(day),
-  to: optional(day),
-  supplier_id: optional(id),
-  status: optional(oneOf('posted', 'void')),
-  limit: optional(digits({ min: 1, max: 5000 })),
-});
-
 const reversal = record({ id: optional(id), reason: optional(text(1000)), with_payments: optional(flag) });
 
+export const migrations = [
+  {
+    id: '2026-12-27 purchases by day',
+    sql: 'CREATE INDEX server_purchases_by_day ON purchases (tenant_id, purchase_date)',
+  },
+];
+
 export default defineRoutes(
-  get('/purchases', { query: filter }, (call) => listPurchases(call, call.query)),
+  get('/purchases', { query: PURCHASES.query }, (call) => PURCHASES.list(call, call.query)),
   get('/purchases/:id', (call) => readPurchase(call, call.params.id)),
 
   post('/purchases', { body: purchaseBody }, (call) => {

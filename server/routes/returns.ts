@@ -1,20 +1,14 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { type GoodsReturn, listReturns, postReturn, readReturn, reverseReturn } from '../ledger/returns.ts';
+import { type GoodsReturn, postReturn, RETURNS, readReturn, reverseReturn } from '../ledger/returns.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
-
-const filter = record({
-  type: optional(oneOf('all', 'customer', 'supplier')),
-  q: optional(text(200)),
-  party_id: optional(id),
-});
 
 const goods = {
   id: optional(id),
@@ -38,7 +32,7 @@ const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/revers
   );
 
 export default defineRoutes(
-  get('/returns', { query: filter }, (call) => ({ rows: listReturns(call, call.query) })),
+  get('/returns', { query: RETURNS.query }, (call) => RETURNS.page(call, call.query)),
   get('/returns/:id', (call) => readReturn(call, call.params.id)),
   get('/purchase-returns/:id', (call) => readReturn(call, call.params.id)),
 

@@ -2,7 +2,7 @@ import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, digits, flag, id, oneOf, optional, record, text } from '../http/read.ts';
+import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { minorOf } from '../ledger/amounts.ts';
@@ -10,20 +10,10 @@ import { postSale } from '../ledger/documents.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { saleBody, saleFromBody } from '../ledger/sale-body.ts';
-import { listSales, readSale } from '../ledger/sales.ts';
+import { readSale, SALES } from '../ledger/sales.ts';
 import { documentPayment, payDocument } from '../ledger/split-payments.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
-
-const filter = record({
-  q: optional(text(200)),
-  from: optional(day),
-  to: optional(day),
-  customer_id: optional(id),
-  status: optional(oneOf('posted', 'void')),
-  unpaid: optional(oneOf('1')),
-  limit: optional(digits({ min: 1, max: 5000 })),
-});
 
 const reversal = record({
   id: optional(id),
@@ -35,7 +25,7 @@ const reversal = record({
 const one = (call: Call & { readonly params: { readonly id: string } }) => readSale(call, call.params.id);
 
 export default defineRoutes(
-  get('/sales', { query: filter }, (call) => listSales(call, call.query)),
+  get('/sales', { query: SALES.query }, (call) => SALES.list(call, call.query)),
   get('/sales/:id', one),
   // The same for those whose role may print or export it.
   get('/sales/:id/print', one),

@@ -7,7 +7,7 @@ import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import {
-  listStockAdjustments,
+  ADJUSTMENTS,
   postStockAdjustment,
   readStockAdjustment,
   reverseStockAdjustment,
@@ -31,7 +31,7 @@ const adjustment = record({
 });
 
 export default defineRoutes(
-  get('/stock-adjustments', listStockAdjustments),
+  get('/stock-adjustments', { query: ADJUSTMENTS.query }, (call) => ADJUSTMENTS.list(call, call.query)),
   get('/stock-adjustments/:id', (call) => readStockAdjustment(call, call.params.id)),
 
   post('/stock-adjustments', { body: adjustment }, (call) => {

@@ -4,12 +4,7 @@ import { day, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import {
-  listStockTransfers,
-  postStockTransfer,
-  readStockTransfer,
-  reverseStockTransfer,
-} from '../ledger/stock-transfers.ts';
+import { postStockTransfer, readStockTransfer, reverseStockTransfer, TRANSFERS } from '../ledger/stock-transfers.ts';
 
 /** Goods between the shop, the godown and other places. */
 
@@ -23,7 +18,7 @@ const transfer = record({
 });
 
 export default defineRoutes(
-  get('/stock-transfers', listStockTransfers),
+  get('/stock-transfers', { query: TRANSFERS.query }, (call) => TRANSFERS.list(call, call.query)),
   get('/stock-transfers/:id', (call) => readStockTransfer(call, call.params.id)),
 
   post('/stock-transfers', { body: transfer }, (call) => {

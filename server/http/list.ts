@@ -1,0 +1,174 @@
+import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { day, digits, optional, record, text } from './read.ts';
+import type { Call, Reader } from './route.ts';
+
+/**
+ * How a family lists its records. What is listed is described once; every screen asks for it in the same words, and may leave
+ * out each of them: `q`, `from` and `to`, the list's own filters, and `limit` with `offset` or `page` with `pageSize`.
+ *
+ * ```ts
+ * const SALES = listOf(
+ *   'sales',
+ *   {
+ *     columns: 'r.*, p.display_name AS customer_name',
+ *     join: 'LEFT JOIN parties p ON p.id = r.customer_id',
+ *     search: ['r.invoice_no', 'p.display_name'],
+ *     day: 'r.sale_date',
+ *     filters: { status: [oneOf('posted', 'void'), 'r.status = ?'] },
+ *   },
+ *   (call) => (row) => ({ id: row.id, customer_name: row.customer_name, … }),
+ * );
+ *
+ * get('/sales', { query: SALES.query }, (call) => SALES.list(call, call.query));
+ * ```
+ *
+ * The table, which has a `tenant_id`, is called `r`; a `?` takes what the filter's reader gave. An index that begins with
+ * `tenant_id` and the day, or what else the list is ordered by, keeps it quick in a large book.
+ */
+export function listOf<Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
+  table: string,
+  { columns = 'r.*', join = '', where = 'true', search = [], codes = [], filters, ...terms }: Terms<Filters>,
+  tell: (call: Call, asked: Asked<Filters>) => (row: SqlRow) => Told,
+): Listing<Told, Filters> {
+  const source = `FROM ${table} r ${join} WHERE r.tenant_id = ? AND (${where})`;
+  const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
+  const own = Object.entries<Filter>(filters ?? {});
+  const searched = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
+
+  /** What SQLite finds by itself, which folds the letters of English only, and what is found among the others. */
+  function textCondition({ book, tenant }: ListCall, q: string): Condition {
+    const wanted = normalizeSearch(q);
+    const others = book
+      .all(`SELECT r.rowid AS row, ${searched} AS text ${source} AND ${searched} GLOB '*[^ -~]*'`, [tenant.id])
+      .filter((other) => normalizeSearch(other.text).includes(wanted))
+      .map(({ row }) => Number(row));
+    return [
+      `(${searched} LIKE ? ESCAPE '\\' OR r.rowid IN (SELECT value FROM json_each(?)))`,
+      `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
+      JSON.stringify(others),
+    ];
+  }
+
+  function matching(call: ListCall, asked: Asked<Filters>): Condition {
+    const { q, from, to } = asked;
+    const given: Readonly<Record<string, string | number | undefined>> = asked;
+    const conditions: Condition[] = [[source, call.tenant.id]];
+    if (q && searched) conditions.push(textCondition(call, q));
+    if (from) conditions.push([`${terms.day} >= ?`, from]);
+    if (to) conditions.push([`${terms.day} <= ?`, to]);
+    for (const [name, [, sql, bind]] of own) {
+      const value = given[name];
+      if (sql && value !== undefined) conditions.push([`(${sql})`, bind ? bind(call, String(value)) : value]);
+    }
+    return [conditions.map(([sql]) => sql).join(' AND '), ...conditions.flatMap(([, ...bound]) => bound)];
+  }
+
+  /** The rows are chosen first, so that costly columns are worked out for them alone. */
+  function read({ book }: ListCall, q: string | undefined, [found, ...values]: Condition, size: number, skip: number) {
+    const isExact = q && codes.length > 0;
+    const ranked = isExact ? `? COLLATE NOCASE IN (${codes.join(', ')}) DESC, ${order}` : order;
+    const rank = isExact ? [q.trim()] : [];
+    return book.all(
+      `SELECT ${columns} FROM ${table} r ${join}
+       WHERE r.rowid IN (SELECT r.rowid ${found} ORDER BY ${ranked} LIMIT ? OFFSET ?) ORDER BY ${ranked}`,
+      [...values, ...rank, size, skip, ...rank],
+    );
+  }
+
+  function rows(call: Call, asked: Asked<Filters> = {}): Told[] {
+    const { limit = terms.day ? LATEST : ALL, pageSize = limit, offset = 0 } = asked;
+    return read(call, asked.q, matching(call, asked), pageSize, offset).map(tell(call, asked));
+  }
+
+  function page(call: Call, asked: Asked<Filters> = {}): Page<Told> {
+    const { page = 1, limit = LATEST, pageSize = limit } = asked;
+    const found = matching(call, asked);
+    const before = (page - 1) * pageSize;
+    const rows = read(call, asked.q, found, pageSize, before);
+    // A page that isn't full is the last one.
+    const isLast = rows.length < pageSize && (rows.length > 0 || page === 1);
+    const [sql, ...values] = found;
+    const total = isLast ? before + rows.length : Number(call.book.get(`SELECT COUNT(*) AS n ${sql}`, values)?.n);
+    return { rows: rows.map(tell(call, asked)), total, page, pageSize };
+  }
+
+  return {
+    query: record({
+      q: optional(text(200)),
+      ...(terms.day && { from: optional(day), to: optional(day) }),
+      page: optional(digits({ min: 1, max: 1_000_000 })),
+      pageSize: optional(size),
+      limit: optional(size),
+      offset: optional(digits()),
+      ...Object.fromEntries(own.map(([name, [reader]]) => [name, optional(reader)])),
+    }) as Reader<Asked<Filters>>,
+    page,
+    rows,
+    list: (call, asked = {}) => (asked.page === undefined ? rows(call, asked) : page(call, asked)),
+    find: ({ book, tenant }, id) => book.get(`SELECT ${columns} ${source} AND r.id = ?`, [tenant.id, id]),
+  };
+}
+
+export interface Listing<Told, Filters extends Record<string, Filter>> {
+  /** For the route: reads what stands behind the question mark. */
+  readonly query: Reader<Asked<Filters>>;
+  /** A plain list, or a page where one was asked for. */
+  list(call: Call, asked?: Asked<Filters>): Told[] | Page<Told>;
+  /** Always a plain list. */
+  rows(call: Call, asked?: Asked<Filters>): Told[];
+  /** Always a page: for screens that read `rows`. */
+  page(call: Call, asked?: Asked<Filters>): Page<Told>;
+  /** The row of one record, with the same columns. */
+  find(call: ListCall, id: string): SqlRow | undefined;
+}
+
+interface Terms<Filters> {
+  readonly columns?: string;
+  readonly join?: string;
+  readonly where?: string;
+  /** What `q` is looked for in. */
+  readonly search?: readonly string[];
+  /** Codes: who types or scans a whole one finds its record first. */
+  readonly codes?: readonly string[];
+  /** The record's day. A list that has one begins with the latest and, unless told otherwise, ends after a thousand. */
+  readonly day?: string;
+  /** For lists without a day. */
+  readonly order?: string;
+  readonly filters?: Filters;
+}
+
+/**
+ * `bind` turns what was read into what the column holds, such as an amount into minor units. Without SQL it only matters to
+ * what is told.
+ */
+type Filter = readonly [
+  reader: Reader<string | number>,
+  sql?: string,
+  bind?: (call: ListCall, text: string) => SqlValue,
+];
+
+export type Asked<Filters extends Record<string, Filter> = Record<never, Filter>> = {
+  readonly q?: string | undefined;
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+  readonly page?: number | undefined;
+  readonly pageSize?: number | undefined;
+  readonly limit?: number | undefined;
+  readonly offset?: number | undefined;
+} & { readonly [Name in keyof Filters]?: ReturnType<Filters[Name][0]> | undefined };
+
+export interface Page<Row> {
+  readonly rows: Row[];
+  /** On all pages. */
+  readonly total: number;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+type ListCall = Pick<Call, 'book' | 'tenant'>;
+type Condition = readonly [sql: string, ...values: SqlValue[]];
+
+const size = digits({ min: 1, max: 5000 });
+const LATEST = 1000;
+const ALL = -1;
