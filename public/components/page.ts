@@ -35,10 +35,10 @@ import {
   ownedDialogWorkflow,
   ownedViewWorkflow,
 } from '../services/view-workflow.ts';
-import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { reasonOf } from '../shared/reason-of.ts';
+import { onRelease } from '../shared/release-events.ts';
 
 /** Where a person works: a page, or a dialog over it. */
 export interface Place extends OwnedWorkflow {
@@ -193,7 +193,7 @@ function beginDrawing(root: HTMLElement): Drawing {
     },
   };
   drawings.add(drawing);
-  listen(window, 'zarlen:tenant-reset', drawing.end, { signal });
+  onRelease(window, 'record', drawing.end, { signal });
   const follow = ({ type, target }: FocusEvent) => {
     if (type === 'focusin') drawing.focused = target as Element;
     else if (!drawing.focused?.matches(':disabled')) drawing.focused = null;

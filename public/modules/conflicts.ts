@@ -1,12 +1,11 @@
+import { definePage } from '../components/page.ts';
 import { busy } from '../core/busy-button.ts';
 import { say } from '../core/phrases.ts';
-import { ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
-import { ownedView } from '../services/view-workflow.ts';
-import type { PageFunction } from '../shared/page.ts';
+import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import { detailMarkup, failureMarkup, listMarkup } from './conflicts/markup.ts';
-import { reasonOf } from './offline-app/form-controls.ts';
 
 const RESOLVED: Readonly<Record<Resolution, string>> = {
   accepted: 'Conflict resolved: accepting server version',
@@ -14,20 +13,13 @@ const RESOLVED: Readonly<Record<Resolution, string>> = {
   retry: 'Conflict resolved: operation will be retried',
 };
 
-const identity = () => {
-  const session = globalThis.ZarlenTenantSession;
-  const { tenantId, userId } = session?.context() ?? {};
-  return [tenantId, userId, session?.generation()];
-};
-
 /** What was open when the person left the page, and for whom. */
-let selected: { readonly conflict: SyncConflict; readonly owner: readonly unknown[] } | undefined;
+let selected: { readonly conflict: SyncConflict; readonly owner: OwnerSnapshot } | undefined;
 
 /** What devices sent and the server refused: a person sees why, and settles each one. */
-export const conflictsPage: PageFunction = async (container) => {
-  const view = ownedView(container, identity);
+export const conflictsPage = definePage(async ({ root, active, toast, redraw }) => {
   const on = (selector: string, act: (button: HTMLButtonElement) => void) => {
-    for (const button of container.querySelectorAll<HTMLButtonElement>(selector)) {
+    for (const button of root.querySelectorAll<HTMLButtonElement>(selector)) {
       button.addEventListener('click', () => act(button));
     }
   };
@@ -40,32 +32,32 @@ export const conflictsPage: PageFunction = async (container) => {
     selected = undefined;
     turn += 1;
     const own = turn;
-    const isWanted = () => view.active() && own === turn;
+    const isWanted = () => active() && own === turn;
     try {
       const list = await service().listConflicts();
       const stats = await service().getStats();
       if (!isWanted()) return;
-      container.innerHTML = listMarkup(list, stats, browserPlatform().clock.now());
+      root.innerHTML = listMarkup(list, stats, browserPlatform().clock.now());
       on('[data-conflict]', ({ dataset }) => {
         const conflict = list.conflicts.find(({ id }) => id === dataset.conflict);
         if (conflict) showDetail(conflict);
       });
-      const rows = [...container.querySelectorAll<HTMLElement>('[data-conflict]')];
+      const rows = [...root.querySelectorAll<HTMLElement>('[data-conflict]')];
       if (left) (rows.find(({ dataset }) => dataset.conflict === left) ?? rows[0])?.focus();
     } catch (error) {
       if (!isWanted()) return;
-      container.innerHTML = failureMarkup(reasonOf(error, 'The server did not answer.'));
+      root.innerHTML = failureMarkup(reasonOf(error));
       on('[data-reload]', () => location.reload());
     }
   }
 
   function showDetail(conflict: SyncConflict): void {
-    selected = { conflict, owner: identity() };
+    selected = { conflict, owner: businessOwner() };
     turn += 1;
-    container.innerHTML = detailMarkup(conflict);
+    root.innerHTML = detailMarkup(conflict);
     on('[data-back]', () => void showList());
     on('[data-resolution]', (button) => void resolve(conflict, button.dataset.resolution as Resolution, button));
-    container.querySelector<HTMLElement>('[data-back]')?.focus();
+    root.querySelector<HTMLElement>('[data-back]')?.focus();
   }
 
   async function resolve({ id }: SyncConflict, resolution: Resolution, button: HTMLButtonElement): Promise<void> {
@@ -74,23 +66,21 @@ export const conflictsPage: PageFunction = async (container) => {
       await service().resolveConflict(id, resolution);
     } catch (error) {
       release();
-      const reason = error instanceof TypeError ? say('Changes need a connection') : reasonOf(error, '');
-      if (view.active()) ui.toast(say(['Error: {reason}', { reason }]), 'error');
-      return;
+      const reason = error instanceof TypeError ? say('Changes need a connection') : reasonOf(error);
+      return toast(['Error: {reason}', { reason }], 'error');
     }
-    if (!view.active()) return;
-    ui.toast(say(RESOLVED[resolution]));
+    toast(RESOLVED[resolution]);
     // The device that sent it learns of the decision with its next upload.
     globalThis.ZarlenOpeningBooks?.autoUpload?.();
     globalThis.ZarlenDB?.sync?.triggerManualSync().catch((error) => console.warn('[conflicts] not synced yet:', error));
     // Another one may have been opened meanwhile.
-    if (!selected || selected.conflict.id === id) await showList();
+    if (selected && selected.conflict.id !== id) return;
+    await (active() ? showList() : redraw());
   }
 
-  const isOwn = identity().every((value, at) => value === selected?.owner[at]);
-  if (selected && isOwn) showDetail(selected.conflict);
+  if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();
-};
+});
 
 function service(): ConflictAPI {
   if (!globalThis.conflictAPI) throw new Error('The sync module did not load.');

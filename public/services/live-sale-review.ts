@@ -51,8 +51,7 @@ function recordsOf(page: PageTargets): Map<string, ReviewRecord> {
   if (known) return known;
   const kinds = new Map<string, ReviewRecord>();
   records.set(page.window, kinds);
-  onRelease(page, 'document', (event) => {
-    if (event === 'zarlen:book-lock') return;
+  onRelease(page, 'record', () => {
     for (const record of kinds.values()) Object.assign(record, { identity: null, intent: null, refresh: null });
     kinds.clear();
   });

@@ -1,15 +1,25 @@
 import { listen, type PageTargets } from './events.ts';
 
-const IDENTITY = ['zarlen:tenant-reset', 'zarlen:tenant-active', 'zarlen:session-cleared', 'zarlen:book-lock'] as const;
+const SESSION = ['zarlen:tenant-reset', 'zarlen:tenant-active', 'zarlen:session-cleared'] as const;
+const RECORD = [...SESSION, 'pagehide'] as const;
+const IDENTITY = [...SESSION, 'zarlen:book-lock'] as const;
 const DOCUMENT = [...IDENTITY, 'pagehide'] as const;
 const DIALOG = [...DOCUMENT, 'zarlen:route-change'] as const;
 const SCREEN = [...DIALOG, 'hashchange'] as const;
 
 /**
- * What ends with which events. `identity`: caches that belong to the signed-in person and business. `document`: leases
- * and exports, which outlive a change of screen. `dialog`: plain dialogs. `screen`: pages, and dialogs that belong to one.
+ * What ends with which events. `session`: what is the signed-in person's and stays when the book is locked. `record`: what
+ * a page or form holds of its work. `identity`: caches that belong to the person and business. `document`: leases and
+ * exports, which outlive a change of screen. `dialog`: plain dialogs. `screen`: dialogs that belong to a page.
  */
-const RELEASED_BY = { identity: IDENTITY, document: DOCUMENT, dialog: DIALOG, screen: SCREEN };
+const RELEASED_BY = {
+  session: SESSION,
+  record: RECORD,
+  identity: IDENTITY,
+  document: DOCUMENT,
+  dialog: DIALOG,
+  screen: SCREEN,
+};
 
 export type ReleaseEvent = (typeof SCREEN)[number];
 

@@ -1,13 +1,14 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { tell } from '../../core/phrases.ts';
-import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { createLines, type Lines } from './lines.ts';
-import { CREDIT_DAYS, field, messageOf, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
+import { CREDIT_DAYS, field, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
 import { type OpenTicket, type PosSaleIntent, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
@@ -37,7 +38,7 @@ const TAX_REVIEWS: ReadonlySet<string> = new Set([
 ]);
 
 export function createBill(page: TillPage): Bill {
-  const { root, owner, review } = page;
+  const { root, active, review } = page;
   const customer = part<HTMLSelectElement>(page, '[name="customer"]');
   const date = field(page, 'date');
   const due = field(page, 'due');
@@ -53,7 +54,7 @@ export function createBill(page: TillPage): Bill {
   /** Of the bill that the till was left with, until the list has come in which to choose them. */
   let awaitedCustomer = '';
 
-  const isOpen = () => owner.active() && !review.busy && !review.intent;
+  const isOpen = () => active() && !review.busy && !review.intent;
   const lines = createLines(page, {
     day: () => date.value,
     isOpen,
@@ -76,13 +77,13 @@ export function createBill(page: TillPage): Bill {
   const preview = () => ticketFigures(ticket());
 
   function renderCart(): void {
-    if (!owner.active()) return;
+    if (!active()) return;
     lines.draw();
     recalc();
   }
 
   function recalc(): void {
-    if (!owner.active()) return;
+    if (!active()) return;
     lockReviewedTicket();
     void review.keep?.();
     // The next sale begins with the last one's customer, and the list may be out of sight.
@@ -113,7 +114,7 @@ export function createBill(page: TillPage): Bill {
       complete.disabled = review.busy || lines.all().length === 0;
     } catch (error) {
       paint({});
-      showProblem(messageOf(error), error instanceof CodedError ? error.code : '');
+      showProblem(reasonOf(error), error instanceof CodedError ? error.code : '');
       complete.disabled = true;
     }
   }
@@ -165,7 +166,7 @@ export function createBill(page: TillPage): Bill {
       forgetFailure();
       recalc();
     } catch (error) {
-      ui.toast(messageOf(error), 'error');
+      page.toast(reasonOf(error), 'error');
     }
   }
 

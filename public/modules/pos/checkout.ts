@@ -1,13 +1,13 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { ui } from '../../core.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
-import { field, messageOf, part, type TillPage } from './page.ts';
+import { field, part, type TillPage } from './page.ts';
 import { showSaleComplete } from './receipt.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
@@ -15,7 +15,7 @@ const OFFLINE = 'Cannot save this sale offline. The ticket id is kept — connec
 
 /** Makes one sale of the bill, however often its button is pressed. Gives back what presses it. */
 export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => void {
-  const { owner, review } = page;
+  const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
 
   function build(): PosSale {
@@ -40,14 +40,14 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     hearScans(document, (code) => early.push(code), saving);
     const result = await submitHeld<PosSale>({
       review,
-      active: owner.active,
+      active: page.active,
       offline: getV6OfflineCreate() ? undefined : OFFLINE,
       build,
       async send(ticket) {
         sent = ticket;
         // What may be sold by now must not wait for the next visit.
         await review.keep?.();
-        return sendThrough(owner, ticket);
+        return sendThrough(page, ticket);
       },
       accepts(answer, { body, preview }) {
         validateCartReceipt(answer, body.id, preview.currency, body.sale_date, preview.total);
@@ -58,7 +58,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     if (isSettled) clearStickyDocumentId(complete);
-    if (!owner.active() || result.end === 'nothing') return;
+    if (!page.active() || result.end === 'nothing') return;
     if (result.end === 'saved') {
       startNext(result.answer, sent);
       for (const code of early) void goods.addScanned(code);
@@ -66,10 +66,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     }
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
-      ui.toast(result.message, 'info');
+      page.toast(result.message, 'info');
       return startNext(undefined, undefined);
     }
-    ui.toast(result.message, 'error');
+    page.toast(result.message, 'error');
     bill.fail(result.message);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     (wrong ?? complete).focus();
@@ -80,10 +80,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     bill.clear();
     // The dialog gives the focus back to it.
     goods.search.focus();
-    if (isRecord(answer) && sale) showSaleComplete({ owner, answer, ticket: sale, scanned: goods.addTyped });
-    goods.loadProducts().catch((error: unknown) => {
-      if (owner.active()) ui.toast(messageOf(error), 'error');
-    });
+    if (isRecord(answer) && sale) showSaleComplete({ page, answer, ticket: sale, scanned: goods.addTyped });
+    goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }
 
   complete.addEventListener('click', () => void checkout());

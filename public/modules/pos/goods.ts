@@ -1,8 +1,8 @@
-import { say } from '../../core/phrases.ts';
-import { debounce, ui } from '../../core.ts';
+import { debounce } from '../../core.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import { noProducts, productTile } from './markup.ts';
-import { field, messageOf, part, type TillPage } from './page.ts';
+import { field, part, type TillPage } from './page.ts';
 import { productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
 
 /** The catalogue, and the ways from it to the bill. */
@@ -22,7 +22,7 @@ const MOST_TILES = 24;
 const AFTER_TYPING_MS = 250;
 
 export function createGoods(page: TillPage, bill: Bill): Goods {
-  const { root, owner } = page;
+  const { root, toast } = page;
   const search = field(page, 'search');
   const tiles = part(page, '[data-tiles]');
   let shown: readonly TillProduct[] = [];
@@ -30,7 +30,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
   let revision = 0;
 
   const ask = async (text: string, more = '') =>
-    readProducts(await owner.get(`/products?q=${encodeURIComponent(text)}${more}`));
+    readProducts(await page.get(`/products?q=${encodeURIComponent(text)}${more}`));
 
   async function loadProducts(): Promise<void> {
     revision += 1;
@@ -49,21 +49,21 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
   }
 
   async function reload(): Promise<void> {
-    if (!owner.active()) return;
+    if (!page.active()) return;
     try {
       await loadProducts();
     } catch (error) {
-      if (owner.active()) ui.toast(messageOf(error), 'error');
+      toast(reasonOf(error), 'error');
     }
   }
 
   function addFound(product: TillProduct): boolean {
     if (product.isInStock) return bill.add(product);
-    ui.toast(say(['"{name}" is out of stock', { name: product.name }]), 'warn');
+    toast(['"{name}" is out of stock', { name: product.name }], 'warn');
     return false;
   }
 
-  const notFound = (code: string) => ui.toast(say(['No active product matching "{code}"', { code }]), 'warn');
+  const notFound = (code: string) => toast(['No active product matching "{code}"', { code }], 'warn');
 
   /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
   async function look(text: string, add: (found: readonly TillProduct[]) => void): Promise<void> {
@@ -71,7 +71,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
       const found = await ask(text);
       if (bill.isOpen()) add(found);
     } catch (error) {
-      if (owner.active()) ui.toast(say(['Search error: {reason}', { reason: messageOf(error) }]), 'error');
+      toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
     }
   }
 
@@ -79,7 +79,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
     look(code, (found) => {
       const product = productWithCode(code, found);
       if (!product) notFound(code);
-      else if (addFound(product)) ui.toast(say(['Added 1x "{name}"', { name: product.name }]));
+      else if (addFound(product)) toast(['Added 1x "{name}"', { name: product.name }]);
     });
 
   const addTyped = (text: string) => {
@@ -109,7 +109,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
     if (!tile || !bill.isOpen()) return;
     const product = shown.find(({ id }) => id === tile.dataset.product);
     if (product?.isInStock) bill.add(product);
-    else ui.toast('Item unavailable; search again', 'warn');
+    else toast('Item unavailable; search again', 'warn');
   });
   search.addEventListener(
     'input',

@@ -1,14 +1,12 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { say } from '../../core/phrases.ts';
-import { ui } from '../../core.ts';
+import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
 import { recordOwner } from '../../services/recovery/sealed-store.ts';
-import type { OwnedWorkflow } from '../../services/view-workflow.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { onRelease } from '../../shared/release-events.ts';
-import { CREDIT_DAYS, type TillReview } from './page.ts';
+import { CREDIT_DAYS, type TillPage } from './page.ts';
 import { readProducts } from './products.ts';
 import type { OpenTicket, PosCartLine } from './ticket.ts';
 
@@ -26,7 +24,8 @@ const LONGEST_WAIT_MS = 1_000;
  * Keeps the open bill for its cashier, whatever becomes of the page and the session, and gives the till the one that was
  * left. Belongs before the bill is made. Fails as the till does when its goods can't be read: the bill waits for the next try.
  */
-export async function keepBill(review: TillReview, owner: OwnedWorkflow, platform: Surroundings): Promise<void> {
+export async function keepBill(page: TillPage, platform: Surroundings): Promise<void> {
+  const { review } = page;
   const { timers } = platform;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
@@ -51,7 +50,7 @@ export async function keepBill(review: TillReview, owner: OwnedWorkflow, platfor
   }
 
   if (!review.openTicket && isKeptBill(kept)) {
-    const cart = await Promise.all(kept.lines.map((line) => lineNow(line, owner)));
+    const cart = await Promise.all(kept.lines.map((line) => lineNow(line, page)));
     const date = fiscalToday();
     const ticket = { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null };
     review.openTicket = () => ticket;
@@ -70,8 +69,7 @@ async function isOnlyTill({ locks, page }: Surroundings): Promise<boolean> {
   const release = await locks.take(name);
   if (!release) return false;
   held = name;
-  const stop = onRelease(page, 'document', (event) => {
-    if (event === 'zarlen:book-lock') return;
+  const stop = onRelease(page, 'record', () => {
     stop();
     held = undefined;
     release();
@@ -80,14 +78,14 @@ async function isOnlyTill({ locks, page }: Surroundings): Promise<boolean> {
 }
 
 /** None when the product isn't sold any more. */
-async function lineNow({ product_id, name, qty }: KeptBill['lines'][number], owner: OwnedWorkflow) {
-  const found = await owner.get(`/products/${encodeURIComponent(product_id)}`).catch((error) => {
+async function lineNow({ product_id, name, qty }: KeptBill['lines'][number], { get, toast }: Page) {
+  const found = await get(`/products/${encodeURIComponent(product_id)}`).catch((error) => {
     if (error instanceof ApiError && error.status === 404) return null;
     throw error;
   });
   const [product] = readProducts(found ? [found] : []);
   if (!product) {
-    ui.toast(say(['No active product matching "{code}"', { code: name }]), 'warn');
+    toast(['No active product matching "{code}"', { code: name }], 'warn');
     return [];
   }
   const { unit, stock, price, isZeroRated } = product;

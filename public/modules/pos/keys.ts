@@ -1,6 +1,5 @@
 import { topLayer } from '../../services/shell-accessibility/layers.ts';
 import { barcodesAtEnd, bindTillKeys } from '../../services/till/till-keys.ts';
-import { onRelease } from '../../shared/release-events.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, type TillPage } from './page.ts';
@@ -8,11 +7,9 @@ import { tenderProblem } from './ticket.ts';
 
 /** The keys of the shell's own counter, for this till. */
 export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () => void): void {
-  const { root, owner, review } = page;
+  const { root, active, review } = page;
   const { search } = goods;
   const tender = field(page, 'tender');
-  const left = new AbortController();
-  onRelease(window, 'screen', () => left.abort(), left);
 
   /** Somebody scanned one more thing while a figure was being typed: its digits belong to no figure. */
   async function takeBarcodeFrom(input: HTMLInputElement): Promise<void> {
@@ -49,7 +46,7 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
   bindTillKeys(
     {
       search,
-      isAtWork: () => owner.active() && !review.busy && !topLayer(),
+      isAtWork: () => active() && !review.busy && !topLayer(),
       addTyped: goods.addTyped,
       stepLastLine: bill.stepLast,
       focusFirstTile: goods.focusFirstTile,
@@ -58,6 +55,6 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
       },
       goOn,
     },
-    left,
+    page,
   );
 }

@@ -1,10 +1,11 @@
 import { say } from '../../core/phrases.ts';
-import { fmt, ui } from '../../core.ts';
+import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { cartLineTotal, cartQuantity, stepCartQuantity } from '../../services/pos-cart-values.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart } from './markup.ts';
-import { field, messageOf, part, type TillPage, UNKNOWN } from './page.ts';
+import { field, part, type TillPage, UNKNOWN } from './page.ts';
 import type { TillProduct } from './products.ts';
 import type { PosCartLine } from './ticket.ts';
 
@@ -68,7 +69,7 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
     try {
       cartQuantity(qty, stock);
     } catch (error) {
-      refusal = messageOf(error);
+      refusal = reasonOf(error);
     }
     input?.setAttribute('aria-invalid', String(refusal !== ''));
     input?.setCustomValidity(say(refusal));
@@ -80,7 +81,7 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
       if (qty === undefined) return remove(line);
       line.qty = qty;
     } catch (error) {
-      ui.toast(messageOf(error), 'warn');
+      page.toast(reasonOf(error), 'warn');
       return false;
     }
     lastChanged = line.product_id;

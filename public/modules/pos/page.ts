@@ -1,7 +1,7 @@
+import type { Page } from '../../components/page.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter } from '../../services/staff/hosted-menu.ts';
-import type { OwnedWorkflow } from '../../services/view-workflow.ts';
 import type { PagePath } from '../../shared/page.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
@@ -12,9 +12,7 @@ export const UNKNOWN = '—';
 export const CREDIT_DAYS = 30;
 
 /** One opening of the till. */
-export interface TillPage {
-  readonly root: HTMLElement;
-  readonly owner: OwnedWorkflow;
+export interface TillPage extends Page {
   readonly review: TillReview;
 }
 
@@ -40,5 +38,3 @@ export function screenLink(path: PagePath, label: string): string {
   const isThere = hasScreen(path) && !isClosedToCounter(path);
   return isThere ? html`<a class="btn" href="#${path}">${label}</a>` : '';
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

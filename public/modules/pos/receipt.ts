@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { createModal } from '../../core/modal.ts';
+import type { Page } from '../../components/page.ts';
 import { say } from '../../core/phrases.ts';
-import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
@@ -13,8 +13,8 @@ import { cartChange } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
-import { type OwnedWorkflow, ownedViewModal } from '../../services/view-workflow.ts';
 import type { ManualDelivery } from '../../shared/manual-message.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { OWED } from './markup.ts';
 import type { PosSale } from './ticket.ts';
 
@@ -23,7 +23,7 @@ type SavedSale = Record<string, unknown> & { customer_id?: string | null };
 const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
 
 export interface CompletedSale {
-  readonly owner: OwnedWorkflow;
+  readonly page: Page;
   /** The server's proof. */
   readonly answer: Record<string, unknown>;
   readonly ticket: PosSale;
@@ -32,42 +32,29 @@ export interface CompletedSale {
 }
 
 /** Says that the sale is saved, and offers its receipt. Every receipt is made from the sale as the server has it now. */
-export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSale): void {
+export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSale): void {
   const platform = browserPlatform();
   const { id, invoice_no: number } = answer;
-  let isOpen = true;
   let delivery: ManualDelivery | undefined;
 
-  const modal = ownedViewModal(
-    owner.active,
-    window,
-    (markup, { onClose }) =>
-      createModal(markup, {
-        small: true,
-        onClose() {
-          isOpen = false;
-          if (summary) summary.value = '';
-          onClose();
-        },
-      }),
-    markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) }),
-  );
-  const { el } = modal;
+  const dialog = page.dialog();
+  const { active, assertActive, get, toast } = dialog;
+  const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
+  const { el, close } = dialog.open(markup, {
+    small: true,
+    onClose() {
+      if (summary) summary.value = '';
+    },
+  });
   keepFromImpatience(el, platform);
   const summary = el.querySelector('textarea');
   const status = el.querySelector<HTMLElement>('[role="status"]');
   const buttons = (...names: string[]) =>
     names.flatMap((name) => [...el.querySelectorAll<HTMLButtonElement>(`[data-do="${name}"]`)]);
 
-  const isActive = () => isOpen && owner.active();
-  function assertActive(): void {
-    if (!isOpen) throw new Error('Receipt closed during export');
-    owner.assertActive();
-  }
-
   /** Runs with these controls switched off. What goes wrong is told as long as the receipt is there. */
   async function run(controls: readonly (HTMLButtonElement | HTMLTextAreaElement | null)[], work: () => Promise<void>) {
-    if (!isActive() || controls.some((control) => control?.disabled)) return;
+    if (!active() || controls.some((control) => control?.disabled)) return;
     const pressed = document.activeElement;
     const switchOff = (isOff: boolean) => {
       for (const control of controls) if (control) control.disabled = isOff;
@@ -76,9 +63,9 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     try {
       await work();
     } catch (error) {
-      if (isActive()) ui.toast((error instanceof Error && error.message) || 'Could not prepare receipt PDF', 'warn');
+      toast(reasonOf(error, 'Could not prepare receipt PDF'), 'warn');
     }
-    if (!isActive()) return;
+    if (!active()) return;
     switchOff(false);
     // A control that is switched off loses the focus.
     if (document.activeElement === document.body && pressed instanceof HTMLElement) pressed.focus();
@@ -86,19 +73,19 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
 
   async function readReceipt(action: '' | '/print' | '/export'): Promise<SavedSale> {
     const path = `/sales/${encodeURIComponent(String(id))}${action}`;
-    const sale: SavedSale = validators.itemWithChildren(await owner.get(path), `GET ${path}`);
+    const sale: SavedSale = validators.itemWithChildren(await get(path), `GET ${path}`);
     if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
     if (sale.id !== id || sale.invoice_no !== number) throw new Error('Selected receipt identity has changed');
-    return savedSaleCustomer(sale, owner);
+    return savedSaleCustomer(sale, dialog);
   }
 
   /** The settings, with the letterhead that they confirm. */
   async function readBusiness() {
     let settings: Record<string, unknown> = {};
     const reviewed = await reviewedDocumentIdentity({
-      isCurrent: isActive,
+      isCurrent: active,
       async getSettings() {
-        const answered = await owner.get('/settings');
+        const answered = await get('/settings');
         if (isRecord(answered)) settings = answered;
         return answered;
       },
@@ -125,8 +112,8 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     const { settings } = await readBusiness();
     const read = () => readReceipt('/export');
     const { status } = await exportSavedSalePdf(read, settings, 'receipt', action, platform, undefined, assertActive);
-    if (status === 'download_started') ui.toast('Receipt PDF download started');
-    if (status === 'opened_share_sheet') ui.toast('Receipt PDF share sheet opened');
+    if (status === 'download_started') toast('Receipt PDF download started');
+    if (status === 'opened_share_sheet') toast('Receipt PDF share sheet opened');
   }
 
   async function prepareSummary(): Promise<void> {
@@ -135,11 +122,11 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     if (section.hidden) {
       const messages = globalThis.ZarlenManualMessage;
       if (!messages) throw new Error('Manual sharing is unavailable.');
-      const [sale, settings] = await Promise.all([readReceipt(''), owner.get('/settings')]);
+      const [sale, settings] = await Promise.all([readReceipt(''), get('/settings')]);
       assertActive();
       checkPosted(sale);
       summary.value = buildReceiptShareText(sale, isRecord(settings) ? settings : {});
-      delivery = messages.create(window, isActive);
+      delivery = messages.create(window, active);
       section.hidden = false;
       tellStatus(UNCONFIRMED);
     }
@@ -151,11 +138,11 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
     tellStatus('');
     try {
       const { status: end } = await delivery.deliver(channel, summary.value, { title: say('Receipt summary') });
-      if (!isActive()) return;
+      if (!active()) return;
       tellStatus(ENDS[end]);
       if (end !== 'cancelled') globalThis.ZarlenDismissal?.markClean(el);
     } catch (error) {
-      if (isActive()) tellStatus(error instanceof Error ? error.message : String(error), true);
+      if (active()) tellStatus(reasonOf(error), true);
     }
   }
 
@@ -181,7 +168,7 @@ export function showSaleComplete({ owner, answer, ticket, scanned }: CompletedSa
   });
 
   hearScans(el, (code) => {
-    modal.close();
+    close();
     scanned(code);
   });
   el.querySelector<HTMLElement>('[data-close]')?.focus();

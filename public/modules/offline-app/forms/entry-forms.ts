@@ -141,8 +141,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     if (next instanceof HTMLInputElement) next.select();
   });
   // The next business must neither see nor save what was typed for the last one.
-  onRelease(platform.page, 'identity', (event) => {
-    if (event === 'zarlen:book-lock') return;
+  onRelease(platform.page, 'session', () => {
     endForm();
     body?.replaceChildren();
   });

@@ -95,8 +95,8 @@ export function installReceiveStock(shell: Shell): object {
   let ticket: string | undefined;
   /** A purchase that the book holds although its saving failed. Entered again, it must not be bought again. */
   let unconfirmed: Ticket | undefined;
-  onRelease(platform.page, 'identity', (event) => {
-    if (event !== 'zarlen:book-lock') unconfirmed = undefined;
+  onRelease(platform.page, 'session', () => {
+    unconfirmed = undefined;
   });
 
   const typed = (name: string) => $<HTMLInputElement | HTMLSelectElement>(`#${fieldId(name)}`)?.value.trim() ?? '';

@@ -57,9 +57,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
   const sentHere = new WeakSet<UnsettledDocument>();
   /** Stands in the form while it is open. */
   let mark: Element | null = null;
-  onRelease(platform.page, 'identity', (event) => {
-    if (event !== 'zarlen:book-lock') records.clear();
-  });
+  onRelease(platform.page, 'session', () => records.clear());
 
   function unsettled(of: string): UnsettledDocument | null {
     const held = D.unsettled?.find((document) => document.of === of) ?? null;

@@ -50,8 +50,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     codes = [];
     $('#codesList')?.replaceChildren();
   }
-  onRelease(platform.page, 'identity', (event) => {
-    if (event === 'zarlen:book-lock') return;
+  onRelease(platform.page, 'session', () => {
     forget();
     $(`#${UNSAVED}`)?.remove();
     remind();

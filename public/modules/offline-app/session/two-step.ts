@@ -37,8 +37,8 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
   /** As the server said last; nothing while nobody has asked. */
   let state: Fields | null = null;
 
-  onRelease(platform.page, 'identity', (event) => {
-    if (event !== 'zarlen:book-lock') state = null;
+  onRelease(platform.page, 'session', () => {
+    state = null;
   });
   onTap('#mfaToggle', openSheet);
   onTap('#mfaGo', confirm);
