@@ -55,6 +55,22 @@ export function definiteRefusal(error: unknown): boolean {
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
 }
 
+/**
+ * What a failed write means for the form that holds its request, whose outcome was open before or not.
+ * - `approval`: a manager decides. It is settled, and nothing is left to send.
+ * - `refused`: nothing was saved, and nothing of the request is left anywhere.
+ * - `held`: it may have been saved. Only the very same request may be sent again.
+ */
+export function settleFailure(error: unknown, wasUncertain: boolean): 'approval' | 'refused' | 'held' {
+  const { code, settled } = isRecord(error) ? error : {};
+  if (code === 'APPROVAL_REQUIRED') return 'approval';
+  // After an open outcome a refusal says nothing about the first sending, unless the server settles it.
+  if (wasUncertain) return settled === true && definiteRefusal(error) ? 'refused' : 'held';
+  // An earlier request has an open outcome, so this one was not sent. It may be the same entered again after a reload:
+  // whoever finds that one saved must be able to give this one up.
+  return definiteRefusal(error) || code === 'SUBMISSION_PENDING' ? 'refused' : 'held';
+}
+
 /** The same failure once it is proved that nothing of the write is left anywhere. */
 export const settledFailure = (error: ApiError): ApiError =>
   new ApiError(error.message, { ...error, settled: true, cause: error });

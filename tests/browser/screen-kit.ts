@@ -5,10 +5,12 @@ import type { Shop, View } from './harness.ts';
 declare global {
   /** What a page module imports, for tests that play a page module. */
   var kit: typeof import('../../public/core.ts') &
+    typeof import('../../public/components/page.ts') &
     typeof import('../../public/services/rights/business-features.ts') &
     typeof import('../../public/services/dialogs/keyboard-shortcuts.ts') &
     typeof import('../../public/services/mobile-report.ts') &
     typeof import('../../public/services/forms/quick-create.ts') &
+    typeof import('../../public/services/reviews/held-form.ts') &
     typeof import('../../public/services/reviews/reviewed-submission.ts') &
     typeof import('../../public/services/reviews/sale-reversal-review.ts') &
     typeof import('../../public/services/search/search-record.ts') &
@@ -17,10 +19,12 @@ declare global {
 
 const MODULES = [
   'core.ts',
+  'components/page.ts',
   'services/rights/business-features.ts',
   'services/dialogs/keyboard-shortcuts.ts',
   'services/mobile-report.ts',
   'services/forms/quick-create.ts',
+  'services/reviews/held-form.ts',
   'services/reviews/reviewed-submission.ts',
   'services/reviews/sale-reversal-review.ts',
   'services/search/search-record.ts',

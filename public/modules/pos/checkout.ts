@@ -3,7 +3,6 @@ import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
-import { definiteRefusal } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
@@ -54,7 +53,6 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
         return true;
       },
       unconfirmed: '',
-      isRefusal: (error) => definiteRefusal(error) || isHeldUp(error),
     }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     if (isSettled) clearStickyDocumentId(complete);
@@ -87,9 +85,3 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
   complete.addEventListener('click', () => void checkout());
   return () => complete.click();
 }
-
-/**
- * Nothing was sent, because an earlier sale has an open outcome. After a reload that may be this very sale, rung up again:
- * a cashier who finds it saved must be able to give this one up.
- */
-const isHeldUp = (error: unknown) => isRecord(error) && error.code === 'SUBMISSION_PENDING';

@@ -1,9 +1,10 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { definiteRefusal } from '../../shared/api-error.ts';
+import { settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { accountMeant } from '../../shared/own-codes.ts';
 import { publish } from '../../shared/publish.ts';
+import { codeOf } from '../../shared/reason-of.ts';
 import type { AccountHead } from '../../shared/shell-records.ts';
 import type { JournalBody, JournalSpec } from '../offline/write-through.ts';
 
@@ -206,7 +207,9 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
   }
 
   function settle(error: unknown, wasUncertain: boolean): void {
-    const next = stateAfter(error, wasUncertain);
+    // Who signs in again goes on with the very same entry.
+    const end = codeOf(error) === 'AUTH_REQUIRED' ? 'held' : settleFailure(error, wasUncertain);
+    const next = end === 'held' ? 'uncertain' : end;
     if (next === 'refused') {
       packet = undefined;
       reviewed = undefined;
@@ -214,12 +217,4 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     }
     enter(next);
   }
-}
-
-function stateAfter(error: unknown, wasUncertain: boolean): PostingState {
-  const { code, settled } = isRecord(error) ? error : {};
-  if (code === 'APPROVAL_REQUIRED') return 'approval';
-  // After an open outcome a refusal says nothing about the first sending, unless the server settles it.
-  const isRefused = definiteRefusal(error) && code !== 'AUTH_REQUIRED' && (!wasUncertain || settled === true);
-  return isRefused ? 'refused' : 'uncertain';
 }

@@ -1,6 +1,5 @@
-import { isRecord } from '../../../packages/shared/record.ts';
 import { isOffline } from '../../core/state.ts';
-import { definiteRefusal } from '../../shared/api-error.ts';
+import { settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
@@ -8,11 +7,11 @@ import type { ReviewRecord } from '../live-sale-review.ts';
 /** A write as it is sent. */
 export interface ReviewedRequest {
   /** `POST` when there is none. */
-  method?: 'POST' | 'PATCH' | 'PUT';
+  method?: 'POST' | 'PATCH' | 'PUT' | undefined;
   path: string;
   body: Readonly<Record<string, unknown>>;
   /** The server answers a repeat under the same key with its first answer. Without one, the transport makes its own. */
-  key?: string;
+  key?: string | undefined;
 }
 
 /** A request that the person has confirmed, kept until somebody knows what became of it. */
@@ -42,8 +41,6 @@ export interface HeldSubmission<Request extends ReviewedRequest> {
   verify?: ((answer: unknown, intent: ReviewIntent<Request>) => Promise<boolean>) | undefined;
   /** Said when the record that was read again doesn't show the posting, or couldn't be read. */
   unverified?: string | undefined;
-  /** Whether a failed first sending proves that nothing was saved. */
-  isRefusal?: ((error: unknown) => boolean) | undefined;
 }
 
 /**
@@ -108,7 +105,7 @@ async function attempt<Request extends ReviewedRequest>(
   try {
     answer = await submission.send(intent);
   } catch (error) {
-    const end = failureOf(error, intent, submission.isRefusal);
+    const end = settleFailure(error, intent.uncertain);
     if (end === 'held') return hold(intent, error);
     drop(intent);
     return { end, message: messageOf(error) };
@@ -144,13 +141,6 @@ async function prepare<Request extends ReviewedRequest>({
   } catch (error) {
     return { end: 'invalid', message: messageOf(error) };
   }
-}
-
-function failureOf(error: unknown, { uncertain }: { uncertain: boolean }, isRefusal = definiteRefusal) {
-  const { code, settled } = isRecord(error) ? error : {};
-  if (code === 'APPROVAL_REQUIRED') return 'approval';
-  // After an open outcome only the server's word about the first sending counts.
-  return isRefusal(error) && (!uncertain || settled === true) ? 'refused' : 'held';
 }
 
 /** Sends a copy, so that nothing that is added on the way changes what is kept. */

@@ -1,24 +1,24 @@
 import { createModal, type Modal } from '../../core/modal.ts';
 import type { Question } from '../../core/questions.ts';
-import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { commandReviewTransport, getFromServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
-import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
-import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { ownedDialogWorkflow } from '../view-workflow.ts';
 import {
-  type HeldSubmission,
-  type ReviewedRequest,
-  type ReviewIntent,
-  sendThrough,
-  submitHeld,
-} from './held-submission.ts';
-import { bindReview, readReason, reviewMarkup } from './reviewed-submission-dialog.ts';
+  type FormPlace,
+  type FormTexts,
+  type HeldForm,
+  type HeldRecord,
+  heldRecord,
+  newRequestId,
+  openHeldForm,
+  signIn,
+} from './held-form.ts';
+import type { ReviewedRequest } from './held-submission.ts';
 
 /**
- * A dialog that posts only what a person saw, and posts it once. `prepare` reads the actual records and says what the
- * dialog shows, asks and sends; the rest is the same for every such dialog:
+ * A dialog that posts only what a person saw. `prepare` reads the actual records and says what the dialog shows, asks and
+ * sends; the server reviews the request before it is sent, and the rest is as in `openHeldForm`:
  *
  * ```ts
  * openReviewedSubmission({
@@ -64,74 +64,16 @@ export interface Opening<Draft> {
   get: Transport['get'];
 }
 
-/** One dialog. Markup comes from `html`; a field's name is that of its member in the request's body. */
-export interface ReviewForm extends Pick<HeldSubmission<ReviewedRequest>, 'accepts' | 'verify' | 'isRefusal'> {
-  title: string;
-  /** Markup of what is about to be posted. */
-  terms: string;
-  reason?: WrittenReason;
-  consents?: readonly Consent[];
-  /** Markup of further fields. */
-  fields?: string;
-  /** Markup below the fields. */
-  note?: string;
-  /** The button takes something back that was posted. */
-  danger?: boolean;
-  texts: ReviewTexts;
-  /** The dialog's own controls are in the page; their fields already show a held request. */
-  ready?(form: HTMLFormElement): void;
-  /** Reads the fields; what it throws is shown, and nothing is kept. */
-  request(fields: FormData, reason: string): ReviewedRequest | Promise<ReviewedRequest>;
+/** One dialog. Markup comes from `html`. */
+export interface ReviewForm extends HeldForm {
   question(request: ReviewedRequest): Question;
-  /** After a refusal the fields can be corrected and sent anew. Otherwise the dialog has served its time. */
-  staysOpen?: boolean;
   /** Begins the key of a new request, such as `asset-`. Without it and a key of the request's own, the road makes one. */
   key?: string;
-  saved(answer: unknown): Saved;
-}
-
-export interface WrittenReason {
-  label?: string;
-  min?: number;
-  max?: number;
-  /** One line instead of three. */
-  short?: boolean;
-  refusal: string;
-}
-
-export interface Consent {
-  name: string;
-  label: string;
-  /** Said when the box is empty; without it the person may choose. */
-  refusal?: string | undefined;
-}
-
-export interface ReviewTexts extends Pick<HeldSubmission<ReviewedRequest>, 'offline' | 'unconfirmed' | 'unverified'> {
-  /** On the button. */
-  review: string;
-  /** On the button while a request is held. */
-  retry: string;
-  /** While the request is on its way. */
-  saving?: string;
-  /** Follows the message of a failure that leaves the outcome open. */
-  held?: string;
-  /** Follows the message of a refusal. */
-  refused?: string;
-}
-
-/** What the dialog says at the end. Without a text it closes. */
-export interface Saved {
-  text?: string;
-  link?: { text: string; href: string };
-  /** Shown for a moment above the page. */
-  notice?: string;
-  /** Lets the page behind go on, once the dialog has closed. */
-  then?: (() => unknown) | undefined;
 }
 
 /** What every reversal of a document says. */
-export const REVERSAL_TEXTS: ReviewTexts = {
-  review: 'Review and confirm',
+export const REVERSAL_TEXTS: FormTexts = {
+  send: 'Review and confirm',
   retry: 'Retry same reversal',
   offline: 'Reconnect before confirming this reversal.',
   saving: 'Saving the reviewed reversal…',
@@ -141,20 +83,18 @@ export const REVERSAL_TEXTS: ReviewTexts = {
 };
 
 /** The request remembers its draft and its road: under another review the server would take it for another request. */
-interface HeldRequest<Draft> extends ReviewedRequest {
+interface DraftRequest<Draft> extends ReviewedRequest {
   draft: Draft & ReviewDraft;
   transport: Transport;
 }
-
-type HeldRecord<Draft> = ReviewRecord<ReviewIntent<HeldRequest<Draft>>>;
 
 /** Ends when the dialog is shown. */
 export async function openReviewedSubmission<Draft extends object>(
   submission: ReviewedSubmission<Draft>,
 ): Promise<Modal> {
   const { kind, operation, identity = signIn(), parentActive = () => true, forgetsWithLease = false } = submission;
-  const record: HeldRecord<Draft> = kind
-    ? liveSaleReview(window, kind, identity)
+  const record: HeldRecord<DraftRequest<Draft>> = kind
+    ? heldRecord(kind, identity)
     : { identity, intent: null, busy: false, refresh: null };
   const { intent } = record;
   const draft = intent ? intent.draft : structuredClone(submission.draft);
@@ -169,41 +109,31 @@ export async function openReviewedSubmission<Draft extends object>(
   const form = await submission.prepare({ draft, held: intent !== null, get: flow.get });
   flow.assertActive();
 
-  const modal = open(
-    window,
-    (markup, { onClose }) =>
-      createModal(markup, {
-        onClose() {
-          if (forgetsWithLease && !lease()) Object.assign(record, { intent: null, identity: null });
-          onClose();
-        },
-      }),
-    reviewMarkup(form),
-  );
-  const submit = (fields: FormData) =>
-    submitHeld<HeldRequest<Draft>>({
-      ...form,
-      ...form.texts,
-      review: record,
-      active: flow.active,
-      async build() {
-        const reason = readReason(form, fields);
-        const key = form.key && form.key + newRequestId();
-        return { ...(key && { key }), ...(await form.request(fields, reason)), draft, transport };
-      },
-      confirm: (request) =>
-        confirmReviewedAction(flow.active, { danger: form.danger ?? false, ...form.question(request) }),
-      send: (held) => sendThrough(flow, held),
-    });
-  bindReview({ form, modal, record, submit, active: flow.active, parentActive });
-  return modal;
-}
-
-/** An id for a request or a record that it makes. */
-export const newRequestId = (): string => browserPlatform().random.uuid();
-
-/** The session, the business and the sign-in. */
-function signIn(): readonly unknown[] {
-  const session = globalThis.ZarlenTenantSession;
-  return [session, session?.generation(), session?.context()?.tenantId, globalThis.__ZARLEN_API_TOKEN];
+  const place: FormPlace = {
+    ...flow,
+    open: (markup) =>
+      open(
+        window,
+        (content, { onClose }) =>
+          createModal(content, {
+            onClose() {
+              if (forgetsWithLease && !lease()) Object.assign(record, { intent: null, identity: null });
+              onClose();
+            },
+          }),
+        markup,
+      ),
+  };
+  return openHeldForm(place, record, {
+    endsWithRefusal: true,
+    ...form,
+    async request(fields, reason) {
+      const key = form.key && form.key + newRequestId();
+      return { ...(key && { key }), ...(await form.request(fields, reason)), draft, transport };
+    },
+    saved(answer, sent) {
+      const { after, ...end } = form.saved(answer, sent);
+      return { ...end, after: after && (() => parentActive() && after()) };
+    },
+  });
 }

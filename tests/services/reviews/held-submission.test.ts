@@ -38,6 +38,7 @@ test.for([
   ['a refusal', failure(422), 'refused', 'reversal-2'],
   ['a refusal of something that has changed', failure(409, 'ALREADY_REVERSED'), 'refused', 'reversal-2'],
   ['word that a manager decides', approvalRequired({}), 'approval', 'reversal-2'],
+  ['word that an earlier request has an open outcome', failure(0, 'SUBMISSION_PENDING'), 'refused', 'reversal-2'],
   ['no answer', failure(0), 'held', 'reversal-1'],
   ['a failure of the server', failure(503), 'held', 'reversal-1'],
   ['word that it is still in work', failure(409, 'IDEMPOTENCY_IN_FLIGHT'), 'held', 'reversal-1'],

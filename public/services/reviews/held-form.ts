@@ -1,0 +1,357 @@
+import { element } from '../../core/element.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import type { Modal, ModalOptions } from '../../core/modal.ts';
+import type { Question } from '../../core/questions.ts';
+import { toast } from '../../core/toast.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
+import { confirmReviewedAction } from '../owned-confirmation.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
+import {
+  type HeldSubmission,
+  type ReviewedRequest,
+  type ReviewIntent,
+  sendThrough,
+  submitHeld,
+} from './held-submission.ts';
+
+/**
+ * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
+ * became of the request, its fields are frozen and only the very same request can be sent again, also from a dialog that
+ * is opened later:
+ *
+ * ```ts
+ * const dialog = page.dialog();
+ * const customers = readCustomers(await dialog.get('/customers'));
+ * openHeldForm(dialog, heldRecord('customer-order'), {
+ *   title: 'Create Customer Purchase Order',
+ *   fields: html`…<input name="po_no">…`,
+ *   texts: { send: 'Save order', retry: 'Retry same order', unconfirmed: 'The order is unconfirmed.' },
+ *   request: (fields) => ({ path: '/customer-pos', body: { id: newDocumentId(), po_no: fields.get('po_no') } }),
+ *   accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id,
+ *   saved: () => ({ notice: 'Order saved', after: page.redraw }),
+ * });
+ * ```
+ *
+ * What is built on records that the person must see first, and reviewed by the server, is `openReviewedSubmission`.
+ */
+export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
+  extends Pick<HeldSubmission<Request>, 'accepts' | 'verify'> {
+  title: string;
+  /** Markup of what is about to be posted, above the fields. */
+  terms?: string;
+  reason?: WrittenReason;
+  consents?: readonly Consent[];
+  /** Markup of further fields. What stands in those with a name is there again when the dialog is opened anew. */
+  fields?: string;
+  /** Markup below the fields. */
+  note?: string;
+  /** The button takes something back that was posted. */
+  danger?: boolean;
+  texts: FormTexts;
+  /** The dialog's own controls are in the page; their fields already show a held request. */
+  ready?(form: HTMLFormElement): void;
+  /** Reads the fields; what it throws is shown, and nothing is kept. Every call makes a request with an id of its own. */
+  request(fields: FormData, reason: string): Request | Promise<Request>;
+  /** Asked before anything is sent. */
+  question?(request: Request): Question;
+  /** What the dialog shows has changed when the server refuses. Otherwise the fields can be corrected and sent anew. */
+  endsWithRefusal?: boolean;
+  saved(answer: unknown, sent: Request): Saved;
+}
+
+export interface WrittenReason {
+  label?: string;
+  min?: number;
+  max?: number;
+  /** One line instead of three. */
+  short?: boolean;
+  refusal: string;
+}
+
+export interface Consent {
+  name: string;
+  label: string;
+  /** Said when the box is empty; without it the person may choose. */
+  refusal?: string | undefined;
+}
+
+export interface FormTexts extends Pick<HeldSubmission<ReviewedRequest>, 'offline' | 'unconfirmed' | 'unverified'> {
+  /** On the button. */
+  send: string;
+  /** On the button while the outcome of a request is open. */
+  retry: string;
+  /** While the request is on its way. */
+  saving?: string;
+  /** Goes before the message of a failure. */
+  failed?: string;
+  /** Follows the message of a failure that leaves the outcome open. */
+  held?: string;
+  /** Follows the message of a refusal. */
+  refused?: string;
+}
+
+/** What the dialog says at the end. Without a text it closes. */
+export interface Saved {
+  text?: string;
+  link?: { text: string; href: string };
+  /** Shown for a moment above the page. */
+  notice?: string;
+  /** Lets the page behind go on, once the dialog has closed. */
+  after?: (() => unknown) | undefined;
+}
+
+/** Where the dialog is shown, and by what it sends. A page's `dialog()` is one. */
+export interface FormPlace extends OwnedWorkflow {
+  open(markup: string, options?: ModalOptions): Modal;
+}
+
+/** What is held of a form's request. It outlives the dialog. */
+export type HeldRecord<Request extends ReviewedRequest = ReviewedRequest> = ReviewRecord<
+  ReviewIntent<Request & Entered>
+>;
+
+/** The request remembers what stood in the fields. */
+interface Entered {
+  entered: readonly EnteredField[];
+}
+
+interface EnteredField {
+  name: string;
+  value: string;
+  /** What the list said for it. */
+  label: string | undefined;
+}
+
+const MAX_REASON = 1_000;
+
+/** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
+export const heldRecord = <Request extends ReviewedRequest>(
+  kind: string,
+  identity: readonly unknown[] = signIn(),
+): HeldRecord<Request> => liveSaleReview(window, kind, identity);
+
+/** The session, the business and the sign-in. */
+export function signIn(): readonly unknown[] {
+  const session = globalThis.ZarlenTenantSession;
+  return [session, session?.generation(), session?.context()?.tenantId, globalThis.__ZARLEN_API_TOKEN];
+}
+
+/** An id for a request or a record that it makes. */
+export const newRequestId = (): string => browserPlatform().random.uuid();
+
+export function openHeldForm<Request extends ReviewedRequest>(
+  place: FormPlace,
+  record: HeldRecord<Request>,
+  form: HeldForm<Request>,
+  options?: ModalOptions,
+): Modal {
+  const modal = place.open(formMarkup(form), options);
+  const { active } = place;
+  const { texts } = form;
+  const part = <Found extends Element>(selector: string) => {
+    const found = modal.el.querySelector<Found>(selector);
+    if (!found) throw new Error(`The dialog has no ${selector}`);
+    return found;
+  };
+  const sheet = part<HTMLFormElement>('form');
+  const fields = part<HTMLFieldSetElement>('[data-review-fields]');
+  const status = part<HTMLElement>('[data-review-status]');
+  const button = part<HTMLButtonElement>('[data-review-submit]');
+  const leave = part<HTMLButtonElement>('[data-close]');
+  /** Nothing more can be sent from here. */
+  let isOver = false;
+  let last: { sentences: readonly (string | undefined)[]; isFailure: boolean } = { sentences: [], isFailure: false };
+
+  function draw(): void {
+    if (!active()) return;
+    const { busy, intent } = record;
+    fields.disabled = busy || isOver || intent !== null;
+    button.disabled = busy || isOver;
+    // While it is sent for the first time, there is nothing to retry.
+    button.textContent = intent && (intent.uncertain || !busy) ? texts.retry : texts.send;
+    // Whoever leaves now is told that the submission still needs a result.
+    sheet.toggleAttribute('data-submission-retained', intent !== null);
+    if (intent && busy) say([texts.saving], false);
+    else if (intent) say([intent.failure && texts.failed, intent.failure, texts.held], true);
+    else say(last.sentences, last.isFailure);
+  }
+
+  function say(sentences: readonly (string | undefined)[], isFailure: boolean): void {
+    const text = sentences.filter(Boolean).join(' ');
+    if (status.textContent === text) return;
+    status.setAttribute('role', isFailure ? 'alert' : 'status');
+    // Each sentence is translated by itself.
+    const spans = sentences.flatMap((sentence) => (sentence ? [' ', element('span', {}, sentence)] : []));
+    status.replaceChildren(...spans.slice(1));
+  }
+
+  function finish(text: string): void {
+    isOver = true;
+    last = { sentences: [text], isFailure: false };
+    button.hidden = true;
+    leave.textContent = 'Close';
+  }
+
+  /** Whatever fails from here on, the posting is saved, and nothing may look as if it had to be sent again. */
+  function endOf(answer: unknown, sent: Request): Saved {
+    try {
+      return form.saved(answer, sent);
+    } catch (error) {
+      toast(reasonOf(error), 'error');
+      return { notice: 'Saved successfully.' };
+    }
+  }
+
+  function conclude({ text = '', link, notice, after }: Saved): void {
+    finish(text);
+    if (notice) toast(notice);
+    if (!text) {
+      modal.close();
+      void goOn(after);
+      return;
+    }
+    if (link) button.after(element('a', { class: 'btn btn--ghost', href: link.href }, link.text));
+    if (!after) return;
+    leave.textContent = 'Done';
+    leave.addEventListener('click', () => {
+      modal.close();
+      void goOn(after);
+    });
+  }
+
+  async function press(): Promise<void> {
+    // Fields that are switched off have no value.
+    const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
+    let sent: Request | undefined;
+    const result = await submitHeld<Request & Entered>({
+      ...form,
+      ...texts,
+      review: record,
+      active,
+      async build() {
+        const reason = readReason(form, typed);
+        return { ...(await form.request(typed, reason)), entered };
+      },
+      async confirm(request) {
+        if (!form.question) return true;
+        return confirmReviewedAction(active, { danger: form.danger ?? false, ...form.question(request) });
+      },
+      send(intent) {
+        sent = intent;
+        return sendThrough(place, intent);
+      },
+    });
+    if (!active()) return;
+    if (result.end === 'saved' && sent) conclude(endOf(result.answer, sent));
+    else if (result.end === 'approval') finish(result.message);
+    else if (result.end === 'invalid') last = { sentences: [result.message], isFailure: true };
+    else if (result.end === 'refused') {
+      isOver = form.endsWithRefusal ?? false;
+      last = { sentences: [texts.failed, result.message, texts.refused], isFailure: true };
+    }
+    if (!active()) return;
+    draw();
+    // Nothing of it is a draft any more, so closing the dialog asks nothing.
+    if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
+    // On a small screen it may stand behind the buttons.
+    if (result.end !== 'nothing') status.scrollIntoView({ block: 'center' });
+    // A button that was switched off meanwhile has lost the focus.
+    if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
+  }
+
+  sheet.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (!isOver) void press();
+  });
+  if (record.intent) enterAgain(sheet, record.intent.entered);
+  form.ready?.(sheet);
+  record.refresh = draw;
+  draw();
+  const first = fields.querySelector<HTMLElement>('input, select, textarea');
+  (fields.disabled || !first ? leave : first).focus();
+  return modal;
+}
+
+async function goOn(after: Saved['after']): Promise<void> {
+  try {
+    await after?.();
+  } catch (error) {
+    toast(reasonOf(error), 'error');
+  }
+}
+
+const formMarkup = ({
+  title,
+  terms = '',
+  reason,
+  consents = [],
+  fields = '',
+  note = '',
+  danger = false,
+}: Pick<HeldForm, 'title' | 'terms' | 'reason' | 'consents' | 'fields' | 'note' | 'danger'>) =>
+  html`<form class="dialog">
+    <div class="dialog__head">
+      <h2>${title}</h2>
+      <button type="button" class="btn btn--ghost" data-close>Cancel</button>
+    </div>
+    ${safeHtml(terms)}
+    <fieldset class="dialog" data-review-fields>
+      ${safeHtml(reason && reasonField(reason))}
+      ${safeHtml(consents.map(consentField).join(''))}
+      ${safeHtml(fields)}
+    </fieldset>
+    ${safeHtml(note)}
+    <p role="status" aria-live="polite" data-review-status></p>
+    <div class="dialog__actions">
+      <button class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-review-submit></button>
+    </div>
+  </form>`;
+
+function reasonField({ label = 'Written reason', max = MAX_REASON, short = false }: WrittenReason): string {
+  const field = short
+    ? html`<input name="reason" required maxlength="${max}" autocomplete="off" data-no-voice>`
+    : html`<textarea name="reason" rows="3" required maxlength="${max}" data-no-voice></textarea>`;
+  return html`<label class="f"><span>${label}</span>${safeHtml(field)}</label>`;
+}
+
+const consentField = ({ name, label }: Consent) =>
+  html`<label class="check"><input type="checkbox" name="${name}"><span>${label}</span></label>`;
+
+/** The written reason, once everything that the form insists on is given. */
+function readReason({ reason, consents = [] }: Pick<HeldForm, 'reason' | 'consents'>, fields: FormData): string {
+  const text = String(fields.get('reason') ?? '').trim();
+  const { min = 1, max = MAX_REASON, refusal } = reason ?? { min: 0, refusal: '' };
+  if (text.length < min || text.length > max) throw new Error(refusal);
+  for (const consent of consents) if (consent.refusal && !fields.has(consent.name)) throw new Error(consent.refusal);
+  return text;
+}
+
+// What stood in the fields
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const controlsOf = (form: HTMLFormElement) =>
+  [...form.querySelectorAll<Control>('input[name], select[name], textarea[name]')].map((control) => ({
+    control,
+    list: control instanceof HTMLSelectElement ? control : undefined,
+    box: control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type) ? control : undefined,
+  }));
+
+const enteredIn = (form: HTMLFormElement): EnteredField[] =>
+  controlsOf(form)
+    .filter(({ box }) => !box || box.checked)
+    .map(({ control: { name, value }, list }) => ({ name, value, label: list?.selectedOptions[0]?.text }));
+
+function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[]): void {
+  for (const { control, list, box } of controlsOf(form)) {
+    const before = entered.find(({ name, value }) => name === control.name && (!box || value === box.value));
+    if (box) box.checked = before !== undefined;
+    if (!before || box) continue;
+    const { value, label = value } = before;
+    // What was chosen may have gone from the list.
+    if (list && ![...list.options].some((option) => option.value === value)) list.add(new Option(label, value));
+    control.value = value;
+  }
+}
