@@ -7,6 +7,7 @@ import { isOfflineSalesSession } from '../services/api.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
+import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
@@ -43,7 +44,7 @@ export const posPage = definePage(async (opened) => {
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
-    if (page.active()) goods.search.focus();
+    if (page.active()) firstFocus(page.root, goods.search);
   });
 });
 

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Shop, test } from './harness.ts';
 
@@ -73,11 +73,17 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   // The lock beside the menu is pressed by mistake.
   await till.getByRole('button', { name: 'Sign out' }).click();
   await till.getByRole('dialog', { name: 'Leave this draft?' }).getByRole('button', { name: 'Cancel' }).click();
+  const arrive = async (route: Route) => {
+    await new Promise((go) => setTimeout(go, 700));
+    await route.continue();
+  };
+  await till.route('**/api/products?*', arrive, { times: 1 });
   await go('#/pos');
   await expect.poll(() => total.innerText()).toBe('PKR 289.00');
 
-  // More discount than a cashier may give: the bill stays open.
-  await till.fill('.till [name="discount"]', '100');
+  // More discount than a cashier may give: the bill stays open. The goods arrive while it is being typed.
+  await till.locator('.till [name="discount"]').selectText();
+  await till.keyboard.type('100', { delay: 400 });
   await type(till, '', 'Control+Enter');
   await type(till, '500', 'Control+Enter');
   await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
