@@ -31,6 +31,7 @@ import { installPullBook } from './services/book/pull-book.ts';
 import { installPullOnce } from './services/book/shell-pull-once.ts';
 import { installVault } from './services/book/vault.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
+import { installNarrowChoices } from './services/dialogs/narrow-choices.ts';
 import { installNumberKeys } from './services/dialogs/number-keys.ts';
 import { installSecondTap } from './services/dialogs/second-tap.ts';
 import { installDismissal } from './services/dismissal.ts';
@@ -208,6 +209,7 @@ installInOrder(browserPlatform(), [
   installWorkspace,
   installPermissions,
   installVoiceInput,
+  installNarrowChoices,
   installNumberKeys,
   installSecondTap,
   installDismissal,

@@ -1,5 +1,6 @@
+import { serveActions } from '../components/actions.ts';
 import { definePage, type Page } from '../components/page.ts';
-import { busy } from '../core/busy-button.ts';
+import { part } from '../core/part.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { commandReviewTransport } from '../services/api.ts';
 import { ApiError } from '../shared/api-error.ts';
@@ -7,7 +8,7 @@ import { reasonOf } from '../shared/reason-of.ts';
 import { administers } from '../shared/roles.ts';
 import { openAccountDialog } from './users/account-dialog.ts';
 import { readAccounts, type StaffAccount } from './users/accounts.ts';
-import { restrictedMarkup, usersMarkup } from './users/markup.ts';
+import { drawAccounts, restrictedMarkup, usersMarkup } from './users/markup.ts';
 
 /** Who works in the business, and what each of them may do. The server alone knows it, so there is nothing offline. */
 export const usersPage = definePage(async (page) => {
@@ -22,15 +23,21 @@ export const usersPage = definePage(async (page) => {
   }
   const { role, userId } = globalThis.__ZARLEN_ME__ ?? {};
   const now = browserPlatform().clock.now();
-  root.innerHTML = usersMarkup({ accounts, userId, mayManage: administers(role), now });
+  const shown = { accounts, userId, mayManage: administers(role), now };
+  root.innerHTML = usersMarkup(shown);
+  drawAccounts(part(root, '[data-accounts]'), shown);
 
-  for (const button of root.querySelectorAll<HTMLElement>('[data-account]')) {
-    const account = accounts instanceof Error ? undefined : accounts.find(({ id }) => id === button.dataset.account);
-    button.addEventListener('click', () => openAccountDialog(page, account));
-  }
-  for (const button of root.querySelectorAll<HTMLButtonElement>('[data-unlock]')) {
-    button.addEventListener('click', () => unlock(page, button));
-  }
+  const known = accounts instanceof Error ? [] : accounts;
+  const accountOf = (id: string) => known.find((account) => account.id === id);
+  serveActions(page, root, {
+    add: () => openAccountDialog(page),
+    edit: (id) => openAccountDialog(page, accountOf(id)),
+    async unlock(id) {
+      await page.post(`/users/${encodeURIComponent(id)}/unlock`, {});
+      page.toast('Account unlocked successfully');
+      await page.redraw();
+    },
+  });
 }, commandReviewTransport);
 
 async function load(page: Page): Promise<readonly StaffAccount[] | Error> {
@@ -40,16 +47,4 @@ async function load(page: Page): Promise<readonly StaffAccount[] | Error> {
     page.assertActive();
     return error instanceof Error && error.message ? error : new Error(reasonOf(error), { cause: error });
   }
-}
-
-async function unlock(page: Page, button: HTMLButtonElement): Promise<void> {
-  const release = busy(button);
-  try {
-    await page.post(`/users/${encodeURIComponent(button.dataset.unlock ?? '')}/unlock`, {});
-    page.toast('Account unlocked successfully');
-    await page.redraw();
-  } catch (error) {
-    page.toast(reasonOf(error, 'Failed to unlock account'), 'error');
-  }
-  release();
 }

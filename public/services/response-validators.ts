@@ -115,6 +115,14 @@ export const validators = {
 
 export default validators;
 
+/** The records of a list that comes in pages, or whole. */
+export function pagedList<Row>(answer: unknown, name: string, read: (row: unknown) => Row) {
+  const { rows, total, page, pageSize } = Array.isArray(answer)
+    ? { rows: answer as unknown[], total: answer.length, page: 1, pageSize: Math.max(1, answer.length) }
+    : validators.paginated(answer, name);
+  return { rows: rows.map(read), total, page, pageSize };
+}
+
 function readList(answer: unknown, name = ENDPOINT): unknown[] {
   return Array.isArray(answer) ? answer : refuse(answer, name, 'an array');
 }

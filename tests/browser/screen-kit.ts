@@ -5,7 +5,13 @@ import type { Shop, View } from './harness.ts';
 declare global {
   /** What a page module imports, for tests that play a page module. */
   var kit: typeof import('../../public/core.ts') &
+    typeof import('../../public/components/actions.ts') &
+    typeof import('../../public/components/choices.ts') &
+    typeof import('../../public/components/filters.ts') &
     typeof import('../../public/components/page.ts') &
+    typeof import('../../public/components/record-dialog.ts') &
+    typeof import('../../public/components/record-table.ts') &
+    typeof import('../../public/components/register.ts') &
     typeof import('../../public/services/rights/business-features.ts') &
     typeof import('../../public/services/dialogs/keyboard-shortcuts.ts') &
     typeof import('../../public/services/mobile-report.ts') &
@@ -19,7 +25,13 @@ declare global {
 
 const MODULES = [
   'core.ts',
+  'components/actions.ts',
+  'components/choices.ts',
+  'components/filters.ts',
   'components/page.ts',
+  'components/record-dialog.ts',
+  'components/record-table.ts',
+  'components/register.ts',
   'services/rights/business-features.ts',
   'services/dialogs/keyboard-shortcuts.ts',
   'services/mobile-report.ts',

@@ -1,98 +1,45 @@
 import type { Page } from '../../components/page.ts';
-import { busy } from '../../core/busy-button.ts';
-import { say } from '../../core/phrases.ts';
-import { html, icons, safeHtml } from '../../core.ts';
-import { definiteRefusal } from '../../shared/api-error.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { openRecordDialog, WrongField } from '../../components/record-dialog.ts';
+import { html, safeHtml } from '../../core.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
-
-const NEEDS_EMAIL = 'Enter the email address with which the person will sign in.';
 
 /**
  * Asks for what an account needs and saves it; without one, somebody new is taken on. Which role may be granted, and to
  * whom, the server decides.
  */
-export function openAccountDialog(page: Page, account: StaffAccount | undefined): void {
-  let isSending = false;
-  let mayDiffer = false;
-
+export function openAccountDialog(page: Page, account?: StaffAccount): void {
   const dialog = page.dialog();
-  const modal = dialog.open(dialogMarkup(account), {
-    busy: () => isSending,
-    onClose() {
-      if (mayDiffer) void page.redraw();
-    },
+  openRecordDialog(dialog, {
+    isNew: !account,
+    title: account ? 'Edit Staff Account' : 'Create Staff Account',
+    submit: account ? 'Update User' : 'Create Account',
+    fields: fieldsFor(account),
+    bodyOf: (typed) => bodyOf(typed, account),
+    save: (body) =>
+      account ? dialog.put(`/users/${encodeURIComponent(account.id)}`, body) : dialog.post('/users', body),
+    saved: account ? 'User updated successfully' : 'Staff account created successfully',
+    changed: page.redraw,
   });
-  const form = modal.el.querySelector('form');
-  const button = form?.querySelector<HTMLButtonElement>('[type="submit"]');
-  const problem = form?.querySelector<HTMLElement>('.report-error');
-  if (!form || !button || !problem) throw new Error('The dialog lacks its parts');
-
-  const save = (body: object) =>
-    account ? dialog.put(`/users/${encodeURIComponent(account.id)}`, body) : dialog.post('/users', body);
-
-  /** A toast would lie over the button, and go before a long refusal is read. */
-  const fail = (reason: string) => {
-    problem.hidden = false;
-    problem.textContent = say(reason);
-  };
-
-  const submit = async () => {
-    if (isSending) return;
-    const username = form.querySelector<HTMLInputElement>('[name="username"]');
-    if (username && !username.value.includes('@')) {
-      fail(NEEDS_EMAIL);
-      return username.focus();
-    }
-    isSending = true;
-    problem.hidden = true;
-    const release = busy(button);
-    try {
-      await save(bodyOf(new FormData(form), account));
-      page.toast(account ? 'User updated successfully' : 'Staff account created successfully');
-      mayDiffer = true;
-      modal.close();
-    } catch (error) {
-      // Without a clear no the account may have been saved.
-      mayDiffer ||= !definiteRefusal(error);
-      if (dialog.active()) fail(reasonOf(error));
-    } finally {
-      isSending = false;
-      release();
-    }
-    if (dialog.active() && document.activeElement === document.body) button.focus({ preventScroll: true });
-  };
-
-  form.addEventListener('submit', (event) => {
-    event.preventDefault();
-    void submit();
-  });
-  form.querySelector<HTMLElement>('input:not([readonly])')?.focus();
 }
 
-function bodyOf(fields: FormData, account: StaffAccount | undefined): object {
-  const password = String(fields.get('password') ?? '');
+function bodyOf(typed: FormData, account: StaffAccount | undefined): object {
+  const username = String(typed.get('username') ?? '').trim();
+  if (!username.includes('@')) {
+    throw new WrongField('username', 'Enter the email address with which the person will sign in.');
+  }
+  const password = String(typed.get('password') ?? '');
   return {
-    username: String(fields.get('username') ?? '').trim(),
-    role: fields.get('role'),
+    username,
+    role: typed.get('role'),
     ...(password && { password }),
-    ...(account && { active: fields.has('active') ? 1 : 0 }),
+    ...(account && { active: typed.has('active') ? 1 : 0 }),
   };
 }
 
-function dialogMarkup(account: StaffAccount | undefined): string {
-  return html`<form class="dialog" autocomplete="off">
-    <h2>${safeHtml(account ? icons.edit : icons.plus)} <span>${account ? 'Edit Staff Account' : 'Create Staff Account'}</span></h2>
-    ${safeHtml(account ? knownPerson(account) : newPerson)}
+const fieldsFor = (account: StaffAccount | undefined) =>
+  html`${safeHtml(account ? knownPerson(account) : newPerson)}
     <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select></label>
-    ${safeHtml(account ? activeSwitch(account) : '')}
-    <p class="report-error" role="alert" hidden></p>
-    <div class="dialog__actions">
-      <button type="button" class="btn btn--ghost" data-close>Cancel</button>
-      <button type="submit" class="btn btn--primary">${safeHtml(account ? icons.check : icons.plus)}<span>${account ? 'Update User' : 'Create Account'}</span></button>
-    </div>
-  </form>`;
-}
+    ${safeHtml(account ? activeSwitch(account) : '')}`;
 
 /** People sign in with an email address. */
 const usernameField = (attributes: string) =>

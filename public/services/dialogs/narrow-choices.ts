@@ -9,18 +9,16 @@ const MOST_IN_SIGHT = 8;
 export const narrowingField = (selectId: string, name = 'Search…'): string =>
   html`<input type="search" data-narrows="${selectId}" autocomplete="off" dir="auto" placeholder="Search…" data-i18n-placeholder="Search…" aria-label="${name}">`;
 
-/** Serves all such fields below an element, also those that come later. */
-export function serveNarrowingFields(root: HTMLElement): void {
-  const selectOf = ({ dataset }: HTMLElement) =>
-    dataset.narrows ? root.querySelector<HTMLSelectElement>(`#${CSS.escape(dataset.narrows)}`) : null;
-
-  root.addEventListener('input', ({ target }) => {
-    const select = target instanceof HTMLInputElement && selectOf(target);
-    if (select) narrow(select, target.value);
+/** Serves all such fields, whichever screen draws them. */
+export function installNarrowChoices(): void {
+  document.addEventListener('input', ({ target }) => {
+    if (!(target instanceof HTMLInputElement) || !target.dataset.narrows) return;
+    const select = document.getElementById(target.dataset.narrows);
+    if (select instanceof HTMLSelectElement) narrow(select, target.value);
   });
-  root.addEventListener('change', ({ target }) => {
+  document.addEventListener('change', ({ target }) => {
     if (!(target instanceof HTMLSelectElement) || !target.id) return;
-    const field = root.querySelector<HTMLInputElement>(`[data-narrows="${CSS.escape(target.id)}"]`);
+    const field = document.querySelector<HTMLInputElement>(`[data-narrows="${CSS.escape(target.id)}"]`);
     // The one that was found while somebody types there was chosen by us.
     if (!field || field === document.activeElement) return;
     field.value = '';

@@ -3150,4 +3150,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Switch business': 'کاروبار بدلیں',
   'The books are not open yet. Your draft is kept.': 'کھاتہ ابھی نہیں کھلا۔ جو آپ نے لکھا وہ موجود ہے۔',
   'Enter your password to continue.': 'جاری رکھنے کے لیے پاس ورڈ لکھیں۔',
+  Prev: 'پچھلا',
+  Next: 'اگلا',
+  Pages: 'صفحے',
+  'Page {page} of {pages}': 'صفحہ {page}، کل {pages}',
+  'From date': 'اس تاریخ سے',
+  'To date': 'اس تاریخ تک',
+  to: 'تا',
+  '{name} (no longer offered)': '{name} (اب نہیں چنا جا سکتا)',
 });

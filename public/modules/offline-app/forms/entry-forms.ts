@@ -1,5 +1,4 @@
 import { say, tell } from '../../../core/phrases.ts';
-import { serveNarrowingFields } from '../../../services/dialogs/narrow-choices.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
@@ -126,7 +125,6 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   }
 
   onTap('#formSave', save);
-  serveNarrowingFields(shell.root);
   // Before the field's own listeners, which may refuse what is typed now.
   body?.addEventListener('input', ({ target }) => (target as Control).removeAttribute('aria-invalid'), true);
   // Whoever types many entries stays on the keys, and a scanner ends its code with Enter too: it never saves half a form.

@@ -1,0 +1,57 @@
+import type { IconName } from '../core/icons.ts';
+import { inMarkup, type Phrase, say } from '../core/phrases.ts';
+import { html, icons, safeHtml } from '../core.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import type { Place } from './page.ts';
+
+/** What each button does, by its name. */
+export type Actions<Subject> = Readonly<Record<string, (subject: Subject) => unknown>>;
+
+/**
+ * Serves the buttons below `root` that name an action, also those that are drawn later:
+ *
+ *   <tr data-record="…"> … <button type="button" data-act="post">
+ *   serveActions(page, root, { post: async (id) => { … } });
+ *
+ * The action gets the id of the record around its button, or empty text. It isn't started again while it works, and why it
+ * failed is said above the page.
+ */
+export function serveActions(page: Place, root: HTMLElement, actions: Actions<string>): void {
+  const atWork = new Set<string>();
+  const press = async ({ target }: Event) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[data-act]') : null;
+    const name = button?.dataset.act ?? '';
+    const id = button?.closest<HTMLElement>('[data-record]')?.dataset.record ?? '';
+    const act = actions[name];
+    // The button may have been drawn anew since the first press.
+    const work = `${name} ${id}`;
+    if (!button || !act || atWork.has(work) || !page.active()) return;
+    atWork.add(work);
+    // Disabled, it would lose the focus.
+    button.ariaBusy = 'true';
+    try {
+      await act(id);
+    } catch (error) {
+      page.toast(reasonOf(error), 'error');
+    } finally {
+      atWork.delete(work);
+      button.ariaBusy = null;
+    }
+  };
+  root.addEventListener('click', press, { signal: page.signal });
+}
+
+export interface ActionLook {
+  readonly icon?: IconName;
+  /** Tells more than the label. It names a button that has only an icon. */
+  readonly hint?: Phrase;
+  readonly isOff?: boolean;
+}
+
+/** Markup of a button in a record's row. */
+export function rowAction(name: string, label: Phrase, { icon, hint, isOff }: ActionLook = {}): string {
+  const title = safeHtml(hint && html`title="${say(hint)}" ${safeHtml(label ? '' : html`aria-label="${say(hint)}"`)}`);
+  const off = safeHtml(isOff ? 'disabled' : '');
+  // The blank keeps it from the next one.
+  return html`<button type="button" class="mini-btn" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button> `;
+}

@@ -1,0 +1,61 @@
+import { inMarkup, say } from '../core/phrases.ts';
+import { debounce, html, icons, safeHtml } from '../core.ts';
+
+/** What the person asked for, by the names of the fields. Texts come trimmed. */
+export type Filters = Readonly<Record<string, string>>;
+
+/**
+ * The filters above a list:
+ *
+ *   const toolbar = filterBar(
+ *     searchField('Search bills', 'Search supplier or reference…'),
+ *     filterChoice('status', 'Bill status', [['', 'All statuses'], ['draft', 'Draft'], ['paid', 'Paid']]),
+ *   );
+ */
+export const filterBar = (...fields: readonly string[]): string =>
+  // Nothing is lost when somebody leaves them.
+  html`<form class="toolbar" role="search" data-no-draft>${safeHtml(fields.join(''))}</form>`;
+
+/** Its name is `q`. */
+export const searchField = (label: string, hint: string, typed = ''): string =>
+  html`<div class="search">${safeHtml(icons.search)}<input type="search" name="q" autocomplete="off" dir="auto"
+    aria-label="${label}" placeholder="${hint}" value="${typed}"></div>`;
+
+export function filterChoice(
+  name: string,
+  label: string,
+  choices: readonly (readonly [value: string, label: string])[],
+  chosen = '',
+): string {
+  const options = choices.map(([value, text]) => {
+    const isChosen = safeHtml(value === chosen ? 'selected' : '');
+    return html`<option value="${value}" data-i18n="${text}" ${isChosen}>${say(text)}</option>`;
+  });
+  return html`<select name="${name}" aria-label="${label}">${safeHtml(options.join(''))}</select>`;
+}
+
+/** Their names are `from` and `to`. */
+export const dateRange = (): string =>
+  html`<span class="date-range"><input type="date" name="from" aria-label="From date">
+    ${inMarkup('to')} <input type="date" name="to" aria-label="To date"></span>`;
+
+/** Calls back when the person asks for something else: at once, or after a word has been typed. Gives what reads them. */
+export function watchFilters(toolbar: HTMLFormElement, changed: () => unknown): () => Filters {
+  const filters = () =>
+    Object.fromEntries([...new FormData(toolbar)].map(([name, value]) => [name, String(value).trim()]));
+  let asked = JSON.stringify(filters());
+  const ask = () => {
+    const now = JSON.stringify(filters());
+    if (now === asked) return;
+    asked = now;
+    changed();
+  };
+
+  toolbar.addEventListener('input', debounce(ask));
+  toolbar.addEventListener('change', ask);
+  toolbar.addEventListener('submit', (event) => {
+    event.preventDefault();
+    ask();
+  });
+  return filters;
+}

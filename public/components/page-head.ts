@@ -1,0 +1,27 @@
+import type { TrustedMarkup } from '../core/markup.ts';
+import { inMarkup, type Phrase } from '../core/phrases.ts';
+import { html, icons, safeHtml } from '../core.ts';
+
+export interface PageHead {
+  readonly title: string;
+  /** The line below: what the page is for, or which record it shows. */
+  readonly about: Phrase | TrustedMarkup;
+  /** Markup of the buttons for the whole page. */
+  readonly actions?: string;
+  /** A record's page leads back to its list, by the action `back`. */
+  readonly hasBack?: boolean;
+}
+
+/** What every page begins with. */
+export function pageHead({ title, about, actions = '', hasBack = false }: PageHead): string {
+  const back = html`<button type="button" class="mini-btn" data-act="back" aria-label="Back">${safeHtml(icons.arrowLeft)}</button>`;
+  const line = typeof about === 'object' && 'markup' in about ? about : inMarkup(about);
+  return html`<header class="page-head">
+    <div>
+      ${safeHtml(hasBack ? back : '')}
+      <h1 class="page-title">${inMarkup(title)}</h1>
+      <p class="page-sub">${line}</p>
+    </div>
+    ${safeHtml(actions && html`<div class="page-head__actions">${safeHtml(actions)}</div>`)}
+  </header>`;
+}

@@ -1,0 +1,114 @@
+import { busy } from '../core/busy-button.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, type Phrase, say } from '../core/phrases.ts';
+import { html, icons, safeHtml } from '../core.ts';
+import { definiteRefusal } from '../shared/api-error.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import type { Dialog } from './page.ts';
+
+export interface RecordForm<Body> {
+  /** Nobody has saved it yet. */
+  readonly isNew: boolean;
+  readonly title: string;
+  /** Markup of the fields. */
+  readonly fields: string;
+  /** What the saving button says. */
+  readonly submit: string;
+  /** Makes the request of what was typed. What it refuses is said in the dialog, and nothing is sent. */
+  bodyOf(typed: FormData): Body;
+  /** Sends the request and checks the answer. */
+  save(body: Body): Promise<unknown>;
+  /** What is said once the record is saved. */
+  readonly saved: Phrase;
+  /** The dialog has closed, and the server's record may differ from what the page shows. */
+  changed(): unknown;
+}
+
+/** Refuses what was typed into one field, and leads back to it. */
+export class WrongField extends Error {
+  constructor(
+    readonly field: string,
+    sentence: string,
+  ) {
+    super(sentence);
+  }
+}
+
+/**
+ * A form for one record, new or known. It closes once the record is saved. Whatever fails is said in it, above the buttons,
+ * and what was typed stays:
+ *
+ *   const dialog = page.dialog();
+ *   const profile = readProfile(await dialog.get(`/customers/${id}/profile`));
+ *   openRecordDialog(dialog, {
+ *     isNew: false,
+ *     title: 'Edit Customer',
+ *     fields: fieldsOf(profile),
+ *     bodyOf: (typed) => ({ name: typed.get('name'), expected_revision: profile.revision }),
+ *     save: (body) => dialog.put(`/customers/${id}`, body),
+ *     changed: customers.reload,
+ *     …
+ *   });
+ */
+export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>): HTMLFormElement {
+  let isSending = false;
+  let mayDiffer = false;
+  const { el, close } = dialog.open(markupOf(record), {
+    busy: () => isSending,
+    onClose: () => void (mayDiffer && record.changed()),
+  });
+  const form = part<HTMLFormElement>(el, 'form');
+  const button = part<HTMLButtonElement>(form, '[type="submit"]');
+  const problem = part(form, '.report-error');
+
+  /** A toast would lie over the button, and go before a long refusal is read. */
+  const tell = (error: unknown) => {
+    problem.hidden = false;
+    problem.textContent = say(reasonOf(error));
+    const wrong = error instanceof WrongField && form.elements.namedItem(error.field);
+    if (wrong instanceof HTMLElement) wrong.focus();
+  };
+
+  async function send(body: Body, release: () => void): Promise<void> {
+    try {
+      await record.save(body);
+      mayDiffer = true;
+      dialog.toast(record.saved);
+      close();
+    } catch (error) {
+      // Without a clear no the record may have been saved.
+      mayDiffer ||= !definiteRefusal(error);
+      tell(error);
+    } finally {
+      isSending = false;
+      release();
+    }
+    if (dialog.active() && document.activeElement === document.body) button.focus({ preventScroll: true });
+  }
+
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (isSending) return;
+    problem.hidden = true;
+    try {
+      const body = record.bodyOf(new FormData(form));
+      isSending = true;
+      void send(body, busy(button));
+    } catch (error) {
+      tell(error);
+    }
+  });
+  form.querySelector<HTMLElement>('input:not([readonly]), select, textarea')?.focus();
+  return form;
+}
+
+const markupOf = ({ isNew, title, fields, submit }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
+  html`<form class="dialog" autocomplete="off">
+    <h2>${safeHtml(isNew ? icons.plus : icons.edit)} ${inMarkup(title)}</h2>
+    ${safeHtml(fields)}
+    <p class="report-error" role="alert" hidden></p>
+    <div class="dialog__actions">
+      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
+      <button type="submit" class="btn btn--primary">${safeHtml(isNew ? icons.plus : icons.check)}${inMarkup(submit)}</button>
+    </div>
+  </form>`;

@@ -1,0 +1,69 @@
+import { part } from '../core/part.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
+import { drawRows, type Identified } from './draw-rows.ts';
+
+export interface Column<Row> {
+  readonly title: string;
+  /** Markup of the cell. */
+  readonly cell: (row: Row) => string;
+  /** An amount or a quantity: its last digits stand below each other. */
+  readonly isFigure?: boolean;
+  /** Gives way where the screen is narrow. */
+  readonly isExtra?: boolean;
+}
+
+/**
+ * A table of records, which a phone shows as cards. The first column names the record:
+ *
+ *   const bills = recordTable<Bill>('Bills', [
+ *     { title: 'Bill', cell: ({ number }) => html`<bdi data-no-i18n>${number}</bdi>` },
+ *     { title: 'Amount', cell: ({ total, currency }) => fmt.money(total, currency), isFigure: true },
+ *   ]);
+ *   bills.draw(card, rows);
+ */
+export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
+  const headings = () =>
+    columns.map((column) => html`<th scope="col" ${classOf(column)}>${inMarkup(column.title)}</th>`).join('');
+
+  const cellOf = (row: Row, column: Column<Row>) =>
+    html`<td ${classOf(column)}><span class="report-cell-label" aria-hidden="true">${inMarkup(column.title)}</span>${safeHtml(column.cell(row))}</td>`;
+
+  const rowOf = (row: Row) => {
+    const [name, ...others] = columns;
+    return html`<tr data-record="${row.id}">
+      <th scope="row">${safeHtml(name?.cell(row))}</th>
+      ${safeHtml(others.map((column) => cellOf(row, column)).join(''))}
+    </tr>`;
+  };
+
+  /** Gives the part for the records. */
+  function add(host: HTMLElement): HTMLElement {
+    host.insertAdjacentHTML(
+      'beforeend',
+      html`<div class="table-wrap" role="region" tabindex="0" aria-label="${label}">
+        <table class="table mobile-report-table">
+          <thead><tr>${safeHtml(headings())}</tr></thead>
+          <tbody></tbody>
+        </table>
+      </div>`,
+    );
+    return part(host, '.table-wrap:last-child > table > tbody');
+  }
+
+  return {
+    /** Adds the table to what the host holds. */
+    draw(host: HTMLElement, rows: readonly Row[]): void {
+      drawRows(add(host), rows, rowOf);
+    },
+    /** The same with a message in place of the records. */
+    drawMessage(host: HTMLElement, markup: string): void {
+      add(host).innerHTML = html`<tr><td colspan="${columns.length}">${safeHtml(markup)}</td></tr>`;
+    },
+  };
+}
+
+function classOf({ isFigure, isExtra }: Column<never>) {
+  const classes = [isFigure && 'num', isExtra && 'wide-only'].filter(Boolean).join(' ');
+  return safeHtml(classes && html`class="${classes}"`);
+}
