@@ -132,9 +132,13 @@ export function reject(call: Call, id: string, reason: string): object {
   return { id, status: 'rejected' };
 }
 
-const readApproval = ({ book }: Call, id: string): SqlRow =>
-  book.get('SELECT * FROM server_approvals WHERE id = ?', [id]) ??
-  refuse(404, 'APPROVAL_NOT_FOUND', 'There is no such request.');
+function readApproval({ book, session }: Call, id: string): SqlRow {
+  const held = book.get('SELECT * FROM server_approvals WHERE id = ?', [id]);
+  if (!held) refuse(404, 'APPROVAL_NOT_FOUND', 'There is no such request.');
+  // They may have been made a manager since.
+  if (held.requested_by === session.personId) refuse(403, 'OWN_REQUEST', 'Somebody else decides about your request.');
+  return held;
+}
 
 function decide(
   call: Call,

@@ -18,9 +18,12 @@ import type { Session } from '../store/sessions.ts';
  * );
  * ```
  *
- * `list.ts` shows how a list is described. What the handler returns is the answer; `refuse(status, code, sentence)`
- * declines. A write runs in one transaction of the business's book: a refusal leaves nothing behind, and a repeat under the
- * same `Idempotency-Key` gets the first answer again.
+ * What the handler returns is the answer. `refuse(status, code, sentence)` declines. A write runs in one transaction of
+ * the business's book: a refusal leaves nothing behind, and a repeat under the same `Idempotency-Key` gets the first
+ * answer again.
+ *
+ * Each of these is written once: lists in `http/list.ts`, records that several people change in `ledger/versions.ts`,
+ * corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in `ledger/billing.ts`.
  */
 export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
 

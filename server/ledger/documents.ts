@@ -11,7 +11,6 @@ import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts'
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
-import { refuse } from '../http/refusal.ts';
 import { needParty } from './control-parties.ts';
 import { checkCounterCredit, checkCounterLimits } from './counter-limits.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
@@ -21,6 +20,7 @@ import { postingOf } from './posting.ts';
 import { keepLineNets, keepLineTaxes } from './returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sale-references.ts';
 import { keepTaxSnapshot } from './tax-snapshot.ts';
+import { needSame } from './versions.ts';
 
 /** A document in the book. */
 export interface Posted {
@@ -126,9 +126,7 @@ export const findDocument = ({ book, tenant }: LedgerCall, kind: DocumentKind, i
 
 /** A document that comes again is the same one, unless it says something else. */
 export function repeated(known: SqlRow, terms: Readonly<Record<string, string | number | null>>): Posted {
-  if (Object.entries(terms).some(([column, value]) => known[column] !== value)) {
-    refuse(409, 'IDEMPOTENCY_CONFLICT', 'This document was posted before with other terms. Nothing was posted again.');
-  }
+  needSame(Object.entries(terms).every(([column, value]) => known[column] === value));
   return { id: String(known.id), replayed: true };
 }
 

@@ -6,11 +6,12 @@ import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
 import { keepDetails, readDetails } from './document-details.ts';
-import { findDocument, type Posted, postExpense } from './documents.ts';
+import { type Posted, postExpense } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { accountByCode, postJournalEntry } from './journal.ts';
 import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
+import { askedBefore } from './versions.ts';
 
 /** Money spent, or owed to a supplier, for what is no stock. */
 export interface Expense {
@@ -29,7 +30,6 @@ export interface Expense {
 }
 
 interface Details {
-  readonly asked: string;
   readonly net_minor: number;
   readonly tax_minor: number;
   readonly party_id: string | null;
@@ -41,13 +41,7 @@ const USUAL_HEADS = ['1000', '1010'];
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
-  const asked = JSON.stringify(expense);
-  const known = findDocument(call, 'expense', id);
-  const before = readDetails<Details>(call, id).asked;
-  if (known && before !== undefined) {
-    if (before === asked) return { id, replayed: true };
-    refuse(409, 'IDEMPOTENCY_CONFLICT', 'This expense was posted before with other terms. Nothing was posted again.');
-  }
+  if (askedBefore(call, id, expense)) return { id, replayed: true };
   if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   const head = liveAccount(call, accountByCode(call, accountCode));
   if (head.type !== 'Expense' || head.active !== 1) {
@@ -70,7 +64,6 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
     : postFullExpense(call, expense, String(head.id));
   if (!posted.replayed) {
     keepDetails(call, id, {
-      asked,
       net_minor: netMinor,
       tax_minor: taxMinor,
       party_id: partyId ?? null,

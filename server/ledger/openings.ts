@@ -23,16 +23,14 @@ export function postPartyOpening(
   postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
 }
 
+type OpenedAccount = Readonly<Record<'id' | 'code' | 'name' | 'type', string>>;
+
 const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];
 
 /** What an account held when the book began, on the side on which its type grows. */
-export function postAccountOpening(
-  call: LedgerCall,
-  account: { readonly id: string; readonly type: string; readonly name: string },
-  amountMinor: number,
-  date: string,
-): void {
+export function postAccountOpening(call: LedgerCall, account: OpenedAccount, amountMinor: number, date: string): void {
   if (amountMinor === 0) return;
+  needOpenable(account);
   if (amountMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an opening balance of zero or more.');
   const debit = GROWS_ON_THE_LEFT.includes(account.type) ? amountMinor : -amountMinor;
   postOpening(call, account, { account: account.id }, debit, date);
@@ -44,16 +42,14 @@ export function postAccountOpening(
  */
 export function stateOpening(
   call: LedgerCall,
-  { id, code, name, type }: Readonly<Record<'id' | 'code' | 'name' | 'type', string>>,
+  account: OpenedAccount,
   opening: number,
   openings = postedOpenings(call),
 ): boolean {
+  const { id, name, type } = account;
   const debit = GROWS_ON_THE_LEFT.includes(type) ? opening : -opening;
   if (openings.get(id) === debit) return false;
-  if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
-  if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
-    refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
-  }
+  needOpenable(account);
   if (openings.get(id)) {
     const sentence = 'is posted with another amount. Correct it with a journal entry.';
     refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
@@ -61,6 +57,13 @@ export function stateOpening(
   needParty(call, id, undefined);
   postOpening(call, { id, name }, { account: id }, debit, call.today);
   return true;
+}
+
+function needOpenable({ code, name, type }: OpenedAccount): void {
+  if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
+  if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
+    refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
+  }
 }
 
 /** A negative amount stands on the credit side. */

@@ -5,6 +5,7 @@ import { entriesOf } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { reversalOf, reverseJournalEntry } from './journal.ts';
 import { FEED_KINDS, type FeedKind } from './kinds.ts';
+import { needSame } from './versions.ts';
 import { returnStock, type Voided, voidDocument } from './voids.ts';
 
 /**
@@ -112,8 +113,8 @@ export function repeatedOwn<Content>(
 ): OwnDocument<Content> | undefined {
   const row = call.book.get(`${SELECT} WHERE r.id = ?`, [id]);
   if (!row) return undefined;
-  if (row.kind === kind && row.asked === JSON.stringify(asked)) return documentOf<Content>(row);
-  refuse(409, 'IDEMPOTENCY_CONFLICT', 'This document was posted before with other terms. Nothing was posted again.');
+  needSame(row.kind === kind && row.asked === JSON.stringify(asked));
+  return documentOf<Content>(row);
 }
 
 /**

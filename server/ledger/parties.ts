@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';
@@ -8,6 +7,7 @@ import { PAYABLES, RECEIVABLES } from './ageing.ts';
 import { majorText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { editMaster, findMaster } from './masters.ts';
+import { withRevision } from './versions.ts';
 
 export type PartyType = 'customer' | 'supplier';
 
@@ -77,7 +77,7 @@ export const tellParty = (party: SqlRow) => ({
 
 /** What the form of a party edits, with a revision that an edit must name. */
 export function tellProfile(call: LedgerCall, party: SqlRow) {
-  const profile = {
+  return withRevision({
     ...tellContact(party),
     name: party.display_name,
     currency: party.currency,
@@ -85,8 +85,7 @@ export function tellProfile(call: LedgerCall, party: SqlRow) {
     payment_terms_days: party.payment_terms_days ?? null,
     opening_balance: majorText(call, String(party.opening_balance_minor)),
     archived: party.archived_at !== null,
-  };
-  return { ...profile, revision: createHash('sha256').update(JSON.stringify(profile)).digest('hex') };
+  });
 }
 
 /** Every posting on a party's account with what was owed after it. The opening balance is the first of them. */

@@ -17,7 +17,7 @@ import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts.ts';
 import { moneyWriter } from './amounts.ts';
 import { keepDetails, readDetails } from './document-details.ts';
-import { findDocument, type Posted, postPurchase } from './documents.ts';
+import { findDocument, type Posted, postPurchase, repeated } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
 import { checkPeriod } from './periods.ts';
@@ -88,11 +88,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
   const { id, items, services, papers, purchaseDate: date, supplierId, warehouseId } = purchase;
   const { priced, discountMinor } = priceMixed(purchase, taxRule);
   const known = findDocument(call, 'purchase', id);
-  if (known) {
-    const isSame = known.total_minor === priced.totalMinor && known.supplier_id === (supplierId ?? null);
-    if (isSame) return { id, replayed: true };
-    refuse(409, 'IDEMPOTENCY_CONFLICT', 'This purchase was posted before with other terms. Nothing was posted again.');
-  }
+  if (known) return repeated(known, { total_minor: priced.totalMinor, supplier_id: supplierId ?? null });
   checkPeriod(call, date);
   const posting = postingOf(call);
   const billNo = posting.numberFor('BILL', id);

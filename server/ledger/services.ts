@@ -8,6 +8,7 @@ import { liveAccount } from './accounts.ts';
 import { majorText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { tell } from './record.ts';
+import { changeVersion } from './versions.ts';
 
 /** Work that a business sells or buys, by the names of its columns. */
 export interface ServiceTerms {
@@ -40,22 +41,13 @@ export function addService(call: Call, terms: ServiceTerms) {
 }
 
 /** Changes these terms of a service, unless somebody else did since the person read it. */
-export function changeService(call: Call, id: string, terms: Partial<ServiceTerms>, expectedVersion?: number) {
+export function changeService(call: Call, id: string, terms: Partial<ServiceTerms>, seen?: number) {
   const { book } = call;
   const row = book.get('SELECT * FROM server_services WHERE id = ?', [id]);
   if (!row) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
-  if (expectedVersion !== undefined && expectedVersion !== row.version) {
-    refuse(409, 'SERVICE_CHANGED', `Somebody else changed ${row.name} meanwhile. Open it again.`);
-  }
   checkAccounts(call, terms);
-  const changed = Object.entries(terms).filter(([column, value]) => row[column] !== value);
-  if (changed.length === 0) return tellService(call, row);
-  book.run(
-    `UPDATE server_services SET version = version + 1, ${changed.map(([column]) => `${column} = ?`).join(', ')} WHERE id = ?`,
-    [...changed.map(([, value]) => value), id],
-  );
-  const before = Object.fromEntries(changed.map(([column]) => [column, row[column] ?? null]));
-  recordChange(call, { entity: 'service', id, action: 'update', before, after: Object.fromEntries(changed) });
+  const service = { entity: 'service', table: 'server_services', name: String(row.name) };
+  changeVersion(call, service, row, { ...terms }, { seen });
   return findService(call, id);
 }
 

@@ -7,6 +7,7 @@ import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { postJournalEntry } from './journal.ts';
 import { readParty } from './parties.ts';
 import { nextNumber } from './posting.ts';
+import { askedBefore } from './versions.ts';
 
 /** What can be owed, and so be paid. */
 export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
@@ -96,8 +97,6 @@ export const CONTROLS = {
 } as const;
 
 interface PaymentDetails {
-  /** What was asked for. */
-  asked: string;
   is_advance: boolean;
 }
 
@@ -114,15 +113,10 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
     isAdvance = false,
     allocations,
   } = payment;
-  const asked = JSON.stringify(payment);
+  if (askedBefore(call, id, payment)) return { id, replayed: true };
+  // A device that sent it first said the same in other words.
   const known = findDocument(call, 'payment', id);
-  if (known) {
-    const before = readDetails<PaymentDetails>(call, id).asked;
-    // A device that sent it first said the same in other words.
-    if (before === undefined) return repeated(known, { direction, party_id: partyId, amount_minor: amountMinor });
-    if (before === asked) return { id, replayed: true };
-    refuse(409, 'IDEMPOTENCY_CONFLICT', 'This payment was posted before with other terms. Nothing was posted again.');
-  }
+  if (known) return repeated(known, { direction, party_id: partyId, amount_minor: amountMinor });
   readParty(call, partyId, direction === 'receipt' ? 'customer' : 'supplier');
   if (amountMinor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   const allocated = allocations.reduce((sum, part) => sum + part.amountMinor, 0);
@@ -131,7 +125,7 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
   const number = nextNumber(call, prefix);
   insertPayment(call, { ...payment, number });
   for (const part of allocations) allocateTo(call, { id, partyId }, part);
-  keepDetails(call, id, { asked, is_advance: isAdvance } satisfies PaymentDetails);
+  keepDetails(call, id, { is_advance: isAdvance } satisfies PaymentDetails);
   publishChange(call, 'payment', 'CREATE', id);
   const money = { account: cashAccountId };
   const owed = { account: isAdvance ? advance : control, party: partyId };

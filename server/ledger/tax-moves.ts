@@ -6,6 +6,7 @@ import type { LedgerCall } from './feed.ts';
 import { shift } from './periods.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
 import { addTaxRate, dropTaxRate, endTaxRates, isUntried, taxRates } from './tax-rates.ts';
+import { needLatest } from './versions.ts';
 
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
@@ -24,9 +25,7 @@ export function startTaxes(call: LedgerCall): void {
 export function moveTaxLocation(call: Call, { reason, revision, ...location }: TaxLocation & Revised): void {
   const [latest] = taxLocations(call);
   const { effective_from } = location;
-  if (revision !== (latest?.revision ?? 0)) {
-    refuse(409, 'TAX_LOCATION_STALE', 'Somebody else changed the tax location meanwhile.');
-  }
+  needLatest('the tax location', latest?.revision ?? 0, revision, 'TAX_LOCATION_STALE');
   if (latest && effective_from < latest.effective_from) {
     refuse(
       422,

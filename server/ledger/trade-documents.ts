@@ -25,6 +25,7 @@ import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { findPayable } from './settlements.ts';
+import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */
 export type TradeKind = 'invoice' | 'bill';
@@ -110,9 +111,7 @@ export function changeDraft(
 ): void {
   const document = readOwn<Content>(call, kind, id);
   if (document.status !== 'draft') refuse(409, 'DOCUMENT_POSTED', `${document.number} is posted. Reverse it instead.`);
-  if (revision !== undefined && revision !== document.revision) {
-    refuse(409, 'STALE_DRAFT', `Somebody else changed ${document.number} meanwhile. Review the latest version.`);
-  }
+  needLatest(document.number, document.revision, revision, 'STALE_DRAFT');
   const { content, totalMinor } = priceDraft(call, kind, draft);
   updateDocument(call, document, { content, totalMinor, date: draft.date, partyId: draft.partyId });
 }

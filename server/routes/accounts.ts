@@ -49,7 +49,12 @@ export default defineRoutes(
       confirmDate(call, opening_balance_date);
       const opened = openAccount(call, uuidv7(), { code: code.trim(), name: name.trim(), type, parentId: parent_id });
       if (!opened.isNew) refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
-      postAccountOpening(call, { id: opened.id, type, name }, minorOf(call, opening_balance), opening_balance_date);
+      postAccountOpening(
+        call,
+        { id: opened.id, code, type, name },
+        minorOf(call, opening_balance),
+        opening_balance_date,
+      );
       audit(call, opened.id, 'create', undefined, { code, name, type });
       return tellAccount(liveAccount(call, opened.id));
     },

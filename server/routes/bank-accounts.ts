@@ -67,7 +67,7 @@ export default defineRoutes(
       if (opening !== 0 && liveAccount(call, accountId).currency !== call.tenant.currency) {
         refuse(422, 'FX_JOURNAL_REQUIRED', 'A nonzero foreign-currency opening needs an explicit FX journal.');
       }
-      postAccountOpening(call, { id: accountId, type: 'Asset', name }, opening, opening_balance_date);
+      postAccountOpening(call, { id: accountId, code, type: 'Asset', name }, opening, opening_balance_date);
     }
     const bankId = linkBankAccount(call, accountId, { name, institution });
     if (is_main) setMainBankAccount(call, bankId);

@@ -4,12 +4,12 @@ import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/journal.ts';
 import { JOURNAL } from '../ledger/journal-list.ts';
 import { moneySource } from '../ledger/money-source.ts';
 import { confirmDate } from '../ledger/periods.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Money between the business's own accounts, and what banks charge and pay. */
 
@@ -98,23 +98,12 @@ function postOnce(
   fee: NewLine[] = [],
 ) {
   const { id: entryId = uuidv7(), date = call.today, memo } = call.body;
-  const asked = JSON.stringify({ date, memo, lines, fee });
-  if (findDocument(call, 'journal_entry', entryId)) {
-    if (readDetails<{ asked: string }>(call, entryId).asked !== asked) {
-      refuse(
-        409,
-        'IDEMPOTENCY_CONFLICT',
-        'This movement was posted before with other terms. Nothing was posted again.',
-      );
-    }
-    return { id: entryId, entry_id: entryId, replayed: true };
-  }
+  if (askedBefore(call, entryId, { date, memo, lines, fee })) return { id: entryId, entry_id: entryId, replayed: true };
   if (minorOf(call, call.body.amount) <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
   confirmDate(call, date);
   const movement = { date, memo, source: { type: 'cashbook', id: entryId } };
   postJournalEntry(call, { ...movement, id: entryId, lines });
   if (fee.some(({ debit }) => debit)) postJournalEntry(call, { ...movement, lines: fee });
-  keepDetails(call, entryId, { asked });
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
   return { id: entryId, entry_id: entryId, replayed: false };
 }

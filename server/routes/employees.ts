@@ -4,6 +4,7 @@ import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { addEmployee, employeeNumbers, listEmployees, tellEmployee } from '../ledger/employees.ts';
 import { findMaster } from '../ledger/masters.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** The people on the payroll. */
 
@@ -20,7 +21,7 @@ export default defineRoutes(
 
   post('/employees', { body: employee }, (call) => {
     const { id: employeeId = uuidv7(), employee_no, name, job_title, hire_date } = call.body;
-    if (!findMaster(call, 'employee', employeeId)) {
+    if (!askedBefore(call, employeeId, call.body)) {
       const employeeNo = employee_no.trim();
       if (employeeNumbers(call).includes(employeeNo)) {
         refuse(409, 'EMPLOYEE_NO_TAKEN', `There is an employee with the number ${employeeNo} already.`);

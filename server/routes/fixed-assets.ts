@@ -3,7 +3,7 @@ import { day, emptyOr, id, oneOf, optional, record, text, whole } from '../http/
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { listAssets, registerAsset } from '../ledger/fixed-assets.ts';
-import { findMaster } from '../ledger/masters.ts';
+import { askedBefore } from '../ledger/versions.ts';
 import type { Migration } from '../store/migrations.ts';
 
 /** The things that a business uses for years, and what they are still worth. */
@@ -40,7 +40,7 @@ export default defineRoutes(
 
   post('/fixed-assets', { body: asset }, (call) => {
     const { id: assetId = uuidv7(), name, category, purchase_date, in_service_date, ...terms } = call.body;
-    if (!findMaster(call, 'fixed_asset', assetId)) {
+    if (!askedBefore(call, assetId, call.body)) {
       registerAsset(call, assetId, {
         name,
         category: category ?? undefined,

@@ -6,8 +6,6 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader } from '../http/route.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { needParty } from '../ledger/control-parties.ts';
-import { keepDetails, readDetails } from '../ledger/document-details.ts';
-import { findDocument } from '../ledger/documents.ts';
 import { publishChange } from '../ledger/feed.ts';
 import { accountByCode, accountNamed, postJournalEntry } from '../ledger/journal.ts';
 import { needUnopened } from '../ledger/openings.ts';
@@ -16,6 +14,7 @@ import { postedOpenings } from '../ledger/posted-openings.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { mainPlace } from '../ledger/stock.ts';
 import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock-moves.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** What a business brings into its new book: balances, and the stock that is there with what it had cost. */
 
@@ -44,11 +43,7 @@ const opening = record({
 export default defineRoutes(
   post('/opening-balances', { bodyLimit: LISTS, body: opening }, (call) => {
     const { id: entryId = uuidv7(), entry_date: date = call.today, reference, memo, lines } = call.body;
-    const asked = JSON.stringify({ ...call.body, id: entryId });
-    if (findDocument(call, 'journal_entry', entryId)) {
-      if (readDetails<{ asked: string }>(call, entryId).asked === asked) return { id: entryId, replayed: true };
-      refuse(409, 'IDEMPOTENCY_CONFLICT', 'This opening was posted before with other terms. Nothing was posted again.');
-    }
+    if (askedBefore(call, entryId, { ...call.body, id: entryId })) return { id: entryId, replayed: true };
     confirmDate(call, date);
     checkPeriod(call, date);
     const posted = lines.map((terms) => {
@@ -72,7 +67,6 @@ export default defineRoutes(
       source: { type: 'opening_balance', id: entryId },
       lines: posted,
     });
-    keepDetails(call, entryId, { asked });
     recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
     return { id: entryId, replayed: false };
   }),

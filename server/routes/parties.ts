@@ -19,6 +19,7 @@ import {
   tellProfile,
 } from '../ledger/parties.ts';
 import { confirmDate } from '../ledger/periods.ts';
+import { needLatest } from '../ledger/versions.ts';
 
 /** Who a business sells to and buys from. */
 
@@ -91,9 +92,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
     const before = tellProfile(call, readParty(call, partyId, type));
     const { name, credit_limit, duplicate_check, expected_revision, ...fields } = call.body;
     if (before.archived) refuse(409, 'PARTY_ARCHIVED', `${before.name} is archived.`);
-    if (expected_revision !== undefined && expected_revision !== before.revision) {
-      refuse(409, 'PARTY_CHANGED', `Somebody else changed ${before.name} meanwhile. Open the profile again.`);
-    }
+    needLatest(before.name, before.revision, expected_revision);
     if (duplicate_check) {
       const changed = (['name', 'phone', 'email'] as const).filter((field) => call.body[field] !== before[field]);
       refuseDuplicate(call, type, Object.fromEntries(changed.map((field) => [field, call.body[field]])), partyId);

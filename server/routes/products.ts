@@ -19,6 +19,7 @@ import {
   removeProduct,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
 
@@ -78,9 +79,7 @@ export default defineRoutes(
     const { id } = call.params;
     const { expected_version, ...body } = call.body;
     const { name, base_version } = liveProduct(call, id);
-    if (expected_version !== undefined && expected_version !== Number(base_version ?? 1)) {
-      refuse(409, 'PRODUCT_CHANGED', `Somebody else changed ${name} meanwhile. Open it again.`);
-    }
+    needLatest(name, Number(base_version ?? 1), expected_version);
     editMaster(call, 'product', id, fieldsOf(call, body));
     return readProduct(call, id);
   }),

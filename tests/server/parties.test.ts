@@ -75,7 +75,7 @@ test('a profile is edited as it was read, and nobody is entered twice', async ({
   expect(profile).toMatchObject({ id, kind: 'customers', archived: false, currency: 'PKR', address: null });
   const edit = { ...ayesha, credit_limit: '0', expected_revision: revision, duplicate_check: true };
   expect(await owner.put(path, edit)).toMatchObject({ id, credit_limit: '0.00' });
-  await expect(owner.put(path, edit)).rejects.toMatchObject({ status: 409, code: 'PARTY_CHANGED' });
+  await expect(owner.put(path, edit)).rejects.toMatchObject({ status: 409, code: 'RECORD_CHANGED' });
   expect(await owner.put(path, { ...ayesha, credit_limit: '' })).toMatchObject({ credit_limit: null });
 
   const twin = { name: 'A. Khan', phone: '+92 300 123-4567' };

@@ -39,7 +39,7 @@ test('an item is made with its stock, edited by version, archived and brought ba
   expect(changed).toMatchObject({ name: 'Kahwa', sku: 'TEA', version: 2 });
   await expect(owner.put(path, { ...tea, expected_version: made.version })).rejects.toMatchObject({
     status: 409,
-    code: 'PRODUCT_CHANGED',
+    code: 'RECORD_CHANGED',
   });
   expect(await owner.patch(`${path}/status`, { active: false })).toMatchObject({ status: 'archived' });
   const names = async (query: string) => (await owner.get(`/products${query}`)).map(({ name }: Answer) => name);

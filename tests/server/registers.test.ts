@@ -92,6 +92,13 @@ test('the registers of a business that uses these modules', async ({ server }) =
     status: 'active',
   });
   await expect(owner.post('/employees', person)).rejects.toMatchObject({ code: 'EMPLOYEE_NO_TAKEN' });
+
+  const again = { id: randomUUID(), employee_no: 'A8', name: 'Bilal' };
+  expect(await owner.post('/employees', again)).toEqual(await owner.post('/employees', again));
+  await expect(owner.post('/employees', { ...again, name: 'Bashir' })).rejects.toMatchObject({
+    status: 409,
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
 });
 
 test('an account gets another code offline while nothing is posted to it', async ({ server }) => {

@@ -37,6 +37,8 @@ test('an account is free until something is posted to it', async ({ server }) =>
     name: 'Gifts',
   });
   await expect(owner.post('/accounts', fields)).rejects.toMatchObject({ status: 409, code: 'ACCOUNT_CODE_TAKEN' });
+  const spent = { ...fields, code: '6160', opening_balance: '5' };
+  await expect(owner.post('/accounts', spent)).rejects.toMatchObject({ status: 422, code: 'OPENING_TYPE' });
   await expect(owner.put(path, { ...fields, parent_id: account.id })).rejects.toMatchObject({ code: 'PARENT_CIRCLE' });
 
   const till = { code: '1020', name: 'Second till', type: 'Asset', parent_id: chart.get('1000').id };
