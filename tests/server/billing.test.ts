@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { day, id, record } from '../../server/http/read.ts';
+import { defineRoutes, post } from '../../server/http/route.ts';
+import { billSource } from '../../server/ledger/billing.ts';
+import { saleBody, saleFromBody } from '../../server/ledger/sale-body.ts';
+import { type Answer, startTestServer } from './harness.ts';
+
+/** Two hours of repair for 500.00 each, 50.00 off and 161.50 tax, and goods of an order in parts. */
+const works = {
+  default: defineRoutes(
+    post(
+      '/test/jobs/:id/invoice',
+      { who: 'session', body: record({ customer_id: id, service_id: id, invoice_date: day }) },
+      (call) => {
+        const { customer_id: customerId, service_id: serviceId, invoice_date: saleDate } = call.body;
+        const serviceLines = [{ serviceId, qty: '2', unitPriceMinor: 500_00 }];
+        const terms = { customerId, saleDate, serviceLines, discountMinor: 50_00, taxMinor: 161_50 };
+        return billSource(call, { kind: 'job', id: call.params.id, name: 'JOB-000001' }, terms, 950_00);
+      },
+    ),
+    post('/test/orders/:id/invoice', { who: 'session', body: saleBody }, (call) => {
+      const source = { kind: 'order', id: call.params.id, name: 'SO-000001' };
+      return billSource(call, source, { ...saleFromBody(call, call.body), saleDate: call.today });
+    }),
+  ),
+};
+
+test('a source becomes one sale, however often it is billed', async () => {
+  const server = await startTestServer({ families: [works] });
+  try {
+    const owner = await server.signUp();
+    const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+    await owner.post('/modules/enable', { modules: ['services'] });
+    const { id: service_id } = await owner.post('/services', { name: 'Repair' });
+    const path = `/test/jobs/${randomUUID()}/invoice`;
+    const job = { customer_id, service_id, invoice_date: '2026-03-09' };
+    const owed = async () => (await owner.get('/customers'))[0].balance;
+
+    const billed = await owner.post(path, job);
+    expect(billed).toMatchObject({ currency: 'PKR', net_minor: '95000', total_minor: '111150', replayed: false });
+    expect(await owner.get(`/sales/${billed.sale_id}`)).toMatchObject({
+      invoice_no: billed.invoice_no,
+      sale_date: job.invoice_date,
+      total: '1111.50',
+      tax_amount_exact: '161.50',
+      balance: '1111.50',
+    });
+    expect(await owner.post(path, job)).toEqual({ ...billed, replayed: true });
+    await expect(owner.post(path, { ...job, invoice_date: '2026-03-10' })).rejects.toMatchObject({
+      status: 409,
+      code: 'ALREADY_BILLED',
+      message: `JOB-000001 is billed already, as ${billed.invoice_no}.`,
+    });
+    expect(await owed()).toBe('1111.50');
+
+    await owner.post(`/sales/${billed.sale_id}/reverse`, {});
+    const anew = await owner.post(path, { ...job, invoice_date: '2026-03-10' });
+    expect(anew.sale_id).not.toBe(billed.sale_id);
+    expect(await owner.post(path, { ...job, invoice_date: '2026-03-10' })).toEqual({ ...anew, replayed: true });
+    expect(await owed()).toBe('1111.50');
+  } finally {
+    await server.close();
+  }
+});
+
+test('each part of an order is billed once, with its goods', async () => {
+  const server = await startTestServer({ families: [works] });
+  try {
+    const owner = await server.signUp();
+    const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+    const rice = { name: 'Rice', opening_qty: '10', purchase_price: '50' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const path = `/test/orders/${randomUUID()}/invoice`;
+    const part = (qty: string) => ({
+      id: randomUUID(),
+      customer_id,
+      items: [{ product_id, qty, unit_price: '80' }],
+    });
+    const [first, second] = [part('3'), part('4')];
+    for (const body of [first, first, second, second, first]) {
+      expect(await owner.post(path, body)).toMatchObject({ sale_id: body.id });
+    }
+    await expect(owner.post(path, { ...part('1'), id: first.id })).rejects.toMatchObject({ status: 409 });
+    expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '3' });
+    expect((await owner.get('/sales')).map(({ total }: Answer) => total)).toEqual(['320.00', '240.00']);
+  } finally {
+    await server.close();
+  }
+});
