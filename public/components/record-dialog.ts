@@ -36,7 +36,7 @@ export class WrongField extends Error {
 
 /**
  * A form for one record, new or known. It closes once the record is saved. Whatever fails is said in it, above the buttons,
- * and what was typed stays:
+ * and what was typed stays. What is posted to the books, and may be posted only once, has `openHeldForm`.
  *
  *   const dialog = page.dialog();
  *   const profile = readProfile(await dialog.get(`/customers/${id}/profile`));

@@ -20,7 +20,7 @@ export interface Column<Row> {
  *     { title: 'Bill', cell: ({ number }) => html`<bdi data-no-i18n>${number}</bdi>` },
  *     { title: 'Amount', cell: ({ total, currency }) => fmt.money(total, currency), isFigure: true },
  *   ]);
- *   bills.draw(card, rows);
+ *   bills.draw(card, { rows });
  */
 export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
   const headings = () =>
@@ -53,7 +53,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
 
   return {
     /** Adds the table to what the host holds. */
-    draw(host: HTMLElement, rows: readonly Row[]): void {
+    draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
       drawRows(add(host), rows, rowOf);
     },
     /** The same with a message in place of the records. */

@@ -19,17 +19,17 @@ export interface Listed<Row> {
 /** Says in the place of a list why it isn't there. */
 export type ShowFailure = (host: HTMLElement, error: unknown, retry: () => void) => void;
 
-export interface RegisterParts<Row extends Identified> {
+export interface RegisterParts<List extends Listed<Identified>> {
   /** Asks for one page, counted from 1, by the filters as they stand now. */
-  read(page: number): Promise<Listed<Row>>;
-  draw(host: HTMLElement, rows: readonly Row[]): void;
+  read(page: number): Promise<List>;
+  draw(host: HTMLElement, list: List): void;
   /** What stands in the place of an empty list. */
   empty(): { readonly icon: IconName; readonly title: Phrase; readonly hint?: Phrase };
   failure: ShowFailure;
   /** Writes what the page says about the list elsewhere, such as its count. Without a list while there is none. */
-  about?(list?: Listed<Row>): void;
+  about?(list?: List): void;
   /** What the buttons of a record do. */
-  actions?: Actions<Row>;
+  actions?: Actions<List['rows'][number]>;
 }
 
 /** Both end when the list has been drawn. */
@@ -59,12 +59,12 @@ const SKELETON_AFTER_MS = 150;
  *
  * It ends when its host leaves the document, so the list of another tab gets a host of its own.
  */
-export function openRegister<Row extends Identified>(
+export function openRegister<List extends Listed<Identified>>(
   page: Place,
   host: HTMLElement,
-  { read, draw, empty, failure, about, actions = {} }: RegisterParts<Row>,
+  { read, draw, empty, failure, about, actions = {} }: RegisterParts<List>,
 ): Register {
-  let shown: readonly Row[] = [];
+  let shown: List['rows'] = [];
   let number = 1;
   let pages = 1;
   let newest = 0;
@@ -87,12 +87,12 @@ export function openRegister<Row extends Identified>(
     try {
       const list = await read(asked);
       if (!isWanted()) return;
-      pages = Math.ceil((list.total ?? 0) / (list.pageSize ?? 1)) || 1;
+      pages = pagesOf(list);
       // The last record of the last page has gone.
       if (list.rows.length === 0 && asked > 1) return await ask(Math.min(pages, asked - 1), keepsRows);
       number = asked;
       shown = list.rows;
-      show(() => (shown.length > 0 ? draw(host, shown) : drawEmpty()));
+      show(() => (shown.length > 0 ? draw(host, list) : drawEmpty()));
       about?.(list);
     } catch (error) {
       if (!isWanted()) return;
@@ -128,7 +128,7 @@ export function openRegister<Row extends Identified>(
     left = undefined;
   }
 
-  const forRow = (act: (row: Row) => unknown) => (id: string) => {
+  const forRow = (act: (row: List['rows'][number]) => unknown) => (id: string) => {
     const row = shown.find((one) => one.id === id);
     return row && act(row);
   };
@@ -153,6 +153,8 @@ export const unavailable =
     </div>`;
     host.querySelector('[data-retry]')?.addEventListener('click', retry);
   };
+
+const pagesOf = ({ total = 0, pageSize }: Listed<unknown>) => (pageSize && Math.ceil(total / pageSize)) || 1;
 
 function pagerMarkup(number: number, pages: number): string {
   if (pages === 1) return '';

@@ -1,11 +1,12 @@
+import { serveActions } from '../components/actions.ts';
 import { definePage } from '../components/page.ts';
-import { busy } from '../core/busy-button.ts';
+import { openRegister } from '../components/register.ts';
+import { part } from '../core/part.ts';
 import { say } from '../core/phrases.ts';
-import { browserPlatform } from '../platform/browser-platform.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import { detailMarkup, failureMarkup, listMarkup } from './conflicts/markup.ts';
+import { detailMarkup, drawConflicts, drawFailure, listMarkup } from './conflicts/markup.ts';
 
 const RESOLVED: Readonly<Record<Resolution, string>> = {
   accepted: 'Conflict resolved: accepting server version',
@@ -17,67 +18,64 @@ const RESOLVED: Readonly<Record<Resolution, string>> = {
 let selected: { readonly conflict: SyncConflict; readonly owner: OwnerSnapshot } | undefined;
 
 /** What devices sent and the server refused: a person sees why, and settles each one. */
-export const conflictsPage = definePage(async ({ root, active, toast, redraw }) => {
-  const on = (selector: string, act: (button: HTMLButtonElement) => void) => {
-    for (const button of root.querySelectorAll<HTMLButtonElement>(selector)) {
-      button.addEventListener('click', () => act(button));
-    }
-  };
-
-  /** What was asked for last: a list that arrives after a conflict was opened doesn't close it. */
-  let turn = 0;
+export const conflictsPage = definePage(async (page) => {
+  const { root } = page;
 
   async function showList(): Promise<void> {
     const left = selected?.conflict.id;
     selected = undefined;
-    turn += 1;
-    const own = turn;
-    const isWanted = () => active() && own === turn;
-    try {
-      const list = await service().listConflicts();
-      const stats = await service().getStats();
-      if (!isWanted()) return;
-      root.innerHTML = listMarkup(list, stats, browserPlatform().clock.now());
-      on('[data-conflict]', ({ dataset }) => {
-        const conflict = list.conflicts.find(({ id }) => id === dataset.conflict);
-        if (conflict) showDetail(conflict);
-      });
-      const rows = [...root.querySelectorAll<HTMLElement>('[data-conflict]')];
-      if (left) (rows.find(({ dataset }) => dataset.conflict === left) ?? rows[0])?.focus();
-    } catch (error) {
-      if (!isWanted()) return;
-      root.innerHTML = failureMarkup(reasonOf(error));
-      on('[data-reload]', () => location.reload());
-    }
+    root.innerHTML = listMarkup();
+    const place = part(root, '[data-conflicts]');
+    const list = openRegister(page, place, {
+      async read() {
+        const { conflicts: rows } = await service().listConflicts();
+        const { by_reason } = await service().getStats();
+        return { rows, by_reason };
+      },
+      draw: drawConflicts,
+      empty: () => ({
+        icon: 'check',
+        title: 'All Conflicts Resolved',
+        hint: 'No unresolved sync conflicts. Device is in sync with server.',
+      }),
+      failure: drawFailure,
+      actions: { open: showDetail },
+    });
+    await list.load();
+    const rows = [...place.querySelectorAll<HTMLElement>('[data-record]')];
+    if (left) (rows.find(({ dataset }) => dataset.record === left) ?? rows[0])?.focus();
   }
 
   function showDetail(conflict: SyncConflict): void {
     selected = { conflict, owner: businessOwner() };
-    turn += 1;
     root.innerHTML = detailMarkup(conflict);
-    on('[data-back]', () => void showList());
-    on('[data-resolution]', (button) => void resolve(conflict, button.dataset.resolution as Resolution, button));
-    root.querySelector<HTMLElement>('[data-back]')?.focus();
+    part(root, '[data-act="back"]').focus();
   }
 
-  async function resolve({ id }: SyncConflict, resolution: Resolution, button: HTMLButtonElement): Promise<void> {
-    const release = busy(button);
+  async function resolve(resolution: Resolution): Promise<void> {
+    const id = selected?.conflict.id;
+    if (!id) return;
     try {
       await service().resolveConflict(id, resolution);
     } catch (error) {
-      release();
       const reason = error instanceof TypeError ? say('Changes need a connection') : reasonOf(error);
-      return toast(['Error: {reason}', { reason }], 'error');
+      return page.toast(['Error: {reason}', { reason }], 'error');
     }
-    toast(RESOLVED[resolution]);
+    page.toast(RESOLVED[resolution]);
     // The device that sent it learns of the decision with its next upload.
     globalThis.ZarlenOpeningBooks?.autoUpload?.();
     globalThis.ZarlenDB?.sync?.triggerManualSync().catch((error) => console.warn('[conflicts] not synced yet:', error));
     // Another one may have been opened meanwhile.
     if (selected && selected.conflict.id !== id) return;
-    await (active() ? showList() : redraw());
+    await (page.active() ? showList() : page.redraw());
   }
 
+  serveActions(page, root, {
+    back: showList,
+    accepted: () => resolve('accepted'),
+    ignored: () => resolve('ignored'),
+    retry: () => resolve('retry'),
+  });
   if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();
 });

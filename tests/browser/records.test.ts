@@ -31,7 +31,7 @@ test('a list shows the newest search, tries again after a failure and keeps the 
       page.root.innerHTML = `${filterBar(searchField('Search customers', 'Name'))}<section class="card"></section>`;
       const [toolbar, place] = ['form', 'section'].map((part) => page.root.querySelector<HTMLFormElement>(part));
       if (!toolbar || !place) return;
-      const list = openRegister<{ id: string; name: string }>(page, place, {
+      const list = openRegister(page, place, {
         read: async () => ({ rows: (await page.get(`/customers?q=${filters().q}`)) as { id: string; name: string }[] }),
         draw: table.draw,
         empty: () => ({ icon: 'users', title: 'Nobody' }),

@@ -1,6 +1,11 @@
+import { pageHead } from '../../components/page-head.ts';
+import type { Listed, ShowFailure } from '../../components/register.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
-import { html, icons, safeHtml, ui } from '../../core.ts';
-import type { ConflictList, ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
+import { html, icons, safeHtml } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 
 const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>> = {
   pending_outbox: ['Pending Local', 'Pending local changes'],
@@ -8,41 +13,34 @@ const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>
 };
 const REFUSED = ['Rejected', 'Operation rejected by server'] as const;
 
-const reasonOf = ({ reason }: SyncConflict) => (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
+const refusalOf = ({ reason }: SyncConflict) => (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
 
-const head = (title: string, subtitle: string, before = '') =>
-  html`<header class="page-head">
-    <div>
-      ${safeHtml(before)}
-      <h1 class="page-title">${inMarkup(title)}</h1>
-      <p class="page-sub">${safeHtml(subtitle)}</p>
-    </div>
-  </header>`;
+export const listMarkup = () =>
+  html`${safeHtml(pageHead({ title: 'Sync Conflicts', about: 'Resolve conflicts between device and server' }))}
+    <div data-conflicts></div>`;
 
-const listHead = () => head('Sync Conflicts', html`${inMarkup('Resolve conflicts between device and server')}`);
+export const drawFailure: ShowFailure = (host, error) => {
+  host.innerHTML = html`<div class="report-error" role="alert">
+    <b>${inMarkup('Failed to load conflicts')}</b>
+    <p>${reasonOf(error)}</p>
+    <button type="button" class="btn">${inMarkup('Retry')}</button>
+  </div>`;
+  part(host, 'button').addEventListener('click', () => location.reload());
+};
 
-export const failureMarkup = (message: string) =>
-  html`${safeHtml(listHead())}
-    <div class="report-error" role="alert" data-reading-failed>
-      <b>${inMarkup('Failed to load conflicts')}</b>
-      <p>${message}</p>
-      <button type="button" class="btn" data-reload>${inMarkup('Retry')}</button>
-    </div>`;
-
-export function listMarkup({ conflicts }: ConflictList, { by_reason }: ConflictStats, now: number): string {
-  if (conflicts.length === 0) {
-    const title = say('All Conflicts Resolved');
-    const hint = say('No unresolved sync conflicts. Device is in sync with server.');
-    return listHead() + ui.empty({ icon: 'check', title, hint });
-  }
-  const kinds = new Set(conflicts.map(({ entity_type }) => entity_type));
-  const ofKind = (kind: string) => conflicts.filter(({ entity_type }) => entity_type === kind);
+/** Under their kinds, below what the server counted by reason. */
+export function drawConflicts(
+  host: HTMLElement,
+  { rows, by_reason }: Listed<SyncConflict> & Pick<ConflictStats, 'by_reason'>,
+): void {
+  const now = browserPlatform().clock.now();
+  const kinds = new Set(rows.map(({ entity_type }) => entity_type));
+  const ofKind = (kind: string) => rows.filter(({ entity_type }) => entity_type === kind);
   const counts = Object.entries(by_reason).map(
     ([reason, count]) => html`<span class="badge" data-no-i18n>${reason}: ${count}</span> `,
   );
-  return html`${safeHtml(listHead())}
-    <section class="card">
-      <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: conflicts.length }])}</h2>
+  host.innerHTML = html`<section class="card">
+      <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: rows.length }])}</h2>
       <p>${safeHtml(counts.join(''))}</p>
     </section>
     ${safeHtml([...kinds].map((kind) => groupMarkup(kind, ofKind(kind), now)).join(''))}`;
@@ -56,8 +54,8 @@ const groupMarkup = (kind: string, rows: readonly SyncConflict[], now: number) =
 
 function rowMarkup(conflict: SyncConflict, now: number): string {
   const { id, entity_type, op_id, created_at, server_message, original_payload } = conflict;
-  return html`<button type="button" class="conflict" data-conflict="${id}">
-    <span><b data-no-i18n>${entity_type} #${op_id}</b> <span class="badge">${inMarkup(reasonOf(conflict)[0])}</span>
+  return html`<button type="button" class="conflict" data-record="${id}" data-act="open">
+    <span><b data-no-i18n>${entity_type} #${op_id}</b> <span class="badge">${inMarkup(refusalOf(conflict)[0])}</span>
       <small class="muted">${inMarkup(ageOf(created_at, now))}</small></span>
     <span>${inMarkup('Server message:')} <bdi data-no-i18n>${preview(server_message || original_payload)}</bdi></span>
   </button>`;
@@ -65,18 +63,19 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
 
 export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
-  const back = html`<button type="button" class="mini-btn" data-back aria-label="${say('Back')}">${safeHtml(icons.arrowLeft)}</button>`;
+  const about = safeHtml(html`<bdi data-no-i18n>${entity_type} #${op_id}</bdi>`);
+  const head = pageHead({ title: 'Resolve Conflict', about, hasBack: true });
   const facts: readonly (readonly [name: string, value: string])[] = [
     ['Type:', html`<bdi data-no-i18n>${entity_type}</bdi>`],
     ['Operation:', html`<bdi data-no-i18n>${op_id}</bdi>`],
-    ['Reason:', html`${inMarkup(reasonOf(conflict)[1])}`],
+    ['Reason:', html`${inMarkup(refusalOf(conflict)[1])}`],
     ['Created:', html`<bdi data-no-i18n>${timeOf(created_at)}</bdi>`],
   ];
   const panel = (title: string, text: string) =>
     html`<section class="card"><h2>${inMarkup(title)}</h2><pre class="request-text" data-no-i18n>${text}</pre></section>`;
   const action = (resolution: string, icon: string | undefined, label: string, kind = 'btn') =>
-    html`<button type="button" class="${kind}" data-resolution="${resolution}">${safeHtml(icon)}${inMarkup(label)}</button> `;
-  return html`${safeHtml(head('Resolve Conflict', html`<bdi data-no-i18n>${entity_type} #${op_id}</bdi>`, back))}
+    html`<button type="button" class="${kind}" data-act="${resolution}">${safeHtml(icon)}${inMarkup(label)}</button> `;
+  return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${safeHtml(value)}</p>`).join(''))}
     </section>
@@ -87,7 +86,7 @@ export function detailMarkup(conflict: SyncConflict): string {
       ${safeHtml(action('accepted', icons.download, 'Accept Server', 'btn btn--primary'))}
       ${safeHtml(action('ignored', icons.x, 'Ignore'))}
       ${safeHtml(reason === 'rejected' ? action('retry', icons.refresh, 'Retry') : '')}
-      <button type="button" class="btn" data-back>${inMarkup('Cancel')}</button>
+      <button type="button" class="btn" data-act="back">${inMarkup('Cancel')}</button>
     </div>`;
 }
 

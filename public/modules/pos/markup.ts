@@ -1,3 +1,4 @@
+import { pageHead } from '../../components/page-head.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
@@ -33,13 +34,13 @@ export const tillMarkup = ({
   scans,
 }: Record<'today' | 'due' | 'links', string> & { scans: boolean }) =>
   html`<div class="till">
-    <header class="page-head">
-      <div>
-        <h1 class="page-title">Point of Sale</h1>
-        <p class="page-sub">Tap to add · scan a barcode to jump straight to a product</p>
-      </div>
-      ${safeHtml(links && html`<div class="page-head__actions">${safeHtml(links)}</div>`)}
-    </header>
+    ${safeHtml(
+      pageHead({
+        title: 'Point of Sale',
+        about: 'Tap to add · scan a barcode to jump straight to a product',
+        actions: links,
+      }),
+    )}
     <div class="sale-grid">
       <fieldset class="panel" data-goods>
         <div class="field-row">

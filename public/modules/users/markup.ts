@@ -88,7 +88,7 @@ export function drawAccounts(card: HTMLElement, shown: ShownAccounts): void {
   } else if (accounts.length === 0) {
     table.drawMessage(card, ui.empty({ icon: 'users', title: 'No staff accounts found' }));
   } else {
-    table.draw(card, accounts);
+    table.draw(card, { rows: accounts });
   }
 }
 
