@@ -1,0 +1,209 @@
+import { element } from '../core/element.ts';
+import { icons } from '../core/icons.ts';
+import { html, safeHtml } from '../core/markup.ts';
+import { say, tell } from '../core/phrases.ts';
+import { toast } from '../core/toast.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+
+/**
+ * The lines of an order, a bill or an entry, as somebody enters them. What is typed stays in the line as it was typed, and
+ * nothing is drawn anew under the hands of the person. On a phone every line is a card.
+ *
+ * ```ts
+ * const lines = lineEditor<OrderLine>(host, {
+ *   columns: [
+ *     { label: 'Product Item', field: 'product_id', choices: () => products },
+ *     { label: 'Ordered Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
+ *     { label: 'Line Total', show: (line) => totalOf(line) },
+ *   ],
+ *   lines: held?.lines ?? [firstLine()],
+ *   remove: 'Remove line',
+ *   keepsOne: 'At least one item line is required',
+ *   changed(line, field) {
+ *     if (field === 'product_id') line.unit_price = priceOf(line);
+ *     drawTotals();
+ *   },
+ * });
+ * addButton.addEventListener('click', () => lines.add(firstLine()));
+ * ```
+ */
+export interface LineEditor<Line> {
+  all(): readonly Line[];
+  /** Puts a line below the others, and the focus into it. */
+  add(line: Line): void;
+  /** Belongs after a change of anything else that the lines show or offer, such as the date or a list that came in. */
+  refresh(): void;
+}
+
+export interface Lines<Line> {
+  columns: readonly LineColumn<Line>[];
+  lines: readonly Line[];
+  /** On the button that takes a line away; without it the lines are given. */
+  remove?: string;
+  /** Said instead of taking the last line away. */
+  keepsOne?: string;
+  /** Called after every change; for an entered field with its line, whose other members may follow here. */
+  changed(line?: Line, field?: FieldOf<Line>): void;
+}
+
+/** It is entered when it has a field, and only shown otherwise. */
+export interface LineColumn<Line> {
+  label: string;
+  field?: FieldOf<Line>;
+  /** Any text. Without it and without choices, the field takes a number. */
+  isText?: boolean;
+  /** What can be chosen for the line; nothing where it has no choice. */
+  choices?: (line: Line) => readonly LineChoice[] | undefined;
+  /** Fails with the sentence that says what is wrong with the field. */
+  check?: (line: Line) => unknown;
+  /** A figure that can't be computed may fail. */
+  show?: (line: Line) => string;
+}
+
+export type LineChoice = readonly [value: string, text: string];
+
+type FieldOf<Line> = { [Name in keyof Line]: Line[Name] extends string ? Name : never }[keyof Line] & string;
+
+type Control = HTMLInputElement | HTMLSelectElement;
+
+/** Stands for a figure that can't be computed. */
+const UNKNOWN = '—';
+/** So many columns stand side by side, under one row of labels. */
+const SIDE_BY_SIDE = 7;
+
+export function lineEditor<Line extends object>(
+  host: HTMLElement,
+  { columns, lines: first, remove, keepsOne, changed }: Lines<Line>,
+): LineEditor<Line> {
+  const lines = first.map((line) => ({ ...line }));
+  host.className = columns.length > SIDE_BY_SIDE ? 'lines' : 'lines lines--table';
+
+  function rowOf(line: Line): HTMLElement {
+    const row = element('div', { role: 'group' }, ...columns.map((column) => cellOf(line, column)));
+    if (remove) row.insertAdjacentHTML('beforeend', removeButton(remove));
+    return row;
+  }
+
+  /** The figures and whatever followed the last change; a field under the hands of the person holds what was typed. */
+  function show(): void {
+    lines.forEach((line, at) => {
+      const row = host.children[at];
+      row?.setAttribute('aria-label', say(['Line {number}', { number: at + 1 }]));
+      columns.forEach((column, index) => {
+        const cell = row?.children[index];
+        const control = cell?.querySelector<Control>('[data-field]');
+        const entered = enteredIn(line, column);
+        if (!control) cell?.querySelector('.lines__figure')?.replaceChildren(figureOf(line, column));
+        else if (control.value !== entered) control.value = entered;
+      });
+    });
+  }
+
+  function enter(control: Control, line: Line): void {
+    const column = columns.find(({ field }) => field === control.dataset.field);
+    if (!column?.field) return;
+    Object.assign(line, { [column.field]: control.value });
+    const problem = problemWith(line, column);
+    control.setAttribute('aria-invalid', String(problem !== ''));
+    tell(control.nextElementSibling, ...(problem ? [problem] : []));
+    changed(line, column.field);
+    show();
+  }
+
+  function take(at: number): void {
+    if (keepsOne && lines.length === 1) {
+      toast(keepsOne, 'warn');
+      return;
+    }
+    lines.splice(at, 1);
+    host.children[at]?.remove();
+    changed();
+    show();
+    host.children[Math.min(at, lines.length - 1)]?.querySelector<HTMLElement>('[data-remove]')?.focus();
+  }
+
+  const placeOf = (target: EventTarget | null) =>
+    [...host.children].findIndex((row) => target instanceof Node && row.contains(target));
+
+  host.addEventListener('input', ({ target }) => {
+    const line = lines[placeOf(target)];
+    if (line) enter(target as Control, line);
+  });
+  host.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[data-remove]')) take(placeOf(target));
+  });
+  host.replaceChildren(...lines.map(rowOf));
+  show();
+
+  return {
+    all: () => lines,
+    add(line) {
+      lines.push({ ...line });
+      host.append(rowOf(line));
+      changed();
+      show();
+      host.lastElementChild?.querySelector<HTMLElement>('[data-field]')?.focus();
+    },
+    refresh() {
+      lines.forEach((line, at) => {
+        columns.forEach((column, index) => {
+          const cell = host.children[at]?.children[index];
+          if (!cell || !column.choices) return;
+          const hadFocus = cell.contains(document.activeElement);
+          const now = cellOf(line, column);
+          cell.replaceWith(now);
+          if (hadFocus) now.querySelector<HTMLElement>('[data-field]')?.focus();
+        });
+      });
+      show();
+    },
+  };
+}
+
+function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
+  const label = element('span', { 'data-i18n': column.label }, say(column.label));
+  const control = controlOf(line, column);
+  if (!control) return element('div', { class: 'f' }, label, element('span', { class: 'lines__figure num' }));
+  return element('label', { class: 'f' }, label, control, element('small', { role: 'alert' }));
+}
+
+function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {
+  const { field, isText, choices } = column;
+  if (!field) return undefined;
+  const keyboard: Readonly<Record<string, string>> = isText ? { dir: 'auto' } : { inputmode: 'decimal' };
+  if (!choices) return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard });
+  const offered = choices(line);
+  if (!offered) return undefined;
+  const value = enteredIn(line, column);
+  // What was chosen before may have gone from the list.
+  const isThere = offered.some(([choice]) => choice === value);
+  const options = [...(isThere ? [] : [[value, value] as const]), ...offered];
+  return element(
+    'select',
+    { 'data-field': field },
+    ...options.map(([choice, text]) => element('option', { value: choice, dir: 'auto', 'data-no-i18n': '' }, text)),
+  );
+}
+
+const enteredIn = <Line extends object>(line: Line, { field }: LineColumn<Line>): string =>
+  field ? String(line[field]) : '';
+
+function figureOf<Line>(line: Line, { show }: LineColumn<Line>): string {
+  try {
+    return show?.(line) ?? '';
+  } catch {
+    return UNKNOWN;
+  }
+}
+
+function problemWith<Line>(line: Line, { check }: LineColumn<Line>): string {
+  try {
+    check?.(line);
+    return '';
+  } catch (error) {
+    return reasonOf(error);
+  }
+}
+
+const removeButton = (label: string) =>
+  html`<button type="button" class="icon-btn" data-remove aria-label="${say(label)}">${safeHtml(icons.x)}</button>`;
