@@ -3,11 +3,12 @@ import { icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { say, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
+import { typedNumber } from '../services/exact-input.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 
 /**
- * The lines of an order, a bill or an entry, as somebody enters them. What is typed stays in the line as it was typed, and
- * nothing is drawn anew under the hands of the person. On a phone every line is a card.
+ * The lines of an order, a bill or an entry, as somebody enters them: texts, which whoever reads the lines checks. Nothing is
+ * drawn anew under the hands of the person. On a phone every line is a card.
  *
  * ```ts
  * const lines = lineEditor<OrderLine>(host, {
@@ -31,7 +32,7 @@ export interface LineEditor<Line> {
   all(): readonly Line[];
   /** Puts a line below the others, and the focus into it. */
   add(line: Line): void;
-  /** Belongs after a change of anything else that the lines show or offer, such as the date or a list that came in. */
+  /** Belongs after a change of anything else on which the figures of the lines depend, such as the date. */
   refresh(): void;
 }
 
@@ -84,7 +85,7 @@ export function lineEditor<Line extends object>(
     return row;
   }
 
-  /** The figures and whatever followed the last change; a field under the hands of the person holds what was typed. */
+  /** The figures, and what followed the last change. The field in which somebody types is left alone. */
   function show(): void {
     lines.forEach((line, at) => {
       const row = host.children[at];
@@ -93,8 +94,8 @@ export function lineEditor<Line extends object>(
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');
         const entered = enteredIn(line, column);
-        if (!control) cell?.querySelector('.lines__figure')?.replaceChildren(figureOf(line, column));
-        else if (control.value !== entered) control.value = entered;
+        if (!control) cell?.querySelector('.num')?.replaceChildren(figureOf(line, column));
+        else if (control.value !== entered && control !== document.activeElement) control.value = entered;
       });
     });
   }
@@ -102,7 +103,8 @@ export function lineEditor<Line extends object>(
   function enter(control: Control, line: Line): void {
     const column = columns.find(({ field }) => field === control.dataset.field);
     if (!column?.field) return;
-    Object.assign(line, { [column.field]: control.value });
+    const isNumber = !column.choices && !column.isText;
+    Object.assign(line, { [column.field]: isNumber ? typedNumber(control.value) : control.value });
     const problem = problemWith(line, column);
     control.setAttribute('aria-invalid', String(problem !== ''));
     tell(control.nextElementSibling, ...(problem ? [problem] : []));
@@ -144,27 +146,21 @@ export function lineEditor<Line extends object>(
       show();
       host.lastElementChild?.querySelector<HTMLElement>('[data-field]')?.focus();
     },
-    refresh() {
-      lines.forEach((line, at) => {
-        columns.forEach((column, index) => {
-          const cell = host.children[at]?.children[index];
-          if (!cell || !column.choices) return;
-          const hadFocus = cell.contains(document.activeElement);
-          const now = cellOf(line, column);
-          cell.replaceWith(now);
-          if (hadFocus) now.querySelector<HTMLElement>('[data-field]')?.focus();
-        });
-      });
-      show();
-    },
+    refresh: show,
   };
 }
 
 function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
   const label = element('span', { 'data-i18n': column.label }, say(column.label));
   const control = controlOf(line, column);
-  if (!control) return element('div', { class: 'f' }, label, element('span', { class: 'lines__figure num' }));
-  return element('label', { class: 'f' }, label, control, element('small', { role: 'alert' }));
+  if (!control) return element('div', { class: 'f lines__figure' }, label, element('span', { class: 'num' }));
+  return element(
+    'label',
+    { class: column.choices ? 'f lines__choice' : 'f' },
+    label,
+    control,
+    element('small', { role: 'alert' }),
+  );
 }
 
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {

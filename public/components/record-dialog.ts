@@ -1,6 +1,7 @@
 import { busy } from '../core/busy-button.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
+import { showWrongField } from '../core/wrong-field.ts';
 import { html, icons, safeHtml } from '../core.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -22,16 +23,6 @@ export interface RecordForm<Body> {
   readonly saved: Phrase;
   /** The dialog has closed, and the server's record may differ from what the page shows. */
   changed(): unknown;
-}
-
-/** Refuses what was typed into one field, and leads back to it. */
-export class WrongField extends Error {
-  constructor(
-    readonly field: string,
-    sentence: string,
-  ) {
-    super(sentence);
-  }
 }
 
 /**
@@ -65,8 +56,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   const tell = (error: unknown) => {
     problem.hidden = false;
     problem.textContent = say(reasonOf(error));
-    const wrong = error instanceof WrongField && form.elements.namedItem(error.field);
-    if (wrong instanceof HTMLElement) wrong.focus();
+    showWrongField(form, error);
   };
 
   async function send(body: Body, release: () => void): Promise<void> {

@@ -1,5 +1,6 @@
 import type { Page } from '../../components/page.ts';
-import { openRecordDialog, WrongField } from '../../components/record-dialog.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
 

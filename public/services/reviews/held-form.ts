@@ -1,8 +1,11 @@
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
+import { part } from '../../core/part.ts';
+import { type Phrase, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { toast } from '../../core/toast.ts';
+import { showWrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
@@ -34,7 +37,8 @@ import {
  * });
  * ```
  *
- * What is built on records that the person must see first, and reviewed by the server, is `openReviewedSubmission`.
+ * What is built on records that the person must see first, and reviewed by the server, is `openReviewedSubmission`. A record
+ * that moves neither money nor goods needs no more than `openRecordDialog`.
  */
 export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   extends Pick<HeldSubmission<Request>, 'accepts' | 'verify'> {
@@ -52,7 +56,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
   ready?(form: HTMLFormElement): void;
-  /** Reads the fields; what it throws is shown, and nothing is kept. Every call makes a request with an id of its own. */
+  /** Reads the fields. What it throws is shown, best a `WrongField`, and nothing is kept. Every call makes a request with an id of its own. */
   request(fields: FormData, reason: string): Request | Promise<Request>;
   /** Asked before anything is sent. */
   question?(request: Request): Question;
@@ -94,10 +98,10 @@ export interface FormTexts extends Pick<HeldSubmission<ReviewedRequest>, 'offlin
 
 /** What the dialog says at the end. Without a text it closes. */
 export interface Saved {
-  text?: string;
+  text?: Phrase;
   link?: { text: string; href: string };
   /** Shown for a moment above the page. */
-  notice?: string;
+  notice?: Phrase;
   /** Lets the page behind go on, once the dialog has closed. */
   after?: (() => unknown) | undefined;
 }
@@ -150,19 +154,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const modal = place.open(formMarkup(form), options);
   const { active } = place;
   const { texts } = form;
-  const part = <Found extends Element>(selector: string) => {
-    const found = modal.el.querySelector<Found>(selector);
-    if (!found) throw new Error(`The dialog has no ${selector}`);
-    return found;
-  };
-  const sheet = part<HTMLFormElement>('form');
-  const fields = part<HTMLFieldSetElement>('[data-review-fields]');
-  const status = part<HTMLElement>('[data-review-status]');
-  const button = part<HTMLButtonElement>('[data-review-submit]');
-  const leave = part<HTMLButtonElement>('[data-close]');
+  const sheet = part<HTMLFormElement>(modal.el, 'form');
+  const fields = part<HTMLFieldSetElement>(sheet, '[data-review-fields]');
+  const status = part(sheet, '[data-review-status]');
+  const button = part<HTMLButtonElement>(sheet, '[data-review-submit]');
+  const leave = part<HTMLButtonElement>(sheet, '[data-close]');
   /** Nothing more can be sent from here. */
   let isOver = false;
-  let last: { sentences: readonly (string | undefined)[]; isFailure: boolean } = { sentences: [], isFailure: false };
+  let last: { sentences: readonly (Phrase | undefined)[]; isFailure: boolean } = { sentences: [], isFailure: false };
 
   function draw(): void {
     if (!active()) return;
@@ -178,16 +177,16 @@ export function openHeldForm<Request extends ReviewedRequest>(
     else say(last.sentences, last.isFailure);
   }
 
-  function say(sentences: readonly (string | undefined)[], isFailure: boolean): void {
-    const text = sentences.filter(Boolean).join(' ');
-    if (status.textContent === text) return;
+  function say(sentences: readonly (Phrase | undefined)[], isFailure: boolean): void {
+    const said = sentences.filter((sentence): sentence is Phrase => Boolean(sentence));
+    // A screen reader says it again whenever it is written.
+    if (status.dataset.said === JSON.stringify(said)) return;
+    status.dataset.said = JSON.stringify(said);
     status.setAttribute('role', isFailure ? 'alert' : 'status');
-    // Each sentence is translated by itself.
-    const spans = sentences.flatMap((sentence) => (sentence ? [' ', element('span', {}, sentence)] : []));
-    status.replaceChildren(...spans.slice(1));
+    tell(status, ...said);
   }
 
-  function finish(text: string): void {
+  function finish(text: Phrase): void {
     isOver = true;
     last = { sentences: [text], isFailure: false };
     button.hidden = true;
@@ -225,14 +224,19 @@ export function openHeldForm<Request extends ReviewedRequest>(
     // Fields that are switched off have no value.
     const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
     let sent: Request | undefined;
+    let problem: unknown;
     const result = await submitHeld<Request & Entered>({
       ...form,
       ...texts,
       review: record,
       active,
       async build() {
-        const reason = readReason(form, typed);
-        return { ...(await form.request(typed, reason)), entered };
+        try {
+          return { ...(await form.request(typed, readReason(form, typed))), entered };
+        } catch (error) {
+          problem = error;
+          throw error;
+        }
       },
       async confirm(request) {
         if (!form.question) return true;
@@ -257,6 +261,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
     // On a small screen it may stand behind the buttons.
     if (result.end !== 'nothing') status.scrollIntoView({ block: 'center' });
+    showWrongField(sheet, problem);
     // A button that was switched off meanwhile has lost the focus.
     if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
   }
@@ -266,9 +271,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (!isOver) void press();
   });
   if (record.intent) enterAgain(sheet, record.intent.entered);
-  form.ready?.(sheet);
   record.refresh = draw;
   draw();
+  form.ready?.(sheet);
   const first = fields.querySelector<HTMLElement>('input, select, textarea');
   (fields.disabled || !first ? leave : first).focus();
   return modal;

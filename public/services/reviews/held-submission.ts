@@ -1,6 +1,7 @@
 import { isOffline } from '../../core/state.ts';
 import { settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
 
@@ -80,10 +81,10 @@ async function attempt<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
   const { review, offline, unconfirmed, unverified = unconfirmed } = submission;
-  const hold = (kept: ReviewIntent<Request>, error: unknown): SubmissionResult => {
+  const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
     // Nobody needs to read that the form was closed.
-    kept.failure = submission.active() ? messageOf(error) : '';
+    kept.failure = submission.active() ? reason : '';
     return { end: 'held', message: kept.failure };
   };
   const drop = (settled: ReviewIntent<Request>) => {
@@ -106,16 +107,16 @@ async function attempt<Request extends ReviewedRequest>(
     answer = await submission.send(intent);
   } catch (error) {
     const end = settleFailure(error, intent.uncertain);
-    if (end === 'held') return hold(intent, error);
+    if (end === 'held') return hold(intent, reasonOf(error));
     drop(intent);
-    return { end, message: messageOf(error) };
+    return { end, message: reasonOf(error) };
   }
 
   // From here on no failure is a refusal: the server has taken the request.
   try {
     if (!submission.accepts(answer, intent)) return hold(intent, unconfirmed);
   } catch (error) {
-    return hold(intent, error);
+    return hold(intent, reasonOf(error));
   }
   if (submission.verify && !(await submission.verify(answer, intent).catch(() => false))) {
     return hold(intent, unverified);
@@ -139,7 +140,7 @@ async function prepare<Request extends ReviewedRequest>({
     if (method === 'POST') stampCreateBody(path, body);
     return { ...request, body, uncertain: false, failure: '' };
   } catch (error) {
-    return { end: 'invalid', message: messageOf(error) };
+    return { end: 'invalid', message: reasonOf(error) };
   }
 }
 
@@ -150,5 +151,3 @@ export function sendThrough(transport: Transport, { method, path, body, key }: R
   if (method === 'PUT') return transport.put(path, copy);
   return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
