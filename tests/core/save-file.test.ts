@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { say } from '../../public/core/phrases.ts';
 import { saveFile } from '../../public/core/save-file.ts';
 import { installSaveFile } from '../../public/services/files/shell-save-file.ts';
 import { send } from '../../public/shared/events.ts';
@@ -46,7 +47,7 @@ test('without an application to take it, a file is kept on the phone; a full pho
   const share = { canShare: async () => false, share: () => Promise.reject(new Error('No application')) };
   installSaveFile(fakePlatform({ phone: { ...bridge, share } }));
   const toast = vi.fn();
-  const save = globalThis.DodevaVhellSaveFile?.create({ toast });
+  const save = globalThis.DodevaVhellSaveFile?.create({ toast: (phrase) => toast(say(phrase)) });
   expect(await save?.('backup.json', 'the first')).toBe(true);
   expect(toast).toHaveBeenLastCalledWith('Saved: phone://EXTERNAL/backup.json');
   await controls.fail('storage full');

@@ -1,4 +1,3 @@
-import { say } from '../../core/phrases.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
@@ -139,7 +138,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     const { returnUid } = element.dataset;
     const invoice = returnUid ? shell.invByUid(returnUid) : shell.invByNo(number);
     if (!invoice) {
-      shell.toast(shell.syncWord('That invoice is no longer here'));
+      shell.toast('That invoice is no longer here');
       return;
     }
     S.returnInv = invoice.uid ? `u:${invoice.uid}` : invoice.no;
@@ -176,7 +175,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       apply();
       shell.persist();
       if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) sendBusinessType();
-      else shell.toast(say(SENT_LATER));
+      else shell.toast(SENT_LATER);
     });
   }
   // Chosen on an earlier page.
@@ -204,12 +203,12 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     // Without its word it may have refused, or never heard of it.
     const kept = isSaved ? type : (await uploader.fetchSettings())?.business_type;
     if (!owner.holds() || type !== S.biz) return;
-    if (!isBusinessType(kept)) return shell.toast(say(SENT_LATER));
+    if (!isBusinessType(kept)) return shell.toast(SENT_LATER);
     S.bizUnsent = false;
     if (kept !== type) {
       S.biz = kept;
       apply();
-      shell.toast(say(NOT_CHANGED));
+      shell.toast(NOT_CHANGED);
     }
     shell.persist();
     await callIfThere('refreshMerchantModules');

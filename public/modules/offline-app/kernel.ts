@@ -1,5 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import { timeToRead } from '../../core/toast.ts';
 import { writeClient } from '../../services/forms/shell-write-client.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
@@ -15,9 +16,9 @@ export interface KernelFunctions {
   /** A light tick under the finger: belongs to every action that a person takes. */
   tap(): void;
   /** Says something until it is read, or for as long as is given. What was said just before stays beside it. */
-  toast(message: string, ms?: number): void;
-  /** Takes away every message that holds this text: it isn't true any more. */
-  withdraw(text: string): void;
+  toast(phrase: Phrase, ms?: number): void;
+  /** Takes away every message that holds this phrase: it isn't true any more. */
+  withdraw(phrase: Phrase): void;
   /** A number with grouped thousands. Not for money. */
   nf(value: number | null | undefined): string;
   /** Runs a redraw in which every balance is read from the device book once. Redraws nest. */
@@ -96,16 +97,16 @@ export function installKernel(shell: Shell): KernelFunctions {
     });
   });
 
-  function toast(text: string, ms = timeToRead(text, TOAST_MS)): void {
+  function toast(phrase: Phrase, ms?: number): void {
     const line = $('#toast');
     if (!line) return;
-    const message = withoutOverrides(text);
+    const message = withoutOverrides(say(phrase));
     const before = latest();
     // It may have been translated since.
     if (before) before.shown = line.textContent;
     said.get(message)?.forget();
     said.delete(message);
-    const forget = timers.after(ms, () => {
+    const forget = timers.after(ms ?? timeToRead(message, TOAST_MS), () => {
       saying.isRead = true;
       showSaid(line);
     });
@@ -116,10 +117,10 @@ export function installKernel(shell: Shell): KernelFunctions {
     showSaid(line);
   }
 
-  function withdraw(text: string): void {
+  function withdraw(phrase: Phrase): void {
     const line = $('#toast');
     if (!line) return;
-    const part = withoutOverrides(text);
+    const part = withoutOverrides(say(phrase));
     const before = latest();
     for (const [message, { forget }] of said) {
       if (!message.includes(part)) continue;

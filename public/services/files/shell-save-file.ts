@@ -1,4 +1,4 @@
-import { say } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import { saveFile as deliverFile } from '../../core/save-file.ts';
 import { replaceFile } from '../../local/device-book-encryption.ts';
 import type { AppFiles } from '../../platform/phone-bridge.ts';
@@ -7,7 +7,7 @@ import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 
 interface SaveNeeds {
-  toast(message: string): void;
+  toast(phrase: Phrase): void;
 }
 
 /** Hands a text file to the person and says what became of it. True when they have it. */
@@ -25,13 +25,13 @@ const saveModule = (platform: Platform) =>
         const files = platform.phone?.files;
         try {
           const { status } = await deliverFile(new Blob([text], { type: mime }), name, platform);
-          if (status === 'canceled') toast(say('Export cancelled'));
-          else toast(say([files ? 'Exported {name}' : 'Downloaded {name}', { name }]));
+          if (status === 'canceled') toast('Export cancelled');
+          else toast([files ? 'Exported {name}' : 'Downloaded {name}', { name }]);
           return status !== 'canceled';
         } catch (error) {
           // No application took the file: it goes where the person can find it.
           if (files) return saveVisible(toast, files, name, text);
-          toast(say(['Export failed: {reason}', { reason: reasonOf(error) }]));
+          toast(['Export failed: {reason}', { reason: reasonOf(error) }]);
           return false;
         }
       },
@@ -47,14 +47,14 @@ async function saveVisible(toast: SaveNeeds['toast'], files: AppFiles, name: str
       // A backup saved earlier today has the same name.
       await replaceFile(files, name, text, folder);
       const address = await files.uri(folder, name);
-      toast(say(['Saved: {place}', { place: address.replace(/^file:\/\//, '') || name }]));
+      toast(['Saved: {place}', { place: address.replace(/^file:\/\//, '') || name }]);
       return true;
     } catch (error) {
       failure = error;
       await files.delete(folder, `${name}.new`).catch(() => {});
     }
   }
-  toast(say(['Could not save: {reason}', { reason: reasonOf(failure) }]));
+  toast(['Could not save: {reason}', { reason: reasonOf(failure) }]);
   return false;
 }
 

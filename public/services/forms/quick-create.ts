@@ -126,7 +126,7 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
       storage.local.remove(localKeys.quickCreateOrder);
       items = offered();
       draw();
-      toast(say('Quick menu order restored to default'), 'info');
+      toast('Quick menu order restored to default', 'info');
     } else if (button?.matches('.quick-create__open')) {
       // A link goes on to its screen by itself.
       close();

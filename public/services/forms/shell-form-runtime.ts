@@ -52,7 +52,7 @@ export type FormTable = Partial<Record<FormKind, EntryForm>>;
 export interface FormGround {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
   readonly D: ShellBook;
-  toast(message: string): void;
+  toast(phrase: Phrase): void;
   isoToday(): string;
   partyLabel(list: readonly Party[], party: Party): string;
   liveItems(): StockItem[];
@@ -173,7 +173,7 @@ export const fieldId = (name: string): string => `form-${name}`;
 /** Says what is wrong with a field and leads there. Gives the answer of a save function. */
 export function refuseField(ground: Pick<FormGround, '$' | 'toast'>, name: string, problem: Phrase): false {
   const control = ground.$(`#${fieldId(name)}`);
-  ground.toast(say(problem));
+  ground.toast(problem);
   control?.setAttribute('aria-invalid', 'true');
   control?.focus();
   return false;

@@ -1,3 +1,4 @@
+import type { Phrase } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { ModulePage } from '../../shared/module-page.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
@@ -10,7 +11,7 @@ export interface NavigationNeeds {
   $$(selector: string, within?: ParentNode): HTMLElement[];
   /** The pages that the person came through; the last is the one on screen. */
   stack: string[];
-  toast(message: string): void;
+  toast(phrase: Phrase): void;
   drawers(side: boolean, account: boolean): void;
   /** Rises with every change of the book. */
   bookVersion(): number;

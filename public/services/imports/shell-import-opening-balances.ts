@@ -24,7 +24,7 @@ interface OpeningNeeds {
   persist(): void;
   postCanonical(path: string, body: object): Promise<object>;
   syncUI(): void;
-  toast(message: string, ms?: number): void;
+  toast(phrase: Phrase, ms?: number): void;
 }
 
 type ImportOpeningBalances = (text: string) => Promise<ImportOutcome>;

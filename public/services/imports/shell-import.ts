@@ -31,7 +31,7 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
   postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
   pullNow(): Promise<number>;
   queue(): void;
-  toast(message: string, ms?: number): void;
+  toast(phrase: Phrase, ms?: number): void;
 }
 
 /**

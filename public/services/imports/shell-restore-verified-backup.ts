@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -25,7 +25,7 @@ interface RestoreNeeds {
   esc(value: unknown): string;
   pendingCount(): number | null;
   syncBuckets(): SyncBuckets;
-  toast(message: string, ms?: number): void;
+  toast(phrase: Phrase, ms?: number): void;
 }
 
 /** Puts the books of the checked backup in the place of the server's, once the person has confirmed it by name. */
@@ -60,17 +60,17 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
         const host = $('#backupReview');
         const isSameSignIn = () => pending?.generation === globalThis.ZarlenTenantSession?.generation();
         if (!context || !host || pending?.tenantId !== context.tenantId || !isSameSignIn()) {
-          return toast(say('Verify the backup again for this business'));
+          return toast('Verify the backup again for this business');
         }
         if (!isShellQueueEmpty(needs)) {
-          return toast(say('Resolve or export pending device changes before restoring server records'));
+          return toast('Resolve or export pending device changes before restoring server records');
         }
         if ($<HTMLInputElement>('#backupConfirm')?.value !== S.tenant) {
-          return toast(say('Type this business name exactly to confirm'));
+          return toast('Type this business name exactly to confirm');
         }
         const reopen_closed_periods = $<HTMLInputElement>('#backupReopen')?.checked === true;
         const reason = $<HTMLInputElement>('#backupReason')?.value.trim() ?? '';
-        if (reopen_closed_periods && !reason) return toast(say('Give a reason for reopening closed periods'));
+        if (reopen_closed_periods && !reason) return toast('Give a reason for reopening closed periods');
 
         const button = $<HTMLButtonElement>('#backupReview [data-daily="backup-restore"]');
         if (button) button.disabled = true;
@@ -98,7 +98,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           if (button) button.disabled = false;
           if (wasSent && !isServerRefusal(error)) {
             block();
-            if (isSameSignIn()) toast(say(UNCERTAIN), OUTCOME_MS);
+            if (isSameSignIn()) toast(UNCERTAIN, OUTCOME_MS);
             return;
           }
           if (!isInPlace()) return;

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { say } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { gotNoAnswer } from '../../shared/api-error.ts';
 import { publish } from '../../shared/publish.ts';
@@ -17,7 +17,7 @@ interface QueueNeeds {
 interface FreshNeeds extends QueueNeeds {
   readonly S: Pick<ShellSettings, 'online'>;
   assertCanonicalRestoreQueueClear(): void;
-  toast(message: string, ms?: number): void;
+  toast(phrase: Phrase, ms?: number): void;
 }
 
 /** Clears the business's books on the server, so that the owner can begin again. Nothing on this device is cleared. */
@@ -43,7 +43,7 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
         const refusal = refusalOf(needs);
         const { ZarlenUploader: uploader, ZarlenTenantSession: session } = globalThis;
         const business = session?.context()?.tenantId;
-        if (refusal || !uploader || !session) return toast(say(refusal ?? SIGN_IN));
+        if (refusal || !uploader || !session) return toast(refusal ?? SIGN_IN);
 
         const generation = session.generation();
         const isSame = () => session.context()?.tenantId === business && session.generation() === generation;
@@ -53,29 +53,29 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
         try {
           // Also of somebody who proved it a moment ago: no other button does so much.
           const isProved = await globalThis.DodevaVtepUp?.ask((path, body) => uploader.post(path, body));
-          if (!isProved) return toast(say('Not done: the password was not confirmed.'));
+          if (!isProved) return toast('Not done: the password was not confirmed.');
           await openBookForReplacement(isSame, CHANGED);
           needs.assertCanonicalRestoreQueueClear();
           if (!isShellQueueEmpty(needs)) {
             throw new Error('Resolve or export pending device changes before clearing server records.');
           }
-          toast(say('Clearing the server books…'));
+          toast('Clearing the server books…');
           wasSent = true;
           const answer = await uploader.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
           block();
           if (!isSame()) return;
           const rows = removedRows(answer);
           toast(
-            say([
+            [
               'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.',
               { rows },
-            ]),
+            ],
             OUTCOME_MS,
           );
         } catch (error) {
           if (wasSent && !isServerRefusal(error)) {
             block();
-            if (isSame()) toast(say(UNCERTAIN), OUTCOME_MS);
+            if (isSame()) toast(UNCERTAIN, OUTCOME_MS);
           } else {
             toast(
               (error instanceof Error && error.message) || say('Could not clear the books. Local records were kept.'),

@@ -1,6 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
-import { say, tell } from '../../core/phrases.ts';
+import { tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -51,7 +51,7 @@ export function installSessionTaken({ page }: Platform): void {
       forget();
       if (shellOwnsPage()) shell?.autoUpload?.();
     } catch (error) {
-      toast(say(error instanceof Error ? error.message : String(error)), 'warn');
+      toast(error instanceof Error ? error.message : String(error), 'warn');
     } finally {
       done();
     }

@@ -104,12 +104,12 @@ async function syncAndTell(
     const sent = operationsPushed + older.synced;
     const refused = operationsFailed + older.failed;
     const received = rowsApplied + older.updated;
-    if (sent > 0) ui.toast(say(['Synced {count} operations', { count: sent }]));
+    if (sent > 0) ui.toast(['Synced {count} operations', { count: sent }]);
     if (refused > 0) {
       const message = '{count} operations were not accepted. They stay on this device.';
-      ui.toast(say([message, { count: refused }]), 'warn');
-    } else if (received > 0) ui.toast(say(['Downloaded {count} updates', { count: received }]));
-    else if (sent === 0) ui.toast(say(nothingNew));
+      ui.toast([message, { count: refused }], 'warn');
+    } else if (received > 0) ui.toast(['Downloaded {count} updates', { count: received }]);
+    else if (sent === 0) ui.toast(nothingNew);
   } catch (error) {
     ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
   }

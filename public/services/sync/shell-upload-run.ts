@@ -20,7 +20,7 @@ interface RunNeeds {
   persistNow(current?: () => boolean): Promise<boolean>;
   syncBuckets(): SyncBuckets;
   syncUI(): void;
-  toast(message: string): void;
+  toast(phrase: Phrase): void;
   v6Reasons(result: OutboxDrainResult): string[];
 }
 
@@ -145,7 +145,7 @@ function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary:
     told.add(op_id);
   }
   const [first] = refused;
-  if (first) needs.toast(say(refusedByServer(refused.length, nameOf(first.entry), first.reason)));
+  if (first) needs.toast(refusedByServer(refused.length, nameOf(first.entry), first.reason));
   if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
   persist();
   syncUI();
@@ -209,5 +209,5 @@ function undelete({ D, acctOf, toast }: RunNeeds, deletion: AccountDeletion, at:
   if (!deletion.was || acctOf(deletion.c)) return;
   D.accounts.push(deletion.was);
   const account = `${deletion.c} ${deletion.was.n}`;
-  toast(say([NOT_DELETED, { account, reason: say(reason ?? 'no reason given') }]));
+  toast([NOT_DELETED, { account, reason: say(reason ?? 'no reason given') }]);
 }

@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import { type Phrase, say, tell } from '../../core/phrases.ts';
+import { type Phrase, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -142,7 +142,7 @@ export async function announceSave(
   }
   if (!card.active()) return;
   notifySettingsSave(page, 'saved', values, notice);
-  toast(say('Saved successfully.'));
+  toast('Saved successfully.');
 }
 
 /** The server found fault with the request itself: only then can it be corrected, and is another one. */

@@ -1,4 +1,4 @@
-import { tell } from '../../../core/phrases.ts';
+import { type Phrase, tell } from '../../../core/phrases.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 import { formControls, reasonOf } from '../form-controls.ts';
@@ -14,7 +14,7 @@ export interface BookLockFunctions {
   /** Nothing of the books may be kept in this browser beyond the open page. */
   bookSessionOnly(): boolean;
   /** A toast that stays longer. */
-  notice(message: string): void;
+  notice(phrase: Phrase): void;
   offerBookPin(): void;
 }
 
@@ -49,7 +49,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
   const bookLocked = () => lock()?.locked() ?? false;
   const isOpenWithPin = () => lock()?.status().mode === 'pin' && !bookLocked();
   const bookSessionOnly = () => lock()?.persistAllowed() === false;
-  const notice = (message: string) => shell.toast(message, NOTICE_MS);
+  const notice = (phrase: Phrase) => shell.toast(phrase, NOTICE_MS);
 
   function lockUI(): void {
     const mode = lock()?.status().mode ?? 'none';

@@ -78,7 +78,7 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     if (!preview) return;
     const { label, note, total, synced, unsent } = preview;
     const name = say(label);
-    if (total === 0) return toast(say(['No {name} on this device', { name: name.toLowerCase() }]));
+    if (total === 0) return toast(['No {name} on this device', { name: name.toLowerCase() }]);
     const message = [
       say(['Remove {total} {note} from this device?', { total, note: say(note) }]),
       synced > 0 &&
@@ -103,7 +103,7 @@ export function installClearLists(shell: Shell): ClearListFunctions {
       removed,
       ...(synced > 0 ? [['· {synced} will return on the next sync', { synced }] as const] : []),
     );
-    toast(say(['{name} cleared on this device', { name }]));
+    toast(['{name} cleared on this device', { name }]);
   }
 
   /** A limit of zero is none. */
@@ -116,7 +116,7 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     if (kind !== 'customers' && kind !== 'suppliers') return;
     const parties = D[kind].filter(({ arch }) => !arch);
     if (parties.length === 0) {
-      return toast(say(`No ${kind} on this device to download`));
+      return toast(`No ${kind} on this device to download`);
     }
     const rows = parties.map((party) => [
       party.n,
@@ -128,12 +128,10 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     ]);
     const text = shell.toCSV(TEMPLATES[kind]?.columns ?? [], rows);
     if (!(await shell.saveFile(`${kind}-${shell.stamp()}.csv`, text, 'text/csv;charset=utf-8'))) return;
-    toast(
-      say([
-        `{count} ${kind} downloaded. Opening balances are left blank, so importing the file back changes details only.`,
-        { count: rows.length },
-      ]),
-    );
+    toast([
+      `{count} ${kind} downloaded. Opening balances are left blank, so importing the file back changes details only.`,
+      { count: rows.length },
+    ]);
   }
 
   for (const button of $$('[data-cur]')) {

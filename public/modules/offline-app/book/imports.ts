@@ -1,5 +1,4 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
-import { say } from '../../../core/phrases.ts';
 import { parseCSV } from '../../../services/files/shell-csv.ts';
 import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
@@ -81,21 +80,21 @@ export function installImports(shell: Shell): ImportFunctions {
 
   async function importFile(kind: string, file: File): Promise<void> {
     const bytes = await file.arrayBuffer().catch(() => null);
-    if (!bytes) return toast(say('Could not read that file'));
+    if (!bytes) return toast('Could not read that file');
     let text: string;
     let rows: string[][];
     try {
       text = textOf(bytes);
       rows = parseCSV(text);
     } catch (error) {
-      return toast(say(reasonOf(error, '')), 8_000);
+      return toast(reasonOf(error, ''), 8_000);
     }
     const isReviewed = kind !== 'opening' && rows.length > 1;
     const review = isReviewed
       ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows)
       : { dayOrder: undefined };
-    if (!review) return toast(say(CANCELLED));
-    toast(say('Checking and importing…'));
+    if (!review) return toast(CANCELLED);
+    toast('Checking and importing…');
     await importCSV(kind, text, review);
   }
 

@@ -77,7 +77,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     if (!key || !report) {
       const none: Phrase =
         key === null ? 'This report has no figures to export yet — sign in and sync first' : 'Open a report first';
-      toast(say(none));
+      toast(none);
       return null;
     }
     const figures = JSON.stringify(report);
@@ -103,7 +103,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     } catch (error) {
       if (seen.isCurrent()) toast(reasonOf(error, say('unknown error')));
       else if (seen.isShown()) {
-        toast(say('The figures changed while this was being prepared. Check the report and try again.'));
+        toast('The figures changed while this was being prepared. Check the report and try again.');
       }
       return false;
     } finally {

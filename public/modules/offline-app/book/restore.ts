@@ -1,5 +1,5 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
-import { say, tell } from '../../../core/phrases.ts';
+import { tell } from '../../../core/phrases.ts';
 import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
 import type { DailyState } from '../../../services/imports/shell-import-all-data.ts';
 import { listen } from '../../../shared/events.ts';
@@ -93,7 +93,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
 
     backupSession() {
       const context = workingOnline(shell);
-      if (!context) shell.toast(say('Connect and sign in to this business for a verified backup'));
+      if (!context) shell.toast('Connect and sign in to this business for a verified backup');
       return context;
     },
 

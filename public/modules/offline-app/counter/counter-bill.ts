@@ -62,13 +62,13 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       const lines = proposed(code, wanted);
       const refusal = counterCartChangeRefusal(lines);
       if (refusal) {
-        shell.toast(say(refusal));
+        shell.toast(refusal);
         return;
       }
       COUNTER_STATE.cart = lines;
       lastChanged = code;
     } catch {
-      shell.toast(say(NO_STOCK));
+      shell.toast(NO_STOCK);
       return;
     }
     callIfThere('hideCounterSaleDone');
@@ -76,8 +76,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     shell.recordCounterUndo(label, before);
   }
 
-  const onlyInStock = (stock: bigint) =>
-    shell.toast(say(['Only {quantity} in stock', { quantity: quantityText(stock) }]));
+  const onlyInStock = (stock: bigint) => shell.toast(['Only {quantity} in stock', { quantity: quantityText(stock) }]);
 
   function counterCartChangeRefusal(cart: readonly CounterLine[]): string | null {
     const typed = callIfThere('counterDiscountRefusal');

@@ -46,7 +46,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   function refuse(phrase: Phrase): false {
     const warnings = $('#posPayWarn');
     if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
-    else toast(say(phrase));
+    else toast(phrase);
     return false;
   }
   const refusePosting = (reason: string) => refuse(['Sale was not posted: {reason}', { reason }]);
@@ -92,7 +92,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       const credit = shell.posCreditState(totalMinor);
       const refusal = posMoney.refusal(credit, shell.isCounterRole());
       if (refusal) return refuse(refusal);
-      if (credit.over) toast(say(OVER_LIMIT));
+      if (credit.over) toast(OVER_LIMIT);
       return true;
     } catch (error) {
       return refuse(reasonOf(error, 'Customer credit evidence is unavailable'));

@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
 import { type HeldBill, nextBill } from '../../../shared/counter-state.ts';
@@ -82,7 +81,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     const text = isSold
       ? 'The last sale was saved before this page closed. The search at the top finds it.'
       : 'This page closed before the last sale was saved: nothing was sold. The bill is on hold; press Recall held.';
-    shell.toast(say(text), ENDED_MS);
+    shell.toast(text, ENDED_MS);
     const run = () => {
       shell.go(isSold ? 'invoices' : 'pos');
       if (isSold) $(`#${ENDED}`)?.remove();
@@ -145,20 +144,20 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   function holdBill(): void {
     const refusal = callIfThere('counterDiscountRefusal') || callIfThere('counterPaymentRefusal');
     if (refusal || bill.cart.length === 0) {
-      shell.toast(say(refusal || 'Nothing to hold'));
+      shell.toast(refusal || 'Nothing to hold');
       return;
     }
     park();
     shell.posAll();
     // On a phone the goods for the next customer are far above the button.
     $('#posQ')?.focus();
-    shell.toast(say(['Bill held · {count} on hold', { count: bill.held.length }]));
+    shell.toast(['Bill held · {count} on hold', { count: bill.held.length }]);
   }
 
   function recallBill(): void {
     const last = bill.held.at(-1);
     if (!last || bill.cart.length > 0) {
-      shell.toast(say(last ? 'Hold or clear the current bill before recalling another.' : 'No held bills'));
+      shell.toast(last ? 'Hold or clear the current bill before recalling another.' : 'No held bills');
       return;
     }
     const pay = last.cmode === 'credit' ? last.pay : 'cash';
@@ -170,7 +169,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     // Its change is another customer's.
     callIfThere('hideCounterSaleDone');
     shell.posAll();
-    shell.toast(say('Held bill recalled'));
+    shell.toast('Held bill recalled');
   }
 
   for (const button of ['#posHoldBtn', '#posHold2', '#posRecall']) {

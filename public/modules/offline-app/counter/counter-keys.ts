@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
@@ -53,8 +52,8 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
       bill.q = text;
     }
     search?.select();
-    if (!item) shell.toast(say(String(exact)));
-    else if (!isInStock(item)) shell.toast(say(['{item} has no more stock available.', { item: item.n }]));
+    if (!item) shell.toast(String(exact));
+    else if (!isInStock(item)) shell.toast(['{item} has no more stock available.', { item: item.n }]);
   }
 
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */

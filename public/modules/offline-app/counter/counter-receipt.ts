@@ -90,7 +90,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   async function counterReceipt(action: ReceiptAction): Promise<void> {
     const receipt = counterSaleDone;
     if (!receipt) {
-      shell.toast(say('This receipt is no longer available. Open the sale from Sales to print it.'));
+      shell.toast('This receipt is no longer available. Open the sale from Sales to print it.');
       return;
     }
     try {
@@ -99,7 +99,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
         throw new Error(say('Printing is unavailable on this screen'));
       }
     } catch (error) {
-      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+      shell.toast(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]);
     }
   }
 

@@ -114,7 +114,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
 
     counterSaleLost({ no }) {
       shell.forgetBillOfSale();
-      shell.toast(say([LOST, { number: no }]), LOST_MS);
+      shell.toast([LOST, { number: no }], LOST_MS);
     },
   };
 

@@ -1,4 +1,4 @@
-import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader } from '../../../services/till/shell-pos-scanner.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
@@ -124,7 +124,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
       return false;
     }
     shell.closeSheets();
-    shell.toast(say(['Added {item} to the bill', { item: item.n }]));
+    shell.toast(['Added {item} to the bill', { item: item.n }]);
     return true;
   }
 

@@ -93,7 +93,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     if (total === undefined || !key) return;
     const isOther = bill.cart.length > 0 && told?.bill === key && told.total !== total;
     told = { bill: key, total };
-    if (isOther) shell.toast(say([OTHER_TOTAL, { total: shell.posMoney(total) }]));
+    if (isOther) shell.toast([OTHER_TOTAL, { total: shell.posMoney(total) }]);
   }
 
   function posPay(): void {
@@ -225,7 +225,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     posAll();
     shell.recordCounterUndo(say('Clear bill'), before);
     if (page && !bill.saleReview) globalThis.ZarlenDismissal?.markClean(page);
-    shell.toast(say('Bill cleared'));
+    shell.toast('Bill cleared');
   });
 
   grid?.addEventListener('scroll', () => {

@@ -64,7 +64,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
   select.addEventListener('change', () => {
     const isKept = setTillLocation(select.value || null);
     const problem = 'The till location could not be saved on this device. Free storage and choose it again.';
-    shell.toast(say(isKept ? 'Till location saved' : problem));
+    shell.toast(isKept ? 'Till location saved' : problem);
     select.value = tillLocation() ?? '';
     shell.callIfThere('refreshCounterStock');
   });

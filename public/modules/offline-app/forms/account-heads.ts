@@ -1,4 +1,4 @@
-import { type Phrase, say } from '../../../core/phrases.ts';
+import type { Phrase } from '../../../core/phrases.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { AccountClass, AccountHead, StoredDecimal } from '../../../shared/shell-records.ts';
@@ -49,7 +49,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   }
 
   function refuse(problem: Phrase): false {
-    shell.toast(say(problem));
+    shell.toast(problem);
     return false;
   }
 

@@ -87,7 +87,7 @@ export function installDirectorForms(shell: Shell): object {
   const isConnected = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
 
   function refuse(problem: Phrase): false {
-    shell.toast(say(problem));
+    shell.toast(problem);
     return false;
   }
 
@@ -100,7 +100,7 @@ export function installDirectorForms(shell: Shell): object {
       state.directorSettings = { ...state.directorSettings, ...values };
       shell.callIfThere('renderDirectorView', true);
     }
-    shell.toast(say(isSaved ? saved : failed));
+    shell.toast(isSaved ? saved : failed);
   }
 
   // Targets

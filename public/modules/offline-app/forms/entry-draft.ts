@@ -133,7 +133,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   function resumeEntry({ kind, edited, fields }: EntryDraft): void {
     const record = edited && recordOf(edited);
     if (edited && !record) {
-      shell.toast(say('That record is no longer here'));
+      shell.toast('That record is no longer here');
       return;
     }
     shell.openForm(kind, record);

@@ -83,7 +83,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const owner = saveFn;
     if (!owner || !body || !button || button.disabled) return;
     // Nothing would keep it.
-    if (callIfThere('bookIsOpen') === false) return shell.toast(say('The books are not open yet. Your draft is kept.'));
+    if (callIfThere('bookIsOpen') === false) return shell.toast('The books are not open yet. Your draft is kept.');
     button.disabled = true;
     callIfThere('restartFormUndo');
     const controls = $$<Control>(CONTROLS, body).map((control) => ({ control, disabled: control.disabled }));
@@ -165,7 +165,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     }
 
     setLoading(true);
-    shell.toast(say('Opening the product form…'));
+    shell.toast('Opening the product form…');
     try {
       const editor: ProductEditor = await shell.loadProductEditor();
       if (!isOwned()) return;
@@ -185,7 +185,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
       const list = D[EDITED_LISTS[kind as keyof typeof EDITED_LISTS]];
       const record = list.findLast(({ c }) => String(c) === code);
       if (!record) {
-        shell.toast(say('That record is no longer here'));
+        shell.toast('That record is no longer here');
         return;
       }
       shell.closeSheets();

@@ -1,4 +1,4 @@
-import { type Phrase, say } from '../../../core/phrases.ts';
+import type { Phrase } from '../../../core/phrases.ts';
 import type { Shell } from '../context.ts';
 import { drawInTurn } from '../renders.ts';
 
@@ -26,6 +26,6 @@ export function finishSave(shell: Shell, { renders = [], message, page, added }:
     // The form may have been opened from the account's drawer, which would go on covering the page.
     else shell.callIfThere('drawers', false, false);
   }
-  if (message) shell.toast(say(message));
+  if (message) shell.toast(message);
   return true;
 }

@@ -116,12 +116,12 @@ export function installItemValuation(shell: Shell): object {
     const filled = unvalued.filter(({ cost }) => typed(cost) !== '');
     const costs = filled.map(({ item, cost }) => ({ item, minor: read(cost, true) }));
     if (costs.some(({ minor }) => minor === null)) {
-      shell.toast(say(['A cost must be an exact amount greater than zero in {currency}', { currency: S.cur }]));
+      shell.toast(['A cost must be an exact amount greater than zero in {currency}', { currency: S.cur }]);
       return false;
     }
     const count = costs.length;
     if (count === 0) {
-      shell.toast(say('Enter a cost or a stock value for at least one item'));
+      shell.toast('Enter a cost or a stock value for at least one item');
       return false;
     }
     // Not an edit of the item: the server may have it already, and only waits for its opening stock.

@@ -276,7 +276,7 @@ export function installReceiveStock(shell: Shell): object {
     if (!owner.holds()) return false;
     if (!answer.ok) {
       if (isInBook(id)) unconfirmed = { id, terms };
-      shell.toast(say(['Purchase was not posted: {reason}', { reason: shell.refusalText(answer.reason) }]));
+      shell.toast(['Purchase was not posted: {reason}', { reason: shell.refusalText(answer.reason) }]);
       return false;
     }
     if (unconfirmed?.id === id) unconfirmed = undefined;
@@ -397,7 +397,7 @@ export function installReceiveStock(shell: Shell): object {
     save({ supplier, item, quantity, price, priceMode, rate, claimedTax }) {
       const problem = taxProblem(item);
       if (problem) {
-        shell.toast(say(problemPhrase(problem)));
+        shell.toast(problemPhrase(problem));
         return false;
       }
       if (isTaxInPrice(item, rate)) return refuseField(shell, 'rate', TAX_IN_PRICE);

@@ -1,5 +1,5 @@
 import { html } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup } from '../../../core/phrases.ts';
 import type { Shell } from '../context.ts';
 
 /** Documents that are entered elsewhere: whoever asks for them here is told where. */
@@ -12,7 +12,7 @@ export function installRedirectForms(shell: Shell): object {
     body: () => html`<p>${inMarkup('An invoice has to record the goods or services sold, not only a total. A total on its own cannot be reconciled to stock or revenue, and it can never reach the server.')}</p>
       <p>${inMarkup('Ring the sale up at Counter — it takes the same customer and produces an invoice with its lines, its cost of sale and its tax rate.')}</p>`,
     init: () => () => {
-      shell.toast(say('An invoice needs at least one line — ring it up at the Counter'));
+      shell.toast('An invoice needs at least one line — ring it up at the Counter');
       return false;
     },
   };

@@ -93,7 +93,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   /** Null after the person was told what is wrong. */
   function requestOf(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): NewDocument | null {
     const refuse = (problem: Phrase) => {
-      shell.toast(say(problem));
+      shell.toast(problem);
       return null;
     };
     if (!isOnServer(sale)) return refuse('Return was not posted: the sale has not reached the server yet');
@@ -213,7 +213,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       const save = form?.init();
       if (!sale || !save) {
         return () => {
-          shell.toast(say(CHOOSE));
+          shell.toast(CHOOSE);
           return false;
         };
       }

@@ -106,7 +106,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
   }
 
   function refuse(problem: Phrase): null {
-    shell.toast(say(problem));
+    shell.toast(problem);
     return null;
   }
 

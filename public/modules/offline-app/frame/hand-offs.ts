@@ -42,7 +42,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     HAND_OFF_STATE.pendingSaleCustomer = null;
     if (![...customers.options].some(({ value }) => value === pending.id)) {
       const sentence = 'This customer is not in the online sale form yet. Sync the customer and try again.';
-      shell.toast(shell.syncWord(sentence));
+      shell.toast(sentence);
       return;
     }
     customers.value = pending.id;

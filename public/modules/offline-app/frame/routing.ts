@@ -56,7 +56,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
     const goAgain = () => go(asked, push, routeHash);
     if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain)) return;
     if (!mayOpen(id)) {
-      shell.toast(shell.syncWord('This screen is not available for your role'));
+      shell.toast('This screen is not available for your role');
       return;
     }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');

@@ -104,7 +104,7 @@ export function installSearch(shell: Shell): SearchFunctions {
       });
     } catch (error) {
       if (!owner.holds()) return;
-      shell.toast(say(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]));
+      shell.toast(['Receipt unavailable: {reason}', { reason: reasonOf(error, say('it could not be prepared')) }]);
     }
   }
 
@@ -139,7 +139,7 @@ export function installSearch(shell: Shell): SearchFunctions {
       if (!navigation) throw new Error(CANNOT_OPEN);
       navigation.open(row);
     } catch (error) {
-      shell.toast(shell.syncWord(reasonOf(error, CANNOT_OPEN)));
+      shell.toast(reasonOf(error, CANNOT_OPEN));
     }
   }
 

@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
 import { CASH_ACCOUNT_CODES } from '../book/chart.ts';
@@ -53,7 +52,7 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       // By then the device book has also taken over what the server posted.
       platform.timers.after(WARN_AFTER_MS, () => {
         const accounts = isOwned() ? newlyBelowZero() : [];
-        if (accounts.length > 0) shell.toast(say([BELOW, { accounts: accounts.join(', ') }]));
+        if (accounts.length > 0) shell.toast([BELOW, { accounts: accounts.join(', ') }]);
       });
     },
   };

@@ -76,7 +76,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         return money().format(minor, currency);
       },
       refresh: () => shell.pullNow(),
-      notify: (message) => shell.toast(say(message)),
+      notify: (message) => shell.toast(message),
       postLocal: (spec) => postHere(form, spec),
       onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
     });

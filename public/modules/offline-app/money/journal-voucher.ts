@@ -237,12 +237,12 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
         const name = offered.get(moved.ac) ?? moved.ac;
         moved.ac = '';
         drawRows();
-        shell.toast(say(['"{name}" has changed in the chart of accounts. Choose the account again.', { name }]));
+        shell.toast(['"{name}" has changed in the chart of accounts. Choose the account again.', { name }]);
         return false;
       }
       const built = jvBuildLines(JV_DRAFT, ground);
       if ('error' in built) {
-        shell.toast(say(built.error));
+        shell.toast(built.error);
         return false;
       }
       // The books are kept in English, whatever the screen speaks.

@@ -1,6 +1,6 @@
 import { DEFAULT_CHART, SystemAccount } from '../../../../packages/accounting-core/chart.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import {
   accountField,
   type Choice,
@@ -347,7 +347,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
           { ...jvBlankLine(), ac: credit.c, cr: amount },
         ]);
         if ('error' in built) {
-          shell.toast(say(built.error));
+          shell.toast(built.error);
           return false;
         }
         const spec = {

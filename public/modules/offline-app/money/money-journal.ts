@@ -1,5 +1,5 @@
 import { html } from '../../../core/markup.ts';
-import { say, tell } from '../../../core/phrases.ts';
+import { tell } from '../../../core/phrases.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { leads } from '../../../shared/roles.ts';
@@ -64,7 +64,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     if (!wanted) return;
     const refusal = refusalNow();
     if (refusal) {
-      toast(say(refusal));
+      toast(refusal);
       return;
     }
     const heads = shell.uniqueAccounts();
@@ -74,7 +74,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     );
     shell.closeSheets();
     if (sources.length === 0 || others.length === 0) {
-      toast(say(`Add the required cash and ${wanted.class} accounts to your chart first`));
+      toast(`Add the required cash and ${wanted.class} accounts to your chart first`);
       return;
     }
     movement = wanted;

@@ -188,7 +188,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     try {
       balance = shell.accountNaturalMinor(code);
     } catch {
-      shell.toast(say(NO_BALANCE[moneyKind]));
+      shell.toast(NO_BALANCE[moneyKind]);
       return false;
     }
     const payment = [code, amount.minor, date, party.c].join('|');
@@ -196,7 +196,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       shortfall = payment;
       // The marks keep a minus before its figure in Urdu.
       const held = `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
-      shell.toast(say([SHORT[moneyKind], { balance: held }]));
+      shell.toast([SHORT[moneyKind], { balance: held }]);
       return false;
     }
     shortfall = '';
@@ -229,7 +229,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       const { ok, id, reason } = await shell.writeThroughPaymentDurable(payment, party, isOwned);
       if (!isOwned()) return undefined;
       if (ok && id) return id;
-      shell.toast(say(['Payment was not posted: {reason}', { reason: shell.refusalText(reason) }]));
+      shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText(reason) }]);
       return undefined;
     } catch (error) {
       if (!isOwned()) return undefined;
@@ -255,7 +255,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     await shell.sendFirst(party);
     if (!isOwned()) return false;
     if (isOnServer(party) && !isInDeviceBook(party.uid)) {
-      shell.toast(say(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]));
+      shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]);
       return false;
     }
     const payment = draftOf(kind, entered);

@@ -273,7 +273,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
 
   function open(): void {
     if (!keepsBooks(shell.dailyRole())) {
-      shell.toast(say('Your role cannot post entries'));
+      shell.toast('Your role cannot post entries');
       return;
     }
     shell.closeSheets();

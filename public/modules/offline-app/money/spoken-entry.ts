@@ -102,7 +102,7 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
       await shell.uploadNow();
       await shell.pullNow();
       if (!isCurrent()) return;
-      shell.toast(say([`${CLASS_NAMES[head.k]} account {code} {name} added`, { code: head.c, name }]));
+      shell.toast([`${CLASS_NAMES[head.k]} account {code} {name} added`, { code: head.c, name }]);
       refill();
     } catch (error) {
       if (!isCurrent()) return;

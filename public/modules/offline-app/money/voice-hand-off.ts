@@ -147,7 +147,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
           manual: reviewSharedCommand,
         });
       } else {
-        shell.toast(say('AI Entry is unavailable in this build'));
+        shell.toast('AI Entry is unavailable in this build');
       }
       return () => false;
     },

@@ -40,12 +40,12 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   function pushNow(): void {
     const { pending, held } = shell.queueSnapshot();
     if (pending === null) {
-      shell.toast(say('Device queue unavailable. Check local storage before uploading.'));
+      shell.toast('Device queue unavailable. Check local storage before uploading.');
     } else if (pending === 0) {
       if (held) shell.go('sync');
-      shell.toast(say(held ? needsReview(held) : 'Nothing to upload'));
+      shell.toast(held ? needsReview(held) : 'Nothing to upload');
     } else if (!S.online) {
-      shell.toast(say('You are offline — reconnect to upload'));
+      shell.toast('You are offline — reconnect to upload');
     } else {
       askReconnect();
     }
@@ -86,7 +86,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
       const isElsewhere = left.tenantId !== activeTenant();
       if (isElsewhere && left.count !== 0) {
         show('');
-        shell.notice(say(leftBehind(left.name, shell.bookSessionOnly())));
+        shell.notice(leftBehind(left.name, shell.bookSessionOnly()));
       } else {
         // The sign-in lets the device book sync, which may have sent them first.
         const sent = (unsent ?? 0) - (countUnsent() ?? unsent ?? 0);
@@ -148,10 +148,10 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
     show('');
     shell.closeSheets();
     const business = shopName || say('your business');
-    if (count === 1) shell.toast(say(['1 record uploaded to {business}', { business }]));
-    else if (count > 0) shell.toast(say(['{count} records uploaded to {business}', { count, business }]));
-    else if (shell.PULL_STATE.pullError) shell.toast(say('Nothing to upload. Updates could not be downloaded yet.'));
-    else shell.toast(say('Everything was already up to date'));
+    if (count === 1) shell.toast(['1 record uploaded to {business}', { business }]);
+    else if (count > 0) shell.toast(['{count} records uploaded to {business}', { count, business }]);
+    else if (shell.PULL_STATE.pullError) shell.toast('Nothing to upload. Updates could not be downloaded yet.');
+    else shell.toast('Everything was already up to date');
   }
 
   function tellFailure(error: unknown): void {

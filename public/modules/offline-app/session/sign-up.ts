@@ -1,6 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { busy } from '../../../core/busy-button.ts';
-import { say } from '../../../core/phrases.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
@@ -148,7 +147,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
 
   function enterNewBusiness(): void {
     shell.enterShell();
-    shell.toast(say(['Business "{name}" created · books start at zero', { name: S.tenant }]));
+    shell.toast(['Business "{name}" created · books start at zero', { name: S.tenant }]);
   }
 
   async function saveProfile(uploader: Uploader, profile: object): Promise<boolean> {

@@ -1,5 +1,4 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
-import { say } from '../../../core/phrases.ts';
 import { keptTaxRates, percentOf, stdRuleInForce } from '../../../services/taxes/shell-tax-state.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { send } from '../../../shared/events.ts';
@@ -39,7 +38,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     if (!(percent >= 0 && percent <= 100)) return;
     S.gstUnsent = true;
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
-      shell.toast(say(SENT_LATER));
+      shell.toast(SENT_LATER);
       return;
     }
     posts += 1;
@@ -63,7 +62,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
       await post('STDP', 'exclusive');
     } catch (failure) {
       if (!owner.holds()) return;
-      if (!isTaken(failure)) shell.toast(say([NOT_FOR_PURCHASES, { reason: warn('STDP', failure) }]));
+      if (!isTaken(failure)) shell.toast([NOT_FOR_PURCHASES, { reason: warn('STDP', failure) }]);
     }
     // The till learns of the new rules, and the settings page offers them for review.
     if (owner.holds()) send(shell.platform.page, 'zarlen:tax-rule-reviewed');
@@ -85,10 +84,10 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     }
     const reason = warn('STD', failure);
     if (!definiteRefusal(failure)) {
-      shell.toast(say(SENT_LATER));
+      shell.toast(SENT_LATER);
       return;
     }
-    shell.toast(say(['The tax rate was not changed: {reason}', { reason }]));
+    shell.toast(['The tax rate was not changed: {reason}', { reason }]);
     useRate(S.serverStd ?? S.gst);
   }
 
@@ -108,14 +107,14 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     if (!owner.holds()) return;
     if (!rule) {
       shell.callIfThere('gstUI');
-      shell.toast(say(NOT_SAVED));
+      shell.toast(NOT_SAVED);
       return;
     }
     const rate = percentOf(rule.rate_ppm);
     shell.setServerStd(rate);
     useRate(rate);
     const isAsPicked = rate === picked && (rule.mode === 'exclusive') === S.taxExcl;
-    if (!isAsPicked) shell.toast(say([ALREADY_TAXED, { rate: String(rate) }]));
+    if (!isAsPicked) shell.toast([ALREADY_TAXED, { rate: String(rate) }]);
     shell.learnTaxAfresh();
   }
 

@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
@@ -68,7 +67,7 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     wasTyped = true;
     const isWrong = typedRate() === undefined;
     field.setAttribute('aria-invalid', String(isWrong));
-    if (isWrong) shell.toast(say('Tax rate must be a number between 0 and 100 — left unchanged'));
+    if (isWrong) shell.toast('Tax rate must be a number between 0 and 100 — left unchanged');
   });
   for (const event of ['change', 'blur'] as const) {
     field?.addEventListener(event, () => {

@@ -1,5 +1,4 @@
 import { REFUSED } from '../../../../packages/database/held-operations.ts';
-import { say } from '../../../core/phrases.ts';
 import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -25,7 +24,7 @@ export function installServerRefusals(shell: Shell): Record<string, never> {
     if (!id) return;
     const sale = shell.invByUid(id);
     const reason = operation?.lastError?.slice(REFUSED.length);
-    shell.toast(say(refusedByServer(fresh.length, sale?.ref ?? sale?.no, reason)));
+    shell.toast(refusedByServer(fresh.length, sale?.ref ?? sale?.no, reason));
     // The next sale should know what was decided on another device.
     void shell.callIfThere('learnServerTaxRate');
   });

@@ -69,7 +69,7 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   globalThis.DodevaVyncPresentation?.bindRefresh(syncUI);
   listen(page, 'zarlen:sync-epoch-changed', () => {
     syncUI();
-    shell.toast(say('Server books changed. Sync paused; keep local pending records for recovery.'));
+    shell.toast('Server books changed. Sync paused; keep local pending records for recovery.');
   });
   listen(page, 'zarlen:sync-epoch-restored', syncUI);
 

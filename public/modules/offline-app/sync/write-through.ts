@@ -119,7 +119,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
           onStatus?.(say(['Uploading {count} from the sync engine…', { count: operations.length }]));
           return uploader.pushRaw(operations).catch((error: unknown) => {
             // Every later attempt would end so too, and the sales would be missed in the evening.
-            if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') shell.toast(say(ROLE_LOST));
+            if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') shell.toast(ROLE_LOST);
             throw error;
           });
         });

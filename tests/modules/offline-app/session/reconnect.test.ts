@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Phrase } from '../../../../public/core/phrases.ts';
 import { installSheets } from '../../../../public/modules/offline-app/frame/sheets.ts';
 import { installReconnect } from '../../../../public/modules/offline-app/session/reconnect.ts';
 import { installSecondStep } from '../../../../public/modules/offline-app/session/second-step.ts';
@@ -52,7 +53,7 @@ function openSheet({ pending = 10 as number | null, held = 0, blocked = [] as Bl
     syncUI: vi.fn(),
     go: vi.fn(),
     bookSessionOnly: () => false,
-    notice: (message: string) => shell.toast(message),
+    notice: (phrase: Phrase) => shell.toast(phrase),
   };
   const sections = [installSheets, installSecondStep, installSignIn, installReconnect, () => rest];
   const shell = openShell(shellMarkup(), sections, platform);
