@@ -2,6 +2,7 @@ import { type Phrase, say } from '../../../core/phrases.ts';
 import { type DocumentLease, documentLease } from '../../../services/document-delivery.ts';
 import { fileWords, printableReport, type ReportOwner, reportCSV } from '../../../services/files/shell-exports.ts';
 import type { SaveFile } from '../../../services/files/shell-save-file.ts';
+import { type DocumentIssue, issueDocument } from '../../../services/papers/issue-document.ts';
 import type { DocumentAction } from '../../../services/report-document-access.ts';
 import type { DrawnReport, ReportState } from '../../../shared/drawn-report.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
@@ -87,18 +88,23 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     return { key, report, lease, isShown, isCurrent };
   }
 
-  async function withReport(
-    actions: readonly DocumentAction[],
-    write: (seen: SeenReport, check: () => void) => unknown,
+  async function issueReport<Prepared>(
+    as: DocumentIssue<Prepared, unknown>['as'],
+    prepare: (report: DrawnReport) => Prepared | Promise<Prepared>,
+    issue: (prepared: Prepared, report: DrawnReport) => unknown,
   ): Promise<boolean> {
     if (isPending) return false;
     const seen = seenReport();
     if (!seen) return false;
     isPending = true;
     try {
-      const check = await authorizeShellReport(seen.key, actions, seen.isCurrent);
-      check();
-      await write(seen, check);
+      const { key, report, isCurrent } = seen;
+      await issueDocument({
+        as,
+        authorize: (actions) => authorizeShellReport(key, actions, isCurrent),
+        prepare: () => prepare(report),
+        issue: (prepared) => issue(prepared, report),
+      });
       return true;
     } catch (error) {
       if (seen.isCurrent()) toast(reasonOf(error, say('unknown error')));
@@ -112,29 +118,29 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportReportCSV(): Promise<void> {
-    await withReport(['export'], ({ report }) => saveFile(nameOf(report.n, 'csv'), reportCSV(report, owner()), CSV));
+    await issueReport(
+      'file',
+      (report) => reportCSV(report, owner()),
+      (content, { n }) => saveFile(nameOf(n, 'csv'), content, CSV),
+    );
   }
 
   async function exportReportPrintable(): Promise<void> {
-    if (isPending || !S.curRep || !REPORT_STATE.R?.[S.curRep]) return void (await withReport([], () => {}));
+    if (isPending || !seenReport()) return;
     // Only a press may open a tab, and the answer about the rights comes too late for that.
     const tab = platform.phone?.files ? null : globalThis.open('', '_blank');
-    const isWritten = await withReport(['print', 'export'], ({ report }, check) => {
-      const content = printableReport(report, owner());
-      if (!tab) return saveFile(nameOf(report.n, 'html'), content, 'text/html;charset=utf-8');
-      tab.document.write(content);
-      tab.document.close();
-      platform.timers.after(PRINT_AFTER_MS, () => {
-        try {
-          check();
-          tab.print();
-        } catch (error) {
-          tab.close();
-          toast(reasonOf(error, say('unknown error')));
-        }
-      });
-    });
-    if (!isWritten) tab?.close();
+    const isIssued = await issueReport(
+      'print',
+      async (report) => {
+        const content = printableReport(report, owner());
+        tab?.document.write(content);
+        tab?.document.close();
+        if (tab) await platform.timers.wait(PRINT_AFTER_MS);
+        return content;
+      },
+      (content, { n }) => (tab ? tab.print() : saveFile(nameOf(n, 'html'), content, 'text/html;charset=utf-8')),
+    );
+    if (!isIssued) tab?.close();
   }
 
   async function exportLedger(button: HTMLButtonElement): Promise<void> {
@@ -145,12 +151,15 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
       lease() && table.isConnected && table.innerHTML === figures && S.ledKey === key && isPageShown('ledger');
     button.disabled = true;
     try {
-      const check = await authorizeShellReport('gl', ['export'], isCurrent);
-      check();
-      const rows = shell
-        .$$<HTMLTableRowElement>('tbody tr', table)
-        .map(({ cells }) => [...cells].map((cell) => cell.textContent.trim()));
-      await saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV);
+      await issueDocument({
+        as: 'file',
+        authorize: (actions) => authorizeShellReport('gl', actions, isCurrent),
+        prepare: () =>
+          shell
+            .$$<HTMLTableRowElement>('tbody tr', table)
+            .map(({ cells }) => [...cells].map((cell) => cell.textContent.trim())),
+        issue: (rows) => saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV),
+      });
     } catch (error) {
       toast(reasonOf(error, say('unknown error')));
     } finally {
