@@ -103,6 +103,12 @@ export function taxLocationOn<Row extends TaxLocationRow>(locations: Rows<Row>, 
   );
 }
 
+/** Whether a rate holds on a day: its last day belongs to it. A withholding rule ends before the day that it names. */
+export const coversDay = (
+  { valid_from, valid_to }: Pick<TaxRateRow, 'valid_from' | 'valid_to'>,
+  day: string,
+): boolean => valid_from <= day && (!valid_to || valid_to >= day);
+
 /** The rules of a code that cover the day. A rule from before the location in force is none of it. */
 export function taxRulesOn(
   rates: Rows<TaxRateRow>,
@@ -112,11 +118,8 @@ export function taxRulesOn(
 ): TaxRateRow[] {
   if (!Array.isArray(rates)) return [];
   return rates.filter(
-    ({ tax_code, valid_from, valid_to }: TaxRateRow) =>
-      tax_code === code &&
-      valid_from <= date &&
-      (!valid_to || valid_to >= date) &&
-      (!location || valid_from >= location.effective_from),
+    (rate: TaxRateRow) =>
+      rate.tax_code === code && coversDay(rate, date) && (!location || rate.valid_from >= location.effective_from),
   );
 }
 

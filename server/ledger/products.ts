@@ -103,7 +103,7 @@ export function productHistory({ book, tenant }: LedgerCall, id: string) {
   });
 }
 
-/** The screens read amounts and quantities under two names, the exact one first. */
+/** The screens read some of it under two names, the exact one first. */
 function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unknown) => string) {
   const purchase_price = money(row.cost_price_minor);
   const selling_price = money(row.selling_price_minor);
@@ -126,6 +126,7 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     selling_price,
     selling_price_exact: selling_price,
     track_stock: row.track_stock === 1,
+    trackStock: row.track_stock === 1,
     costing_method: row.costing_method,
     negative_stock: row.negative_stock,
     min_stock,

@@ -1,3 +1,4 @@
+import { coversDay } from '../../packages/accounting-core/tax-review.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
 import { refuse } from '../http/refusal.ts';
@@ -16,10 +17,7 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase)
   const rulesOn =
     (day: string): TaxRules =>
     (code) => {
-      const waits = waiting.some(
-        ({ tax_code, valid_from, valid_to }) =>
-          tax_code === code && valid_from <= day && (valid_to === null || valid_to >= day),
-      );
+      const waits = waiting.some((rate) => rate.tax_code === code && coversDay(rate, day));
       if (waits) refuse(422, 'TAX_RULE_REVIEW_REQUIRED', `Record the review of the ${code} tax rule, then try again.`);
       return taxRuleOn(call, code, day);
     };

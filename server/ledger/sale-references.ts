@@ -1,3 +1,4 @@
+import { coversDay } from '../../packages/accounting-core/tax-review.ts';
 import type { SaleReferences } from '../../packages/database/offline/sale-references.ts';
 import { checkReviewedTax } from '../../packages/database/offline/sale-tax-rules.ts';
 import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
@@ -55,7 +56,7 @@ function taxAsOf(call: LedgerCall, day: string): ReturnType<SaleReferences['taxC
   return {
     tenantId: call.tenant.id,
     rates: taxRates(call)
-      .filter(({ valid_from, valid_to }) => valid_from <= day && (valid_to ?? day) >= day)
+      .filter((rate) => coversDay(rate, day))
       .map((rate) => ({ ...rate, valid_to: null })),
     location: { history: taxLocations(call).filter(({ effective_from }) => effective_from <= day) },
   };

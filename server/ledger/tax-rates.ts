@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type TaxRateRow, taxLocationOn } from '../../packages/accounting-core/tax-review.ts';
+import { coversDay, type TaxRateRow, taxLocationOn } from '../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
@@ -203,9 +203,7 @@ function digestOf(row: SqlRow, { valid_to: _, ...terms }: Readonly<Record<string
 
 /** What a code comes to on a day; nothing where no rate covers it: such documents declare their own. */
 export function taxRateOn(call: LedgerCall, code: string, date: string): number | undefined {
-  const rate = taxRates(call).find(
-    ({ tax_code, valid_from, valid_to }) => tax_code === code && valid_from <= date && (valid_to ?? FOREVER) >= date,
-  );
+  const rate = taxRates(call).find((one) => one.tax_code === code && coversDay(one, date));
   return rate && Number(rate.rate_ppm);
 }
 

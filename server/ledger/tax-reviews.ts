@@ -1,3 +1,4 @@
+import { coversDay } from '../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlValue } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
@@ -10,9 +11,7 @@ import { reviewedRates } from './tax-rates.ts';
 
 /** The rules that cover a day, with the terms that a review is about. */
 export function listTaxReviews(call: Call, date: string, { limit, offset }: { limit: number; offset: number }) {
-  const covering = reviewedRates(call).filter(
-    ({ rate }) => rate.valid_from <= date && (rate.valid_to === null || rate.valid_to >= date),
-  );
+  const covering = reviewedRates(call).filter(({ rate }) => coversDay(rate, date));
   const end = offset + limit;
   return {
     date,

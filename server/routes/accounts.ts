@@ -91,6 +91,7 @@ export default defineRoutes(
 
 const ROLES = new Map(DEFAULT_CHART.map(({ code, role }) => [code, role]));
 
+/** The screens read some of it under either name. */
 const tellAccount = (account: SqlRow) => ({
   id: account.id,
   code: account.code,
@@ -100,6 +101,7 @@ const tellAccount = (account: SqlRow) => ({
   parent_id: account.parent_id,
   active: account.active === 1,
   is_control: account.is_control === 1,
+  isControl: account.is_control === 1,
   system: isSystemAccount(account),
   role: ROLES.get(String(account.code)) ?? null,
 });

@@ -1,5 +1,5 @@
 import { isTaxLocation, isTaxRule } from '../../../packages/accounting-core/offline-sales-context.ts';
-import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ReviewedTaxRate, TaxLocation } from '../../shared/shell-records.ts';
 import type { TaxCountryEntry } from './tax-country-catalogue.ts';
@@ -50,7 +50,7 @@ export function keptTaxLocations(location: unknown): TaxLocation[] {
 /** The standard rule that the server applies on that day; of several the latest. */
 export function stdRuleInForce<Rule extends TaxRateRow>(rates: readonly Rule[], today: string): Rule | undefined {
   return rates
-    .filter((rate) => rate.tax_code === 'STD' && covers(rate, today) && isUsable(rate))
+    .filter((rate) => rate.tax_code === 'STD' && coversDay(rate, today) && isUsable(rate))
     .reduce<Rule | undefined>(
       (latest, rate) => (latest && latest.valid_from >= rate.valid_from ? latest : rate),
       undefined,
@@ -65,7 +65,7 @@ export function stdRateInForce(rates: readonly TaxRateRow[], today: string): num
 
 /** The standard rule of that day that the business still has to review. */
 export const stdRuleToReview = <Rule extends TaxRateRow>(rates: readonly Rule[], today: string): Rule | undefined =>
-  rates.find((rate) => rate.tax_code === 'STD' && covers(rate, today) && needsReview(rate));
+  rates.find((rate) => rate.tax_code === 'STD' && coversDay(rate, today) && needsReview(rate));
 
 export const isStdReviewMissing = (rates: readonly TaxRateRow[], today: string): boolean =>
   stdRuleToReview(rates, today) !== undefined;
@@ -73,7 +73,7 @@ export const isStdReviewMissing = (rates: readonly TaxRateRow[], today: string):
 /** The business can sell zero-rated today. A change that is planned already ends its rule on a later day. */
 export const hasZeroTaxCode = (rates: readonly TaxRateRow[], today: string): boolean =>
   rates.some(
-    (rate) => rate.tax_code === 'ZERO' && Number(rate.rate_ppm) === 0 && covers(rate, today) && isUsable(rate),
+    (rate) => rate.tax_code === 'ZERO' && Number(rate.rate_ppm) === 0 && coversDay(rate, today) && isUsable(rate),
   );
 
 /** The sales tax percentages that are usual in a country. */
@@ -89,9 +89,6 @@ const incomplete = () => new Error('Tax configuration is incomplete');
 
 /** Days may come with a time behind them. */
 const dayOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, 10) : null);
-
-const covers = ({ valid_from, valid_to }: TaxRateRow, day: string) =>
-  valid_from <= day && (!valid_to || valid_to >= day);
 
 const needsReview = ({ review_required, review_state }: TaxRateRow) =>
   review_required === true && review_state !== 'recorded';

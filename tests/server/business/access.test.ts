@@ -66,6 +66,7 @@ describe('what a role may ask of the server', () => {
     ['GET', '/compliance/forms', undefined, ['owner', 'admin']],
     ['PUT', '/settings/costing-method', {}, ['owner', 'admin']],
     ['GET', '/roles', undefined, everybody],
+    ['GET', '/staff', undefined, everybody],
     ['GET', '/users', undefined, ['owner', 'admin']],
     ['POST', '/fiscal-periods/5/close', {}, ['owner', 'admin']],
     ['POST', '/users', {}, ['owner', 'admin']],

@@ -1,3 +1,4 @@
+import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
 import type {
@@ -56,13 +57,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
 
   const create = (path: string, body: object) => post((seam) => seam.create({ authority: authority() }, path, body));
 
-  function taxRegistrationOn(day: string): string {
-    const rows = Array.isArray(S.taxLocationPolicy) ? S.taxLocationPolicy : [];
-    const [latest] = rows
-      .filter(({ effective_from }) => effective_from <= day)
-      .sort((one, other) => (one.effective_from < other.effective_from ? 1 : -1));
-    return latest?.registration_status ?? '';
-  }
+  const taxRegistrationOn = (day: string) => taxLocationOn(S.taxLocationPolicy, day)?.registration_status ?? '';
 
   const postingDependencies = (): DocumentDependencies => ({
     authority: authority(),
