@@ -78,9 +78,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   }
 }
 
-/** Every file in `routes`, beside this one, is a family; the built server has the same folder. */
+/** Every file in `routes`, beside this one, and in its rooms is a family; the built server has the same folder. */
 export async function readFamilies(): Promise<Family[]> {
   const folder = new URL('./routes/', import.meta.url);
-  const files = (await readdir(folder)).filter((name) => /(?<!\.d)\.[jt]s$/.test(name)).sort();
+  const files = (await readdir(folder, { recursive: true })).filter((name) => /(?<!\.d)\.[jt]s$/.test(name)).sort();
   return Promise.all(files.map((name) => import(/* @vite-ignore */ new URL(name, folder).href) as Promise<Family>));
 }

@@ -43,7 +43,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const scripts = scriptsOf(pages);
   const packs = await list('public', languagePack);
   const sheets = await list('public', /\.css$/);
-  const routes = await list('server', /^routes\/[^/]+\.ts$/);
+  const routes = await list('server', /^routes\/.+\.ts$/);
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'] };
   const documents = [...pages.keys(), ...(await list('public', /\.md$/))];

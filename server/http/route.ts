@@ -23,7 +23,7 @@ import type { Session } from '../store/sessions.ts';
  * answer again.
  *
  * Each of these is written once: lists in `http/list.ts`, records that several people change in `ledger/versions.ts`,
- * corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in `ledger/billing.ts`. The pages
+ * corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in `ledger/sales/billing.ts`. The pages
  * refuse an answer that doesn't repeat what was sent, and a whole list for one bad row: `tests/server/proved.ts` and
  * `readable-answers.test.ts` let their own code judge the answers.
  */

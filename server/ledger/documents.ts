@@ -11,15 +11,15 @@ import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts'
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
-import { needParty } from './control-parties.ts';
-import { checkCounterCredit, checkCounterLimits } from './counter-limits.ts';
+import { needParty } from './accounts/control-parties.ts';
+import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './accounts/journal.ts';
+import { checkPeriod } from './accounts/periods.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './journal.ts';
-import { checkPeriod } from './periods.ts';
 import { postingOf } from './posting.ts';
-import { keepLineNets, keepLineTaxes } from './returnable.ts';
-import { pushedSaleReferences, saleReferences } from './sale-references.ts';
-import { keepTaxSnapshot } from './tax-snapshot.ts';
+import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
+import { keepLineNets, keepLineTaxes } from './sales/returnable.ts';
+import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
+import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
 import { needSame } from './versions.ts';
 
 /** A document in the book. */

@@ -3,8 +3,8 @@ import type { OperationType } from '../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import type { Call } from '../http/route.ts';
-import { FEED_KINDS, type FeedKind, rowsOf } from './kinds.ts';
-import { wake } from './listeners.ts';
+import { FEED_KINDS, type FeedKind, rowsOf } from './sync/kinds.ts';
+import { wake } from './sync/listeners.ts';
 
 /**
  * The feed tells every device what changed in a business. Whoever writes a record that devices hold says so in the same

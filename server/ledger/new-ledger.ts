@@ -2,7 +2,7 @@ import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { LedgerCall } from './feed.ts';
 import { createMaster } from './masters.ts';
-import { startTaxes } from './tax-moves.ts';
+import { startTaxes } from './tax/tax-moves.ts';
 
 /** Gives a business what every posting needs: the chart of accounts, a place for its stock, and where it is taxed. */
 export function startLedger(call: LedgerCall): void {

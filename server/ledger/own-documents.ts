@@ -1,10 +1,10 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { refuse } from '../http/refusal.ts';
+import { reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { entriesOf } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { reversalOf, reverseJournalEntry } from './journal.ts';
-import { FEED_KINDS, type FeedKind } from './kinds.ts';
+import { FEED_KINDS, type FeedKind } from './sync/kinds.ts';
 import { needSame } from './versions.ts';
 import { returnStock, type Voided, voidDocument } from './voids.ts';
 

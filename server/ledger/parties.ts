@@ -3,7 +3,7 @@ import { normalizeSearch, searchDigits } from '../../public/shared/search-text.t
 import { listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { PAYABLES, RECEIVABLES } from './ageing.ts';
+import { PAYABLES, RECEIVABLES } from './accounts/ageing.ts';
 import { majorText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { editMaster, findMaster } from './masters.ts';

@@ -1,7 +1,7 @@
 import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
 import { type PurchaseTaxRule, purchaseTaxRuleOn } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { type LedgerCall, stamp } from './feed.ts';
-import { costOfNext } from './stock-cost.ts';
+import { costOfNext } from './stock/stock-cost.ts';
 
 /** The book as the engine's writers post to it for good, with the server's own numbers. */
 export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting =>

@@ -8,12 +8,12 @@ import { listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
-import { costingMethod } from './costing-method.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { createMaster, type FieldStamps, type Fields } from './masters.ts';
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
-import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock.ts';
+import { costingMethod } from './stock/costing-method.ts';
+import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
 export const PRODUCTS = listOf(
   'products',

@@ -1,8 +1,8 @@
 import { refuse } from '../http/refusal.ts';
 import { findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { reopenOrder } from './purchase-orders.ts';
-import { isAdvance, keepStatus, SETTLEMENT } from './settlements.ts';
+import { isAdvance, keepStatus, SETTLEMENT } from './money/settlements.ts';
+import { reopenOrder } from './purchases/purchase-orders.ts';
 import { type Voided, voidDocument } from './voids.ts';
 
 /** How a document is taken back: the id that the screen gave to the reversal, and why. */

@@ -4,7 +4,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
-import { liveAccount } from './accounts.ts';
+import { liveAccount } from './accounts/accounts.ts';
 import { majorText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { tell } from './record.ts';

@@ -5,12 +5,12 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { listOf } from '../http/list.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { liveAccount } from './accounts.ts';
+import { liveAccount } from './accounts/accounts.ts';
+import { accountByCode, type NewLine, postJournalEntry } from './accounts/journal.ts';
 import { moneyWriter } from './amounts.ts';
-import { checkCounterCredit } from './counter-limits.ts';
 import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { accountByCode, type NewLine, postJournalEntry } from './journal.ts';
+import { findPayable } from './money/settlements.ts';
 import {
   documentOf,
   keepDocument,
@@ -24,7 +24,7 @@ import {
 import { readParty } from './parties.ts';
 import { nextNumber, taxRuleOn } from './posting.ts';
 import type { Reversal } from './reversals.ts';
-import { findPayable } from './settlements.ts';
+import { checkCounterCredit } from './sales/counter-limits.ts';
 import { needLatest } from './versions.ts';
 
 /** Invoices and bills: written as drafts, line by line against accounts, and posted once they are right. */

@@ -4,10 +4,10 @@ import { localStockOnHandScaled } from '../../packages/database/offline/frame-st
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../packages/shared/decimal.ts';
 import { refuse } from '../http/refusal.ts';
+import { postJournalEntry, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { postJournalEntry, reversalOf, reverseJournalEntry } from './journal.ts';
-import { valueOfReversal } from './stock-cost.ts';
+import { valueOfReversal } from './stock/stock-cost.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
 

@@ -13,11 +13,11 @@ import {
   liveAccount,
   openAccount,
   removeAccount,
-} from '../ledger/accounts.ts';
+} from '../ledger/accounts/accounts.ts';
+import { postAccountOpening } from '../ledger/accounts/openings.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { editMaster } from '../ledger/masters.ts';
-import { postAccountOpening } from '../ledger/openings.ts';
-import { confirmDate } from '../ledger/periods.ts';
 
 /** The chart of accounts. */
 

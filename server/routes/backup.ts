@@ -3,8 +3,8 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { flag, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
-import { checkBackup, restoreBackup } from '../ledger/backup.ts';
-import { makeBackup, piecesOf } from '../ledger/backup-file.ts';
+import { checkBackup, restoreBackup } from '../ledger/backup/backup.ts';
+import { makeBackup, piecesOf } from '../ledger/backup/backup-file.ts';
 
 /** The books of years in one file: some 150,000 sales, and nearly as long as a text can be. */
 const WHOLE_BOOKS = 480 * 1024 * 1024;

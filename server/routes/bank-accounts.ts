@@ -3,8 +3,11 @@ import { day, id, Misfit, onOff, optional, record, text } from '../http/read.ts'
 import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
-import { liveAccount, openAccount } from '../ledger/accounts.ts';
+import { liveAccount, openAccount } from '../ledger/accounts/accounts.ts';
+import { postAccountOpening } from '../ledger/accounts/openings.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
+import { editMaster } from '../ledger/masters.ts';
 import {
   type BankAccount,
   bankAccounts,
@@ -14,10 +17,7 @@ import {
   moneyAccounts,
   readRegister,
   setMainBankAccount,
-} from '../ledger/bank-accounts.ts';
-import { editMaster } from '../ledger/masters.ts';
-import { postAccountOpening } from '../ledger/openings.ts';
-import { confirmDate } from '../ledger/periods.ts';
+} from '../ledger/money/bank-accounts.ts';
 
 /** The cash registers and bank accounts, each with an account of the chart behind it. */
 

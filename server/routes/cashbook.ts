@@ -3,12 +3,12 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/accounts/journal.ts';
+import { JOURNAL } from '../ledger/accounts/journal-list.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
-import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/journal.ts';
-import { JOURNAL } from '../ledger/journal-list.ts';
-import { moneySource } from '../ledger/money-source.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { moneySource } from '../ledger/money/money-source.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money between the business's own accounts, and what banks charge and pay. */

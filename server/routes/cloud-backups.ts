@@ -4,7 +4,7 @@ import { insert } from '../../packages/database/insert.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, Reply } from '../http/route.ts';
-import { makeBackup } from '../ledger/backup-file.ts';
+import { makeBackup } from '../ledger/backup/backup-file.ts';
 
 /** Backups that the server itself keeps, for whoever has lost their file. */
 

@@ -1,7 +1,7 @@
 import { oneOf, record } from '../http/read.ts';
 import { type Call, defineRoutes, get, put } from '../http/route.ts';
-import { COSTING_METHODS, chooseCostingMethod, costingMethod } from '../ledger/costing-method.ts';
-import { hasMoved } from '../ledger/stock.ts';
+import { COSTING_METHODS, chooseCostingMethod, costingMethod } from '../ledger/stock/costing-method.ts';
+import { hasMoved } from '../ledger/stock/stock.ts';
 
 export default defineRoutes(
   get('/settings/costing-method', tellMethod),

@@ -3,16 +3,16 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, patch, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
+import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   CREDIT_NOTES,
   issueCreditNote,
   readCreditNote,
   redeemCreditNote,
   voidCreditNote,
-} from '../ledger/credit-notes.ts';
-import { needCurrency } from '../ledger/money-source.ts';
-import { confirmDate } from '../ledger/periods.ts';
+} from '../ledger/sales/credit-notes.ts';
 
 /** Credits that customers were given, and what became of them. */
 

@@ -3,9 +3,9 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/challans.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/stock/challans.ts';
 
 /** Notes that travel with goods. */
 

@@ -4,11 +4,11 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
-import { liveAccount } from '../ledger/accounts.ts';
+import { liveAccount } from '../ledger/accounts/accounts.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { EXPENSES, readExpense, recordExpense } from '../ledger/expenses.ts';
-import { moneySource, needCurrency } from '../ledger/money-source.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { EXPENSES, readExpense, recordExpense } from '../ledger/money/expenses.ts';
+import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { voidDocument } from '../ledger/voids.ts';
 
 /** What a business spends on other things than stock. */

@@ -2,8 +2,15 @@ import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
 import { record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { closePeriod, reopenPeriod } from '../ledger/close.ts';
-import { addMonths, findPeriod, hasCurrentYear, listPeriods, openCurrentYear, type Period } from '../ledger/periods.ts';
+import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
+import {
+  addMonths,
+  findPeriod,
+  hasCurrentYear,
+  listPeriods,
+  openCurrentYear,
+  type Period,
+} from '../ledger/accounts/periods.ts';
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(

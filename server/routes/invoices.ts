@@ -4,11 +4,11 @@ import { recordChange } from '../business/audit.ts';
 import { day, emptyOr, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { moneySource, needCurrency } from '../ledger/money-source.ts';
-import { readPayment } from '../ledger/payments.ts';
-import { confirmDate } from '../ledger/periods.ts';
-import { postAllocatedPayment } from '../ledger/settlements.ts';
+import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
+import { readPayment } from '../ledger/money/payments.ts';
+import { postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { draftOf, revision, tradeBody } from '../ledger/trade-body.ts';
 import {
   addDraft,

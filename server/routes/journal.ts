@@ -3,12 +3,12 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { type NewLine, reverseJournalEntry } from '../ledger/accounts/journal.ts';
+import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { postJournal } from '../ledger/documents.ts';
-import { type NewLine, reverseJournalEntry } from '../ledger/journal.ts';
-import { findAnomalies, JOURNAL, readEntry } from '../ledger/journal-list.ts';
-import { needCurrency } from '../ledger/money-source.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { needCurrency } from '../ledger/money/money-source.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
 

@@ -1,6 +1,6 @@
 import { day, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
-import { readTrialBalance } from '../ledger/trial-balance.ts';
+import { readTrialBalance } from '../ledger/accounts/trial-balance.ts';
 
 export default defineRoutes(
   get('/ledger/trial-balance', { query: record({ as_of: optional(day) }) }, (call) =>

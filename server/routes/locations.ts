@@ -8,7 +8,7 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { majorText } from '../ledger/amounts.ts';
 import { createMaster } from '../ledger/masters.ts';
 import { tell } from '../ledger/record.ts';
-import { type Holding, stockHoldings } from '../ledger/stock.ts';
+import { type Holding, stockHoldings } from '../ledger/stock/stock.ts';
 
 /** The places where stock lies, and what lies there. */
 

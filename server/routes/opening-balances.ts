@@ -4,16 +4,16 @@ import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader } from '../http/route.ts';
+import { needParty } from '../ledger/accounts/control-parties.ts';
+import { accountByCode, accountNamed, postJournalEntry } from '../ledger/accounts/journal.ts';
+import { needUnopened } from '../ledger/accounts/openings.ts';
+import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
+import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
-import { needParty } from '../ledger/control-parties.ts';
 import { publishChange } from '../ledger/feed.ts';
-import { accountByCode, accountNamed, postJournalEntry } from '../ledger/journal.ts';
-import { needUnopened } from '../ledger/openings.ts';
-import { checkPeriod, confirmDate } from '../ledger/periods.ts';
-import { postedOpenings } from '../ledger/posted-openings.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { mainPlace } from '../ledger/stock.ts';
-import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock-moves.ts';
+import { mainPlace } from '../ledger/stock/stock.ts';
+import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock/stock-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What a business brings into its new book: balances, and the stock that is there with what it had cost. */

@@ -3,9 +3,10 @@ import { needPartyRight } from '../business/party-access.ts';
 import { day, emptyOr, flag, id, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put, type Reader } from '../http/route.ts';
+import { postPartyOpening } from '../ledger/accounts/openings.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { createMaster, editMaster, stated } from '../ledger/masters.ts';
-import { postPartyOpening } from '../ledger/openings.ts';
 import {
   archiveParty,
   type Contact,
@@ -18,7 +19,6 @@ import {
   tellParty,
   tellProfile,
 } from '../ledger/parties.ts';
-import { confirmDate } from '../ledger/periods.ts';
 import { needLatest } from '../ledger/versions.ts';
 
 /** Who a business sells to and buys from. */

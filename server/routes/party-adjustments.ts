@@ -3,10 +3,10 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, emptyOr, flag, id, optional, record, text } from '../http/read.ts';
 import { defineRoutes, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { moneySource } from '../ledger/money-source.ts';
-import { postRefund, postWriteOff, reverseAdjustment } from '../ledger/party-adjustments.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { moneySource } from '../ledger/money/money-source.ts';
+import { postRefund, postWriteOff, reverseAdjustment } from '../ledger/money/party-adjustments.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 
 /** Credits that are paid out, and debts that are given up. */

@@ -5,14 +5,14 @@ import { needPartyRight } from '../business/party-access.ts';
 import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import { type Posted, postPayment } from '../ledger/documents.ts';
-import { moneySource, needCurrency } from '../ledger/money-source.ts';
+import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
+import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/money/payments.ts';
+import { openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
-import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/payments.ts';
-import { confirmDate } from '../ledger/periods.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
-import { openDocuments, postAllocatedPayment } from '../ledger/settlements.ts';
 
 /** Money from customers and to suppliers. */
 

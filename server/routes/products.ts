@@ -4,11 +4,11 @@ import { toldTo } from '../business/roles.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, patch, post, put } from '../http/route.ts';
+import { postOpeningStock } from '../ledger/accounts/openings.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
-import { postOpeningStock } from '../ledger/openings.ts';
-import { confirmDate } from '../ledger/periods.ts';
 import {
   createProduct,
   liveProduct,

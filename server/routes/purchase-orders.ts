@@ -2,10 +2,10 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { entriesOf } from '../ledger/documents.ts';
-import { needCurrency } from '../ledger/money-source.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   addOrder,
   cancelOrder,
@@ -15,8 +15,8 @@ import {
   readDelivery,
   readOrder,
   receiveOrder,
-} from '../ledger/purchase-orders.ts';
-import { readPurchase } from '../ledger/purchases.ts';
+} from '../ledger/purchases/purchase-orders.ts';
+import { readPurchase } from '../ledger/purchases/purchases.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { percent } from '../ledger/trade-body.ts';
 

@@ -2,13 +2,13 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
-import { confirmDate } from '../ledger/periods.ts';
-import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchase-body.ts';
-import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases.ts';
+import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
+import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
+import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { documentPayment, partId, payDocument } from '../ledger/split-payments.ts';
-import { untouchedGoods } from '../ledger/stock-cost.ts';
+import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 
 /** What was bought from suppliers and is here already. */
 

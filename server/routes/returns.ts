@@ -3,10 +3,10 @@ import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { type GoodsReturn, postReturn, RETURNS, readReturn, reverseReturn } from '../ledger/returns.ts';
 import { tellReversal } from '../ledger/reversals.ts';
+import { type GoodsReturn, postReturn, RETURNS, readReturn, reverseReturn } from '../ledger/sales/returns.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
 

@@ -5,13 +5,13 @@ import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { minorOf } from '../ledger/amounts.ts';
 import { postSale } from '../ledger/documents.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { saleBody, saleFromBody } from '../ledger/sale-body.ts';
-import { readSale, SALES } from '../ledger/sales.ts';
-import { documentPayment, payDocument } from '../ledger/split-payments.ts';
+import { saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
+import { readSale, SALES } from '../ledger/sales/sales.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
 

@@ -2,8 +2,8 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { confirmDate } from '../ledger/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import {
@@ -11,7 +11,7 @@ import {
   postStockAdjustment,
   readStockAdjustment,
   reverseStockAdjustment,
-} from '../ledger/stock-adjustments.ts';
+} from '../ledger/stock/stock-adjustments.ts';
 
 /** Stock takes, write-offs and what turned up. */
 

@@ -2,9 +2,14 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
-import { confirmDate } from '../ledger/periods.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { postStockTransfer, readStockTransfer, reverseStockTransfer, TRANSFERS } from '../ledger/stock-transfers.ts';
+import {
+  postStockTransfer,
+  readStockTransfer,
+  reverseStockTransfer,
+  TRANSFERS,
+} from '../ledger/stock/stock-transfers.ts';
 
 /** Goods between the shop, the godown and other places. */
 

@@ -7,13 +7,19 @@ import { isTooDeep } from '../http/json.ts';
 import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
-import { conflictStats, listConflicts, readConflict, refusedOperation, settleConflicts } from '../ledger/conflicts.ts';
-import { claimUploader, listDevices, registerDevice } from '../ledger/devices.ts';
-import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/epoch.ts';
-import { issueTicket, openEvents } from '../ledger/events.ts';
 import { headOf } from '../ledger/feed.ts';
-import { readChanges, readManifest } from '../ledger/pull.ts';
-import { applyOperation, applyOperations, type Operation } from '../ledger/push.ts';
+import {
+  conflictStats,
+  listConflicts,
+  readConflict,
+  refusedOperation,
+  settleConflicts,
+} from '../ledger/sync/conflicts.ts';
+import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devices.ts';
+import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
+import { issueTicket, openEvents } from '../ledger/sync/events.ts';
+import { readChanges, readManifest } from '../ledger/sync/pull.ts';
+import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 
 /**
  * What devices that keep the whole book exchange with the server. Earlier releases ask the same paths with other bodies;

@@ -3,11 +3,11 @@ import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, 
 import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
-import { MAX_PPM, percent, taxCodeName } from '../ledger/read-tax.ts';
-import { REGISTRATIONS, taxLocations } from '../ledger/tax-locations.ts';
-import { moveTaxLocation } from '../ledger/tax-moves.ts';
-import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax-rates.ts';
-import { listTaxReviews, reviewTaxRate } from '../ledger/tax-reviews.ts';
+import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
+import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
+import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
+import { addTaxRate, saveTaxCode, TAX_TYPES, taxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
+import { listTaxReviews, reviewTaxRate } from '../ledger/tax/tax-reviews.ts';
 
 /** Where the business is taxed, under which codes, at which rates, and what it checked them against. */
 

@@ -2,7 +2,7 @@ import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, post } from '../http/route.ts';
-import { resetBooks } from '../ledger/reset.ts';
+import { resetBooks } from '../ledger/backup/reset.ts';
 
 /** What concerns a business as a whole. */
 export default defineRoutes(

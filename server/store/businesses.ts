@@ -8,7 +8,7 @@ import { documentsMigration } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { stockLayersMigration } from '../ledger/stock-layers.ts';
+import { stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
 import { openLastBook } from './last-book.ts';
 import { type Migration, migrate } from './migrations.ts';

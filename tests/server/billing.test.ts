@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { day, id, record } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
-import { billSource } from '../../server/ledger/billing.ts';
-import { saleBody, saleFromBody } from '../../server/ledger/sale-body.ts';
+import { billSource } from '../../server/ledger/sales/billing.ts';
+import { saleBody, saleFromBody } from '../../server/ledger/sales/sale-body.ts';
 import { type Answer, startTestServer } from './harness.ts';
 
 /** Two hours of repair for 500.00 each, 50.00 off and 161.50 tax, and goods of an order in parts. */

@@ -1,9 +1,9 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
-import { accountTerms, openAccount } from '../accounts.ts';
+import { accountTerms, openAccount } from '../accounts/accounts.ts';
+import { stateOpening } from '../accounts/openings.ts';
+import { postedOpenings } from '../accounts/posted-openings.ts';
 import { editMaster } from '../masters.ts';
-import { stateOpening } from '../openings.ts';
-import { postedOpenings } from '../posted-openings.ts';
 import { rowImport } from './row-import.ts';
 
 export const importAccounts = rowImport(accountTerms, (call) => {

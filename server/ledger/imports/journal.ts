@@ -1,10 +1,10 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, id, optional, record, text, whole } from '../../http/read.ts';
-import { needParty } from '../control-parties.ts';
+import { needParty } from '../accounts/control-parties.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import { confirmDate } from '../accounts/periods.ts';
 import { findDocument, postJournal } from '../documents.ts';
-import { accountByCode } from '../journal.ts';
-import { confirmDate } from '../periods.ts';
 import { rowImport } from './row-import.ts';
 
 /** An entry of two lines. */

@@ -4,10 +4,10 @@ import { normalizeSearch, searchDigits } from '../../../public/shared/search-tex
 import { emptyOr, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { postPartyOpening } from '../accounts/openings.ts';
+import { postedOpenings } from '../accounts/posted-openings.ts';
 import { createMaster, editMaster, findMaster, stated } from '../masters.ts';
-import { postPartyOpening } from '../openings.ts';
 import { liveParties, type PartyType } from '../parties.ts';
-import { postedOpenings } from '../posted-openings.ts';
 import { minor } from '../read-amounts.ts';
 import { type RowImport, rowImport } from './row-import.ts';
 

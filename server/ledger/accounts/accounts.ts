@@ -1,0 +1,134 @@
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { isOtherHead, nextOwnCode } from '../../../public/shared/own-codes.ts';
+import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { createMaster, editMaster, type FieldStamps, findMaster } from '../masters.ts';
+import { minor } from '../read-amounts.ts';
+import { keepAlias } from '../sync/aliases.ts';
+
+export interface NewAccount {
+  readonly code: string;
+  readonly name: string;
+  readonly type: AccountType;
+  /** The group under which reports list it, such as "Bank & Cash". */
+  readonly sub?: string | null | undefined;
+  readonly parentId?: string | null | undefined;
+  /** The business's own, unless it is an account at a bank that keeps another. */
+  readonly currency?: string | undefined;
+}
+
+export const ACCOUNT_TYPES = ['Asset', 'Liability', 'Equity', 'Income', 'Expense'] as const;
+export type AccountType = (typeof ACCOUNT_TYPES)[number];
+
+/** An account as devices and imported lists name it. */
+export const accountTerms = record({
+  code: text(20, { min: 1 }),
+  name: text(200, { min: 1 }),
+  type: oneOf(...ACCOUNT_TYPES),
+  sub_classification: emptyOr(text(60)),
+  /** On the side on which the type grows. */
+  opening_balance_minor: optional(minor),
+});
+
+/** Opens an account. Gives the account that has the code already, if there is one. */
+export function openAccount(
+  call: LedgerCall,
+  id: string,
+  { code, name, type, sub, parentId = null, currency = call.tenant.currency }: NewAccount,
+  stamps?: FieldStamps,
+): { id: string; isNew: boolean } {
+  const { book, tenant } = call;
+  const held = book.get('SELECT * FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
+  if (held) {
+    const heldId = String(held.id);
+    keepAlias(call, id, heldId);
+    const said = { name, ...(sub && { sub_classification: sub }) };
+    if (held.sync_state === 'deleted') editMaster(call, 'account', heldId, { ...said, type, active: 1 });
+    else editMaster(call, 'account', heldId, said, stamps ?? {});
+    return { id: heldId, isNew: false };
+  }
+  if (parentId) checkParent(call, parentId, type);
+  const terms = { code, name, type, sub_classification: sub ?? null, parent_id: parentId, currency };
+  createMaster(call, 'account', id, terms, stamps);
+  return { id, isNew: true };
+}
+
+/**
+ * The code of an account that a device opened, unless another device gave the same one to another account by itself. One that
+ * begins with a balance of its own is always another.
+ */
+export function codeOfNew(
+  { book, tenant }: LedgerCall,
+  { code, name }: Pick<NewAccount, 'code' | 'name'>,
+  opening: number,
+): string {
+  const holderOf = (wanted: string) =>
+    book.get('SELECT name, sync_state FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, wanted]);
+  const holder = holderOf(code);
+  if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, opening === 0 ? name : null))
+    return code;
+  const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
+  return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+}
+
+/** Gives an account another code or type while nothing has been posted to it. */
+export function moveAccount(
+  call: LedgerCall,
+  account: SqlRow,
+  { code = String(account.code), type = account.type as AccountType }: Partial<Pick<NewAccount, 'code' | 'type'>>,
+): void {
+  if (code === account.code && type === account.type) return;
+  const id = String(account.id);
+  if (isSystemAccount(account) || hasPostings(call, id)) {
+    refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings: its code and type stay as they are.`);
+  }
+  if (
+    call.book.get('SELECT 1 FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [call.tenant.id, code, id])
+  ) {
+    refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+  }
+  editMaster(call, 'account', id, { code, type });
+}
+
+/** Takes an account out of the chart while nothing has been posted to it. */
+export function removeAccount(call: LedgerCall, id: string): void {
+  const { book } = call;
+  const account = liveAccount(call, id);
+  if (isSystemAccount(account)) {
+    refuse(409, 'ACCOUNT_IN_USE', `${account.name} is one of the accounts that the system itself posts to.`);
+  }
+  const used =
+    book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) ??
+    book.get("SELECT 1 FROM accounts WHERE parent_id = ? AND sync_state <> 'deleted' LIMIT 1", [id]);
+  if (used)
+    refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings or accounts under it. Make it inactive instead.`);
+  publishChange(call, 'account', 'DELETE', id);
+}
+
+export function liveAccount(call: LedgerCall, id: string): SqlRow {
+  const account = findMaster(call, 'account', id);
+  if (!account || account.sync_state === 'deleted') refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such account.');
+  return account;
+}
+
+const SYSTEM_CODES = new Set(DEFAULT_CHART.filter(({ system }) => system).map(({ code }) => code));
+
+/** An account that writers find by its code. */
+export const isSystemAccount = ({ code }: SqlRow): boolean => SYSTEM_CODES.has(String(code));
+
+export const hasPostings = ({ book }: LedgerCall, id: string): boolean =>
+  book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) !== undefined;
+
+/** An account stands under one of its own type, and never under itself. */
+export function checkParent(call: LedgerCall, parentId: string, type: AccountType, id?: string): void {
+  const parent = liveAccount(call, parentId);
+  if (parent.type !== type) refuse(422, 'PARENT_TYPE_MISMATCH', 'An account stands under one of its own type.');
+  for (let above: SqlRow | undefined = parent; above; above = parentOf(call, above)) {
+    if (above.id === id) refuse(422, 'PARENT_CIRCLE', 'An account cannot stand under itself.');
+  }
+}
+
+const parentOf = (call: LedgerCall, { parent_id }: SqlRow) =>
+  parent_id ? findMaster(call, 'account', String(parent_id)) : undefined;

@@ -1,0 +1,88 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { majorText } from '../amounts.ts';
+import { findPeriod, monthsOf, type Period, setStatus } from './periods.ts';
+
+/** What was looked at before a period was closed. */
+export interface CloseCheck {
+  readonly id: string;
+  /** No statement line of the period waits for its entry. */
+  readonly bank: true;
+  /** The tax of the period's sales stands in the ledger as it stands on the sales. */
+  readonly tax: true;
+}
+
+/** Closes a period once its books are in order; `locked` is for good. */
+export function closePeriod(call: Call, id: string, status: 'closed' | 'locked'): CloseCheck {
+  const period = findPeriod(call, id);
+  if (period.status === 'locked') refuse(409, 'PERIOD_LOCKED', `${period.name} is locked for good.`);
+  if (period.status === status) refuse(409, 'PERIOD_CLOSED', `${period.name} is ${status} already.`);
+  const openMonth = monthsOf(call, id).find((month) => month.status === 'open');
+  if (openMonth) refuse(409, 'MONTHS_OPEN', `Close ${openMonth.name} first: the year closes after its last month.`);
+  const check = checkBooks(call, period);
+  setStatus(call, id, status);
+  return check;
+}
+
+/** A month is reopened while its year is open. */
+export function reopenPeriod(call: Call, id: string): void {
+  const period = findPeriod(call, id);
+  if (period.status !== 'closed') refuse(409, 'PERIOD_NOT_CLOSED', `${period.name} is ${period.status}.`);
+  const year = period.parentId ? findPeriod(call, period.parentId) : undefined;
+  if (year && year.status !== 'open') refuse(409, 'PERIOD_CLOSED', `${year.name} is closed. Reopen it first.`);
+  setStatus(call, id, 'open');
+}
+
+function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
+  const { book, tenant, now, session } = call;
+  const sumOf = (sql: string, ...values: string[]) => BigInt(String(book.get(sql, [tenant.id, ...values])?.sum ?? 0));
+
+  const suspense = sumOf(`${BALANCE} AND a.code = '9999' AND e.entry_date <= ?`, end);
+  if (suspense !== 0n) {
+    refuse(409, 'SUSPENSE_OPEN', `Suspense still holds ${majorText(call, suspense)}. Clear it before closing ${name}.`);
+  }
+  const onDocuments = sumOf(
+    'SELECT CAST(SUM(tax_minor) AS TEXT) AS sum FROM sales WHERE tenant_id = ? AND sale_date BETWEEN ? AND ?',
+    start,
+    end,
+  );
+  const inLedger = sumOf(
+    `${BALANCE} AND e.source_type = 'sale' AND e.entry_date BETWEEN ? AND ?
+       AND (a.code = '2100' OR a.id IN (SELECT payable_account_id FROM tax_codes))`,
+    start,
+    end,
+  );
+  if (onDocuments + inLedger !== 0n) {
+    refuse(409, 'TAX_UNRECONCILED', `The tax on the sales of ${name} differs from the tax in the ledger.`);
+  }
+  const withoutParty = (code: string) =>
+    sumOf(`${BALANCE} AND a.code = ? AND l.party_id IS NULL AND e.entry_date <= ?`, code, end) === 0n;
+  const stock = sumOf(
+    'SELECT CAST(SUM(total_cost_minor) AS TEXT) AS sum FROM stock_movements WHERE tenant_id = ? AND movement_date <= ?',
+    end,
+  );
+  const check = uuidv7();
+  book.run('DELETE FROM period_close_checks WHERE tenant_id = ? AND period_id = ?', [tenant.id, id]);
+  insert(book, 'period_close_checks', {
+    id: check,
+    tenant_id: tenant.id,
+    period_id: id,
+    trial_balance_balanced: sumOf(`${BALANCE} AND e.entry_date <= ?`, end) === 0n ? 1 : 0,
+    ar_reconciled: withoutParty('1100') ? 1 : 0,
+    ap_reconciled: withoutParty('2000') ? 1 : 0,
+    bank_reconciled: 1,
+    inventory_reconciled: sumOf(`${BALANCE} AND a.code = '1200' AND e.entry_date <= ?`, end) === stock ? 1 : 0,
+    tax_reconciled: 1,
+    suspense_balance_minor: 0,
+    checked_at: now.toISOString(),
+    checked_by: session.personId,
+  });
+  return { id: check, bank: true, tax: true };
+}
+
+/** Debits less credits of the lines that the conditions after it leave. */
+const BALANCE = `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum FROM journal_lines l
+  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
+  JOIN accounts a ON a.id = l.account_id WHERE l.tenant_id = ?`;

@@ -1,0 +1,25 @@
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { liveAccount } from './accounts.ts';
+
+const PARTY_OF: ReadonlyMap<unknown, string> = new Map([
+  ['1100', 'customer'],
+  ['2000', 'supplier'],
+]);
+
+/**
+ * Refuses a line that people may not write by hand: on an account out of use or kept in another currency, or on a control
+ * account without the customer or supplier whom it concerns.
+ */
+export function needParty(call: LedgerCall, accountId: string, partyId: string | null | undefined): void {
+  const account = liveAccount(call, accountId);
+  if (account.active !== 1) refuse(409, 'ACCOUNT_INACTIVE', `${account.name} is no longer in use.`);
+  const { currency } = call.tenant;
+  if (account.currency !== null && account.currency !== currency) {
+    refuse(422, 'CURRENCY_MISMATCH', `${account.name} is kept in ${account.currency}, these books in ${currency}.`);
+  }
+  const type = PARTY_OF.get(account.code);
+  if (!type) return;
+  const party = partyId && call.book.get('SELECT 1 FROM parties WHERE id = ? AND party_type = ?', [partyId, type]);
+  if (!party) refuse(422, 'PARTY_REQUIRED', `Choose the ${type} whom the amount on ${account.name} concerns.`);
+}

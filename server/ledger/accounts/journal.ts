@@ -1,0 +1,123 @@
+import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts';
+import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
+import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { nextNumber, postingOf } from '../posting.ts';
+import { type AgeingFacts, keepAgeing } from './ageing.ts';
+import { checkPeriod } from './periods.ts';
+
+/** A journal entry to post, in the currency of the business. */
+export interface NewEntry extends AgeingFacts {
+  /** The id that its document or the device gave it; a new one when there is none. */
+  readonly id?: string;
+  readonly date: string;
+  /** The number of its document; a journal without one gets its own. */
+  readonly reference?: string | undefined;
+  readonly memo?: string | null | undefined;
+  /** The document it belongs to, such as `{ type: 'return', id }`; a journal written by hand has none. */
+  readonly source?: { readonly type: string; readonly id: string };
+  readonly lines: readonly NewLine[];
+}
+
+/** One side of an entry, in minor units. A line without an amount is left out. */
+export interface NewLine {
+  /** The account's id, or its code in the chart. */
+  readonly account: string;
+  readonly debit?: bigint | number | undefined;
+  readonly credit?: bigint | number | undefined;
+  readonly party?: string | null | undefined;
+  readonly memo?: string | null | undefined;
+}
+
+/**
+ * Posts an entry and tells the devices: the way for every document that the engine has no writer for. Refuses closed
+ * periods and what doesn't balance.
+ */
+export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
+  const { book, tenant } = call;
+  const { id = uuidv7(), date, reference = nextNumber(call, 'JV'), memo, source } = entry;
+  checkPeriod(call, date);
+  postEntry(postingOf(call), book, {
+    id,
+    entryDate: date,
+    reference,
+    memo,
+    sourceType: source?.type ?? 'manual',
+    sourceId: source?.id,
+    currency: tenant.currency,
+    hlc: stamp(call),
+    lines: entry.lines
+      .filter(({ debit = 0, credit = 0 }) => Number(debit) !== 0 || Number(credit) !== 0)
+      .map(({ account, debit, credit, party, memo }) => ({
+        accountId: isUuid(account) ? account : accountByCode(call, account),
+        debitMinor: Number(debit ?? 0),
+        creditMinor: Number(credit ?? 0),
+        partyId: party,
+        memo,
+      })),
+  });
+  publishEntry(call, id, entry);
+  return id;
+}
+
+/** Tells the devices of an entry that stands in the book, with what they need to age it. */
+export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = {}): void {
+  keepAgeing(call, id, facts);
+  publishChange(call, 'journal_entry', 'CREATE', id);
+}
+
+/**
+ * Takes a posted entry back by its opposite. Gives the id of the reversing entry; `replayed` when the entry had been
+ * reversed before, and nothing was posted again.
+ */
+export function reverseJournalEntry(
+  call: LedgerCall,
+  entryId: string,
+  { id, date = call.today, memo }: { id?: string | undefined; date?: string; memo?: string | null | undefined } = {},
+): { id: string; replayed: boolean } {
+  const { book, tenant } = call;
+  const entry = book.get('SELECT * FROM journal_entries WHERE id = ? AND tenant_id = ?', [entryId, tenant.id]);
+  if (!entry) refuse(404, 'ENTRY_NOT_FOUND', 'There is no such journal entry.');
+  const before = reversalOf(call, entryId);
+  if (before) return { id: before, replayed: true };
+  const lines = book.all('SELECT * FROM journal_lines WHERE journal_entry_id = ? ORDER BY line_no', [entryId]);
+  const text = (value: unknown) => (value == null ? null : String(value));
+  const reversal = postJournalEntry(call, {
+    ...(id && { id }),
+    date,
+    reference: String(entry.reference),
+    memo: memo ?? `Reversal of ${entry.reference ?? 'an entry'}`,
+    source: { type: 'reversal', id: entryId },
+    lines: lines.map((line) => ({
+      account: String(line.account_id),
+      party: text(line.party_id),
+      debit: Number(line.credit_minor),
+      credit: Number(line.debit_minor),
+      memo: text(line.memo),
+    })),
+  });
+  return { id: reversal, replayed: false };
+}
+
+/** The entry that took this one back, if any. */
+export function reversalOf({ book, tenant }: LedgerCall, entryId: string): string | undefined {
+  const row = book.get(
+    "SELECT id FROM journal_entries WHERE tenant_id = ? AND source_type = 'reversal' AND source_id = ?",
+    [tenant.id, entryId],
+  );
+  return row && String(row.id);
+}
+
+/** The account that a device or a list names: by its id where the book knows it, as codes may go from one to another. */
+export const accountNamed = (
+  call: LedgerCall,
+  { id, code }: { id?: string | null | undefined; code: string },
+): string => idOfNamed(call.book, call.tenant.id, { id, code }) ?? accountByCode(call, code);
+
+/** The account that a code stands for in this business's chart. */
+export function accountByCode({ book, tenant }: LedgerCall, code: string): string {
+  const row = book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
+  if (!row) refuse(422, 'ACCOUNT_MISSING', `Account ${code} is not in the chart of this business.`);
+  return String(row.id);
+}

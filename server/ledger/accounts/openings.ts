@@ -1,0 +1,158 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { refuse } from '../../http/refusal.ts';
+import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { needParty } from './control-parties.ts';
+import { postJournalEntry } from './journal.ts';
+import { postedOpenings } from './posted-openings.ts';
+
+/** Where the other side of everything goes that a business brings into its new book. */
+const OPENING_EQUITY = '3900';
+const STOCK = '1200';
+
+/** What a customer owed, or a supplier was owed, when the book began. A negative amount is the other way round. */
+export function postPartyOpening(
+  call: LedgerCall,
+  party: { readonly id: string; readonly type: string; readonly name: string },
+  amountMinor: number,
+  date = call.today,
+): void {
+  if (amountMinor === 0) return;
+  const isCustomer = party.type === 'customer';
+  const control = { account: isCustomer ? '1100' : '2000', party: party.id };
+  postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
+}
+
+type OpenedAccount = Readonly<Record<'id' | 'code' | 'name' | 'type', string>>;
+
+const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];
+
+/** What an account held when the book began, on the side on which its type grows. */
+export function postAccountOpening(call: LedgerCall, account: OpenedAccount, amountMinor: number, date: string): void {
+  if (amountMinor === 0) return;
+  needOpenable(account);
+  if (amountMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an opening balance of zero or more.');
+  const debit = GROWS_ON_THE_LEFT.includes(account.type) ? amountMinor : -amountMinor;
+  postOpening(call, account, { account: account.id }, debit, date);
+}
+
+/**
+ * Brings the opening balance that a list or a device says an account has. False when it is posted already; one that is posted
+ * with another amount stays, and is told.
+ */
+export function stateOpening(
+  call: LedgerCall,
+  account: OpenedAccount,
+  opening: number,
+  openings = postedOpenings(call),
+): boolean {
+  const { id, name, type } = account;
+  const debit = GROWS_ON_THE_LEFT.includes(type) ? opening : -opening;
+  if (openings.get(id) === debit) return false;
+  needOpenable(account);
+  if (openings.get(id)) {
+    const sentence = 'is posted with another amount. Correct it with a journal entry.';
+    refuse(409, 'OPENING_POSTED', `The opening balance of ${name} ${sentence}`);
+  }
+  needParty(call, id, undefined);
+  postOpening(call, { id, name }, { account: id }, debit, call.today);
+  return true;
+}
+
+function needOpenable({ code, name, type }: OpenedAccount): void {
+  if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
+  if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
+    refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
+  }
+}
+
+/** A negative amount stands on the credit side. */
+function postOpening(
+  call: LedgerCall,
+  { id, name }: { readonly id: string; readonly name: string },
+  own: { readonly account: string; readonly party?: string },
+  debitMinor: number,
+  date: string,
+): void {
+  const other = { account: OPENING_EQUITY };
+  const [debited, credited] = debitMinor > 0 ? [own, other] : [other, own];
+  const size = Math.abs(debitMinor);
+  postJournalEntry(call, {
+    date,
+    reference: 'Opening balance',
+    memo: `Opening balance of ${name}`,
+    source: { type: 'opening_balance', id },
+    lines: [
+      { ...debited, debit: size },
+      { ...credited, credit: size },
+    ],
+  });
+}
+
+export interface OpeningStock {
+  readonly date: string;
+  readonly items: readonly {
+    readonly productId: string;
+    readonly qty: string | number;
+    readonly unitCostMinor: number;
+  }[];
+}
+
+/** Stock that was there when the book began. A product has one opening; what comes later is an adjustment. */
+export function postOpeningStock(call: LedgerCall, id: string, { date, items }: OpeningStock): void {
+  const { book, tenant } = call;
+  const warehouse = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
+  if (!warehouse) refuse(409, 'NO_WAREHOUSE', 'Choose a main location for the stock first.');
+  const hlc = stamp(call);
+  let value = 0n;
+  for (const [index, { productId, qty, unitCostMinor }] of items.entries()) {
+    const scaled = qtyToScaled(qty);
+    if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
+    needUnopened(call, productId);
+    const cost = exactMoneyTimesQty(unitCostMinor, scaled);
+    value += BigInt(cost);
+    insert(book, 'stock_movements', {
+      // Devices number the same movements alike.
+      id: `${id}:${index}`,
+      tenant_id: tenant.id,
+      product_id: productId,
+      warehouse_id: warehouse.id ?? null,
+      movement_date: date,
+      movement_type: 'opening_stock',
+      qty_delta_scaled: exactToNumber(scaled, 'A quantity'),
+      unit_cost_minor: unitCostMinor,
+      total_cost_minor: cost,
+      currency: tenant.currency,
+      source_type: 'opening_balance',
+      source_id: id,
+      hlc,
+      sync_state: 'synced',
+    });
+  }
+  publishChange(call, 'opening_stock', 'CREATE', id);
+  if (value === 0n) return;
+  postJournalEntry(call, {
+    date,
+    reference: 'Opening stock',
+    source: { type: 'opening_balance', id },
+    lines: [
+      { account: STOCK, debit: value },
+      { account: OPENING_EQUITY, credit: value },
+    ],
+  });
+}
+
+/** Refuses a second opening of a product. */
+export function needUnopened({ book, tenant }: LedgerCall, productId: string): void {
+  const opened = book.get(
+    "SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND movement_type = 'opening_stock'",
+    [tenant.id, productId],
+  );
+  if (opened) refuse(409, 'OPENING_STOCK_EXISTS', 'The opening stock of this product has been posted already.');
+}
+
+export const hasOpeningStock = ({ book, tenant }: LedgerCall, id: string): boolean =>
+  book.get("SELECT 1 FROM stock_movements WHERE tenant_id = ? AND source_type = 'opening_balance' AND source_id = ?", [
+    tenant.id,
+    id,
+  ]) !== undefined;

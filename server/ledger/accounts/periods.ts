@@ -1,0 +1,148 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { FAR_DATE_QUESTION, isFarAhead } from '../../../public/shared/far-date.ts';
+import { storedSetting } from '../../business/settings.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+
+/** Refuses a document date that lies in a closed period. */
+export function checkPeriod({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): void {
+  const closed = book.get(
+    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'",
+    [tenant.id, date],
+  );
+  if (closed) refuse(409, 'PERIOD_CLOSED', `The fiscal period of ${date} is closed. Choose a date in an open period.`);
+}
+
+/** Asks the person to confirm a document date that is far ahead. */
+export function confirmDate({ today, headers }: Call, date: string): void {
+  if (!isFarAhead(date, today) || headers.confirmedDate === date) return;
+  refuse(422, 'FUTURE_DATE_CONFIRMATION_REQUIRED', FAR_DATE_QUESTION.replace('{date}', date));
+}
+
+/** A fiscal year or one of its months. */
+export interface Period {
+  readonly id: string;
+  readonly kind: 'year' | 'month';
+  /** A month's year. */
+  readonly parentId: string | null;
+  readonly name: string;
+  readonly start: string;
+  readonly end: string;
+  readonly status: 'open' | 'closed' | 'locked';
+}
+
+/** Years with the latest first, each followed by its months. */
+export function listPeriods({ book, tenant }: LedgerCall): Period[] {
+  const periods = book.all(`${SELECT} WHERE p.tenant_id = ? ORDER BY p.start_date`, [tenant.id]).map(periodOf);
+  const years = periods.filter(({ kind }) => kind === 'year').reverse();
+  return years.flatMap((year) => [year, ...periods.filter(({ parentId }) => parentId === year.id)]);
+}
+
+export function findPeriod({ book, tenant }: LedgerCall, id: string): Period {
+  const row = book.get(`${SELECT} WHERE p.id = ? AND p.tenant_id = ?`, [id, tenant.id]);
+  return row ? periodOf(row) : refuse(404, 'PERIOD_NOT_FOUND', 'There is no such fiscal period.');
+}
+
+/** Whether the year that today lies in is there as the settings want it. */
+export function hasCurrentYear(call: LedgerCall): boolean {
+  const { start, end } = yearOf(call);
+  const year = currentYear(call);
+  return year !== undefined && ((year.start === start && year.end === end) || !isUntouched(call, year));
+}
+
+/** Opens the year that today lies in. One that nobody has used yet follows the setting of the year's end. */
+export function openCurrentYear(call: LedgerCall): void {
+  const { book } = call;
+  const { start, end } = yearOf(call);
+  const year = currentYear(call);
+  if (!year) {
+    addPeriod(call, { kind: 'year', parentId: null, name: yearName(start, end), start, end });
+    return;
+  }
+  book.run('UPDATE fiscal_periods SET name = ?, start_date = ?, end_date = ? WHERE id = ?', [
+    yearName(start, end),
+    start,
+    end,
+    year.id,
+  ]);
+  publishChange(call, 'fiscal_period', 'UPDATE', year.id);
+}
+
+/** Divides a year into its months. */
+export function addMonths(call: LedgerCall, yearId: string): void {
+  const year = findPeriod(call, yearId);
+  if (year.kind !== 'year') refuse(422, 'NOT_A_YEAR', 'Only a year has months.');
+  if (year.status !== 'open') refuse(409, 'PERIOD_CLOSED', 'This year is closed.');
+  if (monthsOf(call, yearId).length > 0) refuse(409, 'MONTHS_EXIST', 'This year has its months already.');
+  for (let start = year.start; start <= year.end; start = shift(start, { months: 1 })) {
+    const end = shift(shift(start, { months: 1 }), { days: -1 });
+    addPeriod(call, { kind: 'month', parentId: yearId, name: monthName(start), start, end });
+  }
+}
+
+export function monthsOf(call: LedgerCall, yearId: string): Period[] {
+  return listPeriods(call).filter(({ parentId }) => parentId === yearId);
+}
+
+export function setStatus(call: LedgerCall, id: string, status: Period['status']): void {
+  call.book.run('UPDATE fiscal_periods SET status = ? WHERE id = ?', [status, id]);
+  publishChange(call, 'fiscal_period', 'UPDATE', id);
+}
+
+const SELECT = `SELECT p.id, p.name, p.start_date, p.end_date, p.status, s.kind, s.parent_id
+  FROM fiscal_periods p JOIN server_periods s ON s.id = p.id`;
+
+const periodOf = (row: SqlRow): Period => ({
+  id: String(row.id),
+  kind: row.kind as Period['kind'],
+  parentId: row.parent_id === null ? null : String(row.parent_id),
+  name: String(row.name),
+  start: String(row.start_date),
+  end: String(row.end_date),
+  status: row.status as Period['status'],
+});
+
+function addPeriod({ book, tenant, ...call }: LedgerCall, period: Omit<Period, 'id' | 'status'>): void {
+  const id = uuidv7();
+  const { kind, parentId, name, start, end } = period;
+  insert(book, 'fiscal_periods', { id, tenant_id: tenant.id, name, start_date: start, end_date: end, status: 'open' });
+  insert(book, 'server_periods', { id, kind, parent_id: parentId });
+  publishChange({ book, tenant, ...call }, 'fiscal_period', 'CREATE', id);
+}
+
+const currentYear = (call: LedgerCall): Period | undefined =>
+  listPeriods(call).find(({ kind, start, end }) => kind === 'year' && start <= call.today && call.today <= end);
+
+const isUntouched = (call: LedgerCall, year: Period) => year.status === 'open' && monthsOf(call, year.id).length === 0;
+
+const YEAR_ENDS: Readonly<Record<string, string>> = {
+  '30 June': '06-30',
+  '31 December': '12-31',
+  '31 March': '03-31',
+  '30 September': '09-30',
+};
+
+/** The fiscal year of today. In Pakistan it ends with June, where nothing else was chosen. */
+function yearOf({ book, tenant, today }: LedgerCall): { start: string; end: string } {
+  const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
+  const lastDay = YEAR_ENDS[chosen] ?? ((tenant.countryCode ?? 'PK') === 'PK' ? '06-30' : '12-31');
+  const thisYear = Number(today.slice(0, 4));
+  const end = `${today.slice(5) <= lastDay ? thisYear : thisYear + 1}-${lastDay}`;
+  return { start: shift(shift(end, { days: 1 }), { months: -12 }), end };
+}
+
+const yearName = (start: string, end: string) =>
+  start.slice(0, 4) === end.slice(0, 4) ? `FY ${end.slice(0, 4)}` : `FY ${start.slice(0, 4)}-${end.slice(2, 4)}`;
+
+const monthName = (start: string) =>
+  new Date(start).toLocaleDateString('en', { month: 'long', year: 'numeric', timeZone: 'UTC' });
+
+/** The day so many days or months later. Months are counted from the first of one. */
+export function shift(day: string, { days = 0, months = 0 }: { days?: number; months?: number }): string {
+  const date = new Date(day);
+  date.setUTCMonth(date.getUTCMonth() + months, date.getUTCDate() + days);
+  return date.toISOString().slice(0, 10);
+}

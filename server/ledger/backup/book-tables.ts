@@ -1,0 +1,59 @@
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+
+/**
+ * What a business's file holds beside its books. It belongs to this server and to the people who work there, so it is in
+ * no backup, and neither a restore nor a reset touches it. Every other table is part of the books, also one that a family
+ * of routes brings later.
+ */
+const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
+  // How far the file itself has come.
+  'local_schema_version',
+  'server_migrations',
+  // Copies of the books.
+  'server_cloud_backups',
+  // What devices were told; `raiseEpoch` tells them anew.
+  'server_feed',
+  // Who the business is, how it is set up, and who may do what.
+  'server_business',
+  'server_settings',
+  'server_modules',
+  'server_policy',
+  // Who did what, from where, and what they were answered.
+  'server_audit',
+  'server_submissions',
+  'server_refusals',
+  'server_command_reviews',
+  'server_uploaders',
+  'server_devices',
+]);
+
+/** The tables of the books, each after those that were made before it. */
+export const bookTables = (book: SqliteLike): string[] =>
+  book
+    .all("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite!_%' ESCAPE '!' ORDER BY rowid")
+    .map(({ name }) => String(name))
+    .filter((name) => !BESIDE_THE_BOOKS.has(name));
+
+export const columnsOf = (book: SqliteLike, table: string): { name: string; type: string }[] =>
+  book.all(`PRAGMA table_info(${table})`).map(({ name, type }) => ({ name: String(name), type: String(type) }));
+
+/**
+ * Runs work that replaces whole tables. The guards of the book see single postings and refuse to let go of a posted one, so
+ * they stand aside until it is done. Belongs in a transaction: a failure leaves them, and everything else, as it was.
+ */
+export function withoutGuards(book: SqliteLike, work: () => void): void {
+  const putBack = setGuardsAside(book);
+  work();
+  putBack();
+}
+
+/** Gives what puts them back. For work that takes its time, on a book that nobody else has. */
+export function setGuardsAside(book: SqliteLike): () => void {
+  const guards = book.all("SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' ORDER BY rowid");
+  // Rows refer to each other in both directions; what matters is that nothing is missing in the end.
+  book.exec('PRAGMA defer_foreign_keys = ON');
+  for (const { name } of guards) book.exec(`DROP TRIGGER ${name}`);
+  return () => {
+    for (const { sql } of guards) book.exec(String(sql));
+  };
+}

@@ -1,0 +1,37 @@
+import { recordChange } from '../../business/audit.ts';
+import type { Call } from '../../http/route.ts';
+import { raiseEpoch } from '../sync/epoch.ts';
+import { bookTables, withoutGuards } from './book-tables.ts';
+
+/** What a business goes on with after it has cleared its books: its accounts, places and taxes. */
+const KEPT: ReadonlySet<string> = new Set([
+  'accounts',
+  'server_bank_accounts',
+  'cash_flow_categories',
+  'accounting_dimensions',
+  'warehouses',
+  'units',
+  'tax_codes',
+  'tax_rates',
+  'server_tax_locations',
+  'server_tax_reviews',
+  'payroll_tax_rules',
+  'fx_rates',
+  'server_field_stamps',
+  'server_ledger',
+]);
+
+/** Removes every party, item, document and balance, and gives the number of rows that were removed. */
+export function resetBooks(call: Call): { data_epoch: number; rows_removed: number } {
+  const { book, tenant } = call;
+  let removed = 0;
+  withoutGuards(book, () => {
+    for (const table of bookTables(book).filter((name) => !KEPT.has(name))) {
+      removed += Number(book.get(`SELECT COUNT(*) AS n FROM ${table}`)?.n);
+      book.run(`DELETE FROM ${table}`);
+    }
+  });
+  const data_epoch = raiseEpoch(call);
+  recordChange(call, { entity: 'books', id: tenant.id, action: 'erase', after: { rows: removed } });
+  return { data_epoch, rows_removed: removed };
+}

@@ -1,0 +1,129 @@
+import { exponentOf } from '../../../packages/shared/currency.ts';
+import { writeDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { liveAccount } from '../accounts/accounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { createMaster, editMaster } from '../masters.ts';
+
+/** The heads of the chart under which cash and bank accounts stand. */
+const CASH = '1000';
+const BANK = '1010';
+
+/** An account of the chart that holds money. */
+export interface MoneyAccount {
+  /** Its id in the chart. */
+  readonly id: string;
+  readonly code: string;
+  readonly name: string;
+  readonly currency: string;
+  readonly method: 'cash' | 'bank';
+  /** What people know it by, where they gave it a name. */
+  readonly bank: {
+    readonly id: string;
+    readonly name: string;
+    readonly institution: string;
+    readonly is_main: boolean;
+  } | null;
+}
+
+/** Every account that holds money and is in use, by its code. */
+export function moneyAccounts({ book, tenant }: LedgerCall): MoneyAccount[] {
+  const rows = book.all(
+    `SELECT a.id, a.code, a.name, a.currency, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,
+       b.id AS bank_id, b.name AS bank_name, b.institution, b.is_main
+     FROM accounts a
+     LEFT JOIN accounts h ON h.id = a.parent_id
+     LEFT JOIN server_bank_accounts b ON b.account_id = a.id
+     WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND a.active = 1 AND a.is_control = 0 AND a.sync_state <> 'deleted'
+       AND (a.code IN (?2, ?3) OR h.code IN (?2, ?3) OR b.id IS NOT NULL)
+     ORDER BY a.code`,
+    [tenant.id, CASH, BANK],
+  );
+  return rows.map((row) => ({
+    id: String(row.id),
+    code: String(row.code),
+    name: String(row.name),
+    currency: String(row.currency ?? tenant.currency),
+    method: row.method === 'cash' ? 'cash' : 'bank',
+    bank:
+      row.bank_id === null
+        ? null
+        : {
+            id: String(row.bank_id),
+            name: String(row.bank_name),
+            institution: String(row.institution),
+            is_main: row.is_main === 1,
+          },
+  }));
+}
+
+/** A money account that has a name of its own. */
+export type BankAccount = MoneyAccount & { readonly bank: NonNullable<MoneyAccount['bank']> };
+
+/** The main one first. */
+export const bankAccounts = (call: LedgerCall): BankAccount[] =>
+  moneyAccounts(call)
+    .filter((account): account is BankAccount => account.bank !== null)
+    .sort((one, other) => Number(other.bank.is_main) - Number(one.bank.is_main));
+
+export const findBankAccount = (call: LedgerCall, id: string): BankAccount =>
+  bankAccounts(call).find(({ bank }) => bank.id === id) ??
+  refuse(404, 'BANK_ACCOUNT_NOT_FOUND', 'There is no such cash or bank account.');
+
+/** Gives an account of the chart a name that people know it by. The first one is the main one. */
+export function linkBankAccount(
+  call: LedgerCall,
+  accountId: string,
+  { name, institution }: { name: string; institution: string },
+): string {
+  const head = liveAccount(call, accountId);
+  const account = moneyAccounts(call).find(({ id }) => id === accountId);
+  if (!account) refuse(422, 'NOT_A_MONEY_ACCOUNT', `${head.name} is no cash or bank account.`);
+  if (account.bank) refuse(409, 'BANK_ACCOUNT_EXISTS', `${head.name} is listed as ${account.bank.name} already.`);
+  const id = uuidv7();
+  const is_main = bankAccounts(call).length === 0 ? 1 : 0;
+  createMaster(call, 'bank_account', id, { account_id: accountId, name, institution, is_main });
+  return id;
+}
+
+/** Makes this the main account, and no other. */
+export function setMainBankAccount(call: LedgerCall, id: string): void {
+  for (const { bank } of bankAccounts(call)) {
+    if (bank.is_main !== (bank.id === id)) {
+      editMaster(call, 'bank_account', bank.id, { is_main: bank.id === id ? 1 : 0 });
+    }
+  }
+}
+
+export const bankParent = ({ book, tenant }: LedgerCall): string =>
+  String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
+
+/** All that came into an account and went out of it, with the balance after each line. */
+export function readRegister(call: LedgerCall, { id, currency }: MoneyAccount) {
+  const lines = call.book.all(
+    `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE l.account_id = ? ORDER BY e.entry_date, e.rowid, l.line_no`,
+    [id],
+  );
+  const amount = (minor: bigint | string) => writeDecimal(BigInt(minor), exponentOf(currency));
+  let balance = 0n;
+  const rows = lines.map((line) => {
+    const [debit, credit] = [String(line.debit), String(line.credit)];
+    balance += BigInt(debit) - BigInt(credit);
+    return {
+      line_id: line.id,
+      entry_id: line.journal_entry_id,
+      entry_date: line.entry_date,
+      ref: line.reference,
+      memo: line.memo,
+      in: amount(debit),
+      out: amount(credit),
+      balance: amount(balance),
+      cleared: 0,
+    };
+  });
+  return { opening_balance: amount(0n), closing_balance: amount(balance), rows };
+}

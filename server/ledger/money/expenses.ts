@@ -1,0 +1,165 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { listOf } from '../../http/list.ts';
+import { text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { liveAccount } from '../accounts/accounts.ts';
+import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
+import { moneyWriter } from '../amounts.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
+import { type Posted, postExpense } from '../documents.ts';
+import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber, taxRuleOn } from '../posting.ts';
+import { askedBefore } from '../versions.ts';
+
+/** Money spent, or owed to a supplier, for what is no stock. */
+export interface Expense {
+  readonly id: string;
+  readonly date: string;
+  readonly accountCode: string;
+  readonly netMinor: number;
+  readonly taxMinor: number;
+  readonly taxCode: string;
+  /** The account that paid; none when it is owed to the supplier. */
+  readonly paidFrom: { readonly id: string; readonly code: string; readonly method: 'cash' | 'bank' } | null;
+  readonly partyId?: string | undefined;
+  readonly category?: string | undefined;
+  readonly description?: string | undefined;
+  readonly notes?: string | undefined;
+}
+
+interface Details {
+  readonly net_minor: number;
+  readonly tax_minor: number;
+  readonly party_id: string | null;
+  readonly description: string | null;
+  readonly payment_method: string;
+}
+
+const USUAL_HEADS = ['1000', '1010'];
+
+export function recordExpense(call: LedgerCall, expense: Expense): Posted {
+  const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
+  if (askedBefore(call, id, expense)) return { id, replayed: true };
+  if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+  const head = liveAccount(call, accountByCode(call, accountCode));
+  if (head.type !== 'Expense' || head.active !== 1) {
+    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `${head.name} is no expense account that is in use.`);
+  }
+  if (partyId) readParty(call, partyId, 'supplier');
+  if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');
+
+  const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_HEADS.includes(paidFrom.code);
+  const posted = isPlain
+    ? postExpense(call, {
+        id,
+        expenseDate: date,
+        amountMinor: netMinor,
+        paymentMethod: paidFrom.method,
+        expenseAccountCode: accountCode,
+        category,
+        notes,
+      })
+    : postFullExpense(call, expense, String(head.id));
+  if (!posted.replayed) {
+    keepDetails(call, id, {
+      net_minor: netMinor,
+      tax_minor: taxMinor,
+      party_id: partyId ?? null,
+      description: description ?? null,
+      payment_method: paidFrom?.method ?? 'ap',
+    } satisfies Details);
+  }
+  return posted;
+}
+
+function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): Posted {
+  const { book, tenant, now } = call;
+  const { id, date, netMinor, taxMinor, taxCode, paidFrom, partyId, category, notes } = expense;
+  const number = nextNumber(call, 'EXP');
+  const payable = accountByCode(call, '2000');
+  insert(book, 'expenses', {
+    id,
+    tenant_id: tenant.id,
+    expense_no: number,
+    expense_date: date,
+    expense_account_id: spentOn,
+    paid_from_account_id: paidFrom?.id ?? payable,
+    amount_minor: netMinor + taxMinor,
+    currency: tenant.currency,
+    category: category ?? null,
+    notes: notes ?? null,
+    hlc: stamp(call),
+    sync_state: 'synced',
+    created_at: now.toISOString(),
+  });
+  publishChange(call, 'expense', 'CREATE', id);
+  // Without tax there is nothing to claim back, so no rate has to cover the day.
+  const rule = taxMinor === 0 ? undefined : taxRuleOn(call, taxCode, date);
+  const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : taxMinor;
+  postJournalEntry(call, {
+    date,
+    reference: number,
+    memo: notes,
+    source: { type: 'expense', id },
+    lines: [
+      { account: spentOn, debit: netMinor + taxMinor - claimedBack },
+      { account: '1300', debit: claimedBack },
+      {
+        account: paidFrom?.id ?? payable,
+        party: paidFrom ? undefined : partyId,
+        credit: netMinor + taxMinor,
+      },
+    ],
+  });
+  return { id, replayed: false };
+}
+
+/** Expenses, with those that were taken back. */
+export const EXPENSES = listOf(
+  'expenses',
+  {
+    columns: 'r.*, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code',
+    join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
+    LEFT JOIN accounts f ON f.id = r.paid_from_account_id`,
+    search: ['r.expense_no', 'r.notes', 'a.name'],
+    day: 'r.expense_date',
+    filters: { category: [text(40), 'r.category = ?'] },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellExpense(call, row, money);
+  },
+);
+
+export function readExpense(call: LedgerCall, id: string) {
+  const row = EXPENSES.find(call, id);
+  if (!row) refuse(404, 'EXPENSE_NOT_FOUND', 'There is no such expense.');
+  return tellExpense(call, row, moneyWriter(call));
+}
+
+function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => string) {
+  const details = readDetails<Details>(call, String(row.id));
+  const party = details.party_id ? readParty(call, details.party_id).display_name : null;
+  return {
+    id: row.id,
+    expense_no: row.expense_no,
+    expense_date: row.expense_date,
+    category: row.category ?? 'other',
+    account_id: row.expense_account_id,
+    account_code: row.account_code,
+    account_name: row.account_name,
+    description: details.description ?? row.notes,
+    notes: row.notes,
+    party_id: details.party_id ?? null,
+    vendor: party,
+    payment_method: details.payment_method ?? (row.paid_from_code === '1010' ? 'bank' : 'cash'),
+    cash_account_id: row.paid_from_account_id,
+    currency: row.currency,
+    amount: money(details.net_minor ?? row.amount_minor),
+    tax_amount: money(details.tax_minor ?? 0),
+    total: money(row.amount_minor),
+    status: row.sync_state === 'deleted' ? 'void' : 'posted',
+  };
+}

@@ -1,0 +1,135 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry } from '../accounts/journal.ts';
+import { majorText, minorOf } from '../amounts.ts';
+import { entriesOf } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { keepDocument, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
+import { type PartyType, partyHistory, readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import type { Reversal } from '../reversals.ts';
+import { settle } from './settlements.ts';
+
+interface Adjustment {
+  readonly id: string;
+  readonly partyId: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  readonly reason: string;
+}
+
+export interface Refund extends Adjustment {
+  readonly cashAccountId: string;
+  readonly method: string;
+  readonly reference?: string | null | undefined;
+}
+
+export interface WriteOff extends Adjustment {
+  readonly saleId?: string | undefined;
+  /** Takes it from what was set aside for doubtful debts. */
+  readonly againstAllowance?: boolean | undefined;
+}
+
+interface Content {
+  readonly method?: string;
+  readonly reason: string;
+  readonly settlement_id: string | null;
+}
+
+/** Pays a customer's credit out, or takes in what a supplier gives back. */
+export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
+  const { id, partyId, date, amountMinor, reason, cashAccountId, method, reference } = refund;
+  const replayed = repeatedOwn(call, 'refund', id, refund) !== undefined;
+  if (!replayed) {
+    const credit = -balanceOf(call, type, partyId);
+    if (amountMinor <= 0 || amountMinor > credit) {
+      const left = majorText(call, Math.max(credit, 0));
+      refuse(422, 'REFUND_EXCEEDS_CREDIT', `Only money in credit can be refunded; here that is ${left}.`);
+    }
+    const number = nextNumber(call, 'REF');
+    const content: Content = { method, reason, settlement_id: null };
+    keepDocument(call, { id, kind: 'refund', number, date, partyId, totalMinor: amountMinor, asked: refund, content });
+    const party = { account: type === 'customer' ? '1100' : '2000', party: partyId };
+    const money = { account: cashAccountId };
+    const [debit, credited] = type === 'customer' ? [party, money] : [money, party];
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reference ? `${reason} (${reference})` : reason,
+      source: { type: 'refund', id },
+      lines: [
+        { ...debit, debit: amountMinor },
+        { ...credited, credit: amountMinor },
+      ],
+    });
+  }
+  return { ...tellAdjustment(call, 'refund', id), replayed };
+}
+
+/** Gives up what a customer will not pay. */
+export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
+  const { id, partyId, date, amountMinor, reason, saleId, againstAllowance } = writeOff;
+  const replayed = repeatedOwn(call, 'write_off', id, writeOff) !== undefined;
+  if (!replayed) {
+    if (amountMinor <= 0 || amountMinor > balanceOf(call, 'customer', partyId)) {
+      refuse(422, 'WRITE_OFF_EXCEEDS_DEBT', 'This is more than the customer owes.');
+    }
+    const number = nextNumber(call, 'WO');
+    const sale = saleId ? ({ kind: 'sale', id: saleId } as const) : undefined;
+    const settlement_id = sale ? settle(call, sale, { amountMinor, date, number }) : null;
+    const content: Content = { reason, settlement_id };
+    keepDocument(call, {
+      id,
+      kind: 'write_off',
+      number,
+      date,
+      partyId,
+      sourceId: saleId,
+      totalMinor: amountMinor,
+      asked: writeOff,
+      content,
+    });
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reason,
+      source: { type: 'write_off', id },
+      ...(sale && { settles: sale }),
+      lines: [
+        { account: againstAllowance ? '1190' : '6500', debit: amountMinor },
+        { account: '1100', party: partyId, credit: amountMinor },
+      ],
+    });
+  }
+  return { ...tellAdjustment(call, 'write_off', id), replayed };
+}
+
+export function reverseAdjustment(
+  call: LedgerCall,
+  kind: 'refund' | 'write_off',
+  id: string,
+  { reversalId = uuidv7(), memo }: Reversal,
+) {
+  const document = readOwn<Content>(call, kind, id);
+  return voidOwn(call, document, { reversalId, memo, settlementId: document.content.settlement_id });
+}
+
+/** What a customer owes, or a supplier is owed; below zero where it is the other way round. */
+const balanceOf = (call: LedgerCall, type: PartyType, partyId: string): number =>
+  minorOf(call, partyHistory(call, readParty(call, partyId, type)).closing_balance);
+
+function tellAdjustment(call: LedgerCall, kind: 'refund' | 'write_off', id: string) {
+  const { number, date, partyId, totalMinor, status, content } = readOwn<Content>(call, kind, id);
+  return {
+    id,
+    [`${kind}_no`]: number,
+    party_id: partyId,
+    currency: call.tenant.currency,
+    amount: majorText(call, totalMinor),
+    date,
+    method: content.method ?? null,
+    reason: content.reason,
+    status,
+    journal_entry_id: entriesOf(call, kind, id)[0],
+  };
+}

@@ -1,0 +1,254 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry } from '../accounts/journal.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
+import { findDocument, type Posted, repeated } from '../documents.ts';
+import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import { askedBefore } from '../versions.ts';
+
+/** What can be owed, and so be paid. */
+export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
+
+export interface Allocation {
+  readonly kind: PayableKind;
+  readonly id: string;
+  readonly amountMinor: number;
+}
+
+/** A document as those see it who pay it. */
+export interface Payable {
+  readonly kind: PayableKind;
+  readonly id: string;
+  readonly reference: string;
+  readonly date: string;
+  readonly partyId: string | null;
+  readonly status: string;
+  readonly totalMinor: number;
+  readonly paidMinor: number;
+}
+
+const SOURCES: Readonly<Record<PayableKind, string>> = {
+  sale: "SELECT id, invoice_no AS reference, sale_date AS date, customer_id AS party_id, status, total_minor FROM sales WHERE sync_state <> 'deleted'",
+  purchase:
+    "SELECT id, bill_no AS reference, purchase_date AS date, supplier_id AS party_id, status, total_minor FROM purchases WHERE sync_state <> 'deleted'",
+  invoice: ownSource('invoice'),
+  bill: ownSource('bill'),
+};
+
+function ownSource(kind: string): string {
+  return `SELECT id, number AS reference, document_date AS date, party_id, status, total_minor
+    FROM server_documents WHERE kind = '${kind}'`;
+}
+
+/** SQL for what was set against a document; payments that were taken back count for nothing. */
+export const paidOf = (kind: PayableKind, id: string): string => {
+  const own = kind === 'sale' || kind === 'purchase';
+  const [table, condition] = own
+    ? ['payment_allocations', `a.${kind}_id = ${id}`]
+    : ['payment_document_allocations', `a.document_kind = '${kind}' AND a.document_id = ${id}`];
+  return `COALESCE((SELECT SUM(a.amount_minor) FROM ${table} a
+    JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE ${condition}), 0)`;
+};
+
+export function findPayable({ book }: LedgerCall, kind: PayableKind, id: string): Payable {
+  const row = book.get(`SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d WHERE d.id = ?`, [id]);
+  if (!row) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${kind}.`);
+  return payableOf(kind, row);
+}
+
+/** The documents on which a party owes or is owed something, oldest first. */
+export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer: boolean): Payable[] {
+  const kinds: PayableKind[] = isCustomer ? ['sale', 'invoice'] : ['purchase', 'bill'];
+  return kinds
+    .flatMap((kind) =>
+      book
+        .all(
+          `SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d
+           WHERE d.party_id = ? AND d.status NOT IN ('void', 'draft')`,
+          [partyId],
+        )
+        .map((row) => payableOf(kind, row)),
+    )
+    .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
+    .sort((one, other) => (one.date < other.date ? -1 : 1));
+}
+
+export interface AllocatedPayment {
+  readonly id: string;
+  readonly direction: 'receipt' | 'disbursement';
+  readonly partyId: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  readonly method: string;
+  readonly cashAccountId: string;
+  readonly reference?: string | null | undefined;
+  /** Kept on an account of its own until it is applied to a document. */
+  readonly isAdvance?: boolean | undefined;
+  readonly allocations: readonly Allocation[];
+}
+
+/** The accounts on which parties owe, and those that hold what was paid ahead. */
+export const CONTROLS = {
+  receipt: { control: '1100', advance: '2170', prefix: 'RCP' },
+  disbursement: { control: '2000', advance: '1160', prefix: 'PAY' },
+} as const;
+
+interface PaymentDetails {
+  is_advance: boolean;
+}
+
+/** Posts money for several documents at once, for one that devices don't know, or ahead of any. */
+export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment): Posted {
+  const {
+    id,
+    direction,
+    partyId,
+    date,
+    amountMinor,
+    cashAccountId,
+    reference,
+    isAdvance = false,
+    allocations,
+  } = payment;
+  if (askedBefore(call, id, payment)) return { id, replayed: true };
+  // A device that sent it first said the same in other words.
+  const known = findDocument(call, 'payment', id);
+  if (known) return repeated(known, { direction, party_id: partyId, amount_minor: amountMinor });
+  readParty(call, partyId, direction === 'receipt' ? 'customer' : 'supplier');
+  if (amountMinor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+  const allocated = allocations.reduce((sum, part) => sum + part.amountMinor, 0);
+  if (allocated > amountMinor) refuse(422, 'OVER_ALLOCATED', 'More is allocated than was paid.');
+  const { control, advance, prefix } = CONTROLS[direction];
+  const number = nextNumber(call, prefix);
+  insertPayment(call, { ...payment, number });
+  for (const part of allocations) allocateTo(call, { id, partyId }, part);
+  keepDetails(call, id, { is_advance: isAdvance } satisfies PaymentDetails);
+  publishChange(call, 'payment', 'CREATE', id);
+  const money = { account: cashAccountId };
+  const owed = { account: isAdvance ? advance : control, party: partyId };
+  const [debit, credit] = direction === 'receipt' ? [money, owed] : [owed, money];
+  postJournalEntry(call, {
+    date,
+    reference: number,
+    memo: reference,
+    source: { type: 'payment', id },
+    lines: [
+      { ...debit, debit: amountMinor },
+      { ...credit, credit: amountMinor },
+    ],
+  });
+  return { id, replayed: false };
+}
+
+export const isAdvance = (call: LedgerCall, paymentId: string): boolean =>
+  readDetails<PaymentDetails>(call, paymentId).is_advance === true;
+
+export const SETTLEMENT = 'document settlement';
+
+/**
+ * Sets a credit against a document: a return, a written-off debt, a credit note. It counts as paid there, here and on
+ * every device, though no money moved. What is more than due stays on the party's account. Gives the settlement's id.
+ */
+export function settle(
+  call: LedgerCall,
+  { kind, id }: Pick<Payable, 'kind' | 'id'>,
+  { amountMinor, date, number }: { amountMinor: number; date: string; number: string },
+): string | null {
+  const { partyId, totalMinor, paidMinor } = findPayable(call, kind, id);
+  const amount = Math.min(amountMinor, totalMinor - paidMinor);
+  if (!partyId || amount <= 0) return null;
+  const settlementId = uuidv7();
+  const direction = kind === 'sale' || kind === 'invoice' ? 'receipt' : 'disbursement';
+  insertPayment(call, {
+    id: settlementId,
+    direction,
+    partyId,
+    date,
+    amountMinor: amount,
+    method: SETTLEMENT,
+    cashAccountId: null,
+    number,
+  });
+  allocateTo(call, { id: settlementId, partyId }, { kind, id, amountMinor: amount });
+  publishChange(call, 'payment', 'CREATE', settlementId);
+  return settlementId;
+}
+
+/** Sets a part of a payment against a document of the same party. Gives the allocation's id. */
+export function allocateTo(
+  call: LedgerCall,
+  payment: { readonly id: string; readonly partyId: string },
+  { kind, id, amountMinor }: Allocation,
+  allocationId: string = uuidv7(),
+): string {
+  const { book, tenant } = call;
+  const document = findPayable(call, kind, id);
+  if (document.partyId !== payment.partyId) {
+    refuse(422, 'BAD_ALLOCATION', `${document.reference} belongs to somebody else.`);
+  }
+  if (document.status === 'void' || document.status === 'draft') {
+    refuse(409, 'DOCUMENT_NOT_OPEN', `${document.reference} is ${document.status}.`);
+  }
+  if (amountMinor <= 0 || amountMinor > document.totalMinor - document.paidMinor) {
+    refuse(409, 'OVER_ALLOCATED_DOCUMENT', `This is more than is due on ${document.reference}.`);
+  }
+  const isKnownToDevices = kind === 'sale' || kind === 'purchase';
+  insert(book, isKnownToDevices ? 'payment_allocations' : 'payment_document_allocations', {
+    id: allocationId,
+    tenant_id: tenant.id,
+    payment_id: payment.id,
+    ...(isKnownToDevices ? { [`${kind}_id`]: id } : { document_kind: kind, document_id: id }),
+    amount_minor: amountMinor,
+    currency: tenant.currency,
+  });
+  if (!isKnownToDevices) keepStatus(call, kind, id);
+  return allocationId;
+}
+
+/** An invoice or a bill says itself whether it is paid. */
+export function keepStatus(call: LedgerCall, kind: 'invoice' | 'bill', id: string): void {
+  const { totalMinor, paidMinor, status } = findPayable(call, kind, id);
+  if (status === 'void' || status === 'draft') return;
+  const unpaid = kind === 'invoice' ? 'sent' : 'received';
+  const now = paidMinor === 0 && totalMinor > 0 ? unpaid : paidMinor < totalMinor ? 'partial' : 'paid';
+  if (now === status) return;
+  call.book.run('UPDATE server_documents SET status = ? WHERE id = ?', [now, id]);
+  publishChange(call, kind, 'UPDATE', id);
+}
+
+function insertPayment(
+  call: LedgerCall,
+  payment: Omit<AllocatedPayment, 'allocations' | 'cashAccountId'> & { number: string; cashAccountId: string | null },
+): void {
+  const { book, tenant, now } = call;
+  insert(book, 'payments', {
+    id: payment.id,
+    tenant_id: tenant.id,
+    payment_no: payment.number,
+    direction: payment.direction,
+    party_id: payment.partyId,
+    payment_date: payment.date,
+    amount_minor: payment.amountMinor,
+    currency: tenant.currency,
+    method: payment.method,
+    cash_account_id: payment.cashAccountId,
+    reference: payment.reference ?? null,
+    hlc: stamp(call),
+    sync_state: 'synced',
+    created_at: now.toISOString(),
+  });
+}
+
+const payableOf = (kind: PayableKind, row: Readonly<Record<string, unknown>>): Payable => ({
+  kind,
+  id: String(row.id),
+  reference: String(row.reference),
+  date: String(row.date),
+  partyId: row.party_id === null ? null : String(row.party_id),
+  status: String(row.status),
+  totalMinor: Number(row.total_minor),
+  paidMinor: Number(row.paid),
+});

@@ -1,0 +1,393 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { ORDER_STATES, type OrderState } from '../../../public/shared/order-states.ts';
+import { listOf } from '../../http/list.ts';
+import { id, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber, taxRuleOn } from '../posting.ts';
+import { findService } from '../services.ts';
+import { readGoods } from '../stock/stock-moves.ts';
+import { type Purchase, postPurchaseBill, readPurchase } from './purchases.ts';
+
+/** What was ordered from a supplier. Nothing is posted until something comes. */
+export interface NewOrder {
+  readonly id: string;
+  readonly supplierId: string;
+  readonly date: string;
+  readonly expectedDate?: string | undefined;
+  readonly taxCode?: string | undefined;
+  readonly priceMode: 'exclusive' | 'inclusive';
+  readonly notes?: string | undefined;
+  readonly lines: readonly NewOrderLine[];
+}
+
+interface NewOrderLine {
+  readonly productId?: string | undefined;
+  readonly serviceId?: string | undefined;
+  readonly qty: string | number;
+  readonly unitCostMinor: number;
+  readonly taxPpm: number;
+  readonly expenseAccountId?: string | undefined;
+}
+
+interface OrderLine {
+  readonly id: string;
+  readonly line_no: number;
+  readonly product_id: string | null;
+  readonly service_id: string | null;
+  readonly name: string;
+  readonly ordered_qty: string;
+  readonly unit_cost_minor: number;
+  readonly tax_ppm: number;
+  readonly expense_account_id: string | null;
+}
+
+interface Order {
+  readonly expected_date: string | null;
+  readonly tax_code: string | null;
+  readonly price_mode: 'exclusive' | 'inclusive';
+  readonly notes: string | null;
+  readonly lines: readonly OrderLine[];
+  readonly cancel_reason?: string;
+}
+
+/** What came with one delivery. */
+interface Delivery {
+  readonly purchase_id: string;
+  readonly order_no: string;
+  readonly notes: string | null;
+  readonly items: readonly {
+    readonly id: string;
+    readonly order_line_id: string;
+    readonly product_name: string;
+    readonly qty_received: string;
+    readonly unit_cost_minor: string;
+  }[];
+}
+
+export function addOrder(call: LedgerCall, order: NewOrder): Posted {
+  const { id, supplierId, date, expectedDate, taxCode, priceMode, notes } = order;
+  if (repeatedOwn(call, 'purchase_order', id, order)) return { id, replayed: true };
+  readParty(call, supplierId, 'supplier');
+  const lines = order.lines.map((line, at): OrderLine => {
+    const { productId, serviceId, qty, unitCostMinor, taxPpm, expenseAccountId } = line;
+    if ((productId === undefined) === (serviceId === undefined)) {
+      refuse(422, 'BAD_LINE', 'Each line orders either a product or a service.');
+    }
+    const name = productId ? readGoods(call, productId).name : findService(call, serviceId ?? '')?.name;
+    if (!name) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
+    if (qtyToScaled(qty) <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    return {
+      id: uuidv7(),
+      line_no: at + 1,
+      product_id: productId ?? null,
+      service_id: serviceId ?? null,
+      name,
+      ordered_qty: textOf(qtyToScaled(qty)),
+      unit_cost_minor: unitCostMinor,
+      tax_ppm: taxPpm,
+      expense_account_id: expenseAccountId ?? null,
+    };
+  });
+  keepDocument<Order>(call, {
+    id,
+    kind: 'purchase_order',
+    number: nextNumber(call, 'PO'),
+    date,
+    partyId: supplierId,
+    totalMinor: lines.reduce((total, line) => total + worth(line), 0),
+    status: 'pending',
+    asked: order,
+    content: {
+      expected_date: expectedDate ?? null,
+      tax_code: taxCode ?? null,
+      price_mode: priceMode,
+      notes: notes ?? null,
+      lines,
+    },
+  });
+  return { id, replayed: false };
+}
+
+const worth = (line: OrderLine) => exactMoneyTimesQty(line.unit_cost_minor, qtyToScaled(line.ordered_qty));
+const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
+
+export function cancelOrder(call: LedgerCall, id: string, reason: string): void {
+  const order = readOwn<Order>(call, 'purchase_order', id);
+  if (order.status === 'cancelled') return;
+  if (order.status === 'fulfilled') {
+    refuse(409, 'ORDER_FULFILLED', `All of ${order.number} has come already.`);
+  }
+  updateDocument(call, order, { status: 'cancelled', content: { ...order.content, cancel_reason: reason } });
+}
+
+export interface Receipt {
+  /** Of the purchase that it posts. */
+  readonly id: string;
+  readonly date: string;
+  readonly placeId?: string | undefined;
+  readonly notes?: string | undefined;
+  readonly items: readonly { readonly lineId: string; readonly qty: string | number }[];
+}
+
+/** Takes in what came of an order: a purchase for it, and a note of the delivery. */
+export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt): Posted {
+  const { id, date, placeId, notes, items } = receipt;
+  const noted = followersOf<Delivery>(call, 'delivery_note', orderId);
+  if (noted.some(({ content }) => content.purchase_id === id)) return { id, replayed: true };
+  const order = readOwn<Order>(call, 'purchase_order', orderId);
+  if (order.status === 'cancelled') refuse(409, 'ORDER_CANCELLED', `${order.number} was cancelled.`);
+  const received = receivedOf(call, orderId);
+  // A rate that has changed since the order is that of the day on which the goods come.
+  const rule = taxRuleOn(call, order.content.tax_code ?? 'STD', date);
+  const lines = items.map(({ lineId, qty }) => {
+    const line = order.content.lines.find((one) => one.id === lineId);
+    if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
+    const left = qtyToScaled(line.ordered_qty) - (received.get(lineId) ?? 0n);
+    const scaled = qtyToScaled(qty);
+    if (scaled <= 0n || scaled > left) {
+      refuse(409, 'RECEIPT_EXCEEDS_ORDER', `Of ${line.name} no more than ${textOf(left)} is still to come.`);
+    }
+    return { ...line, qty: textOf(scaled), tax_ppm: rule?.rate_ppm ?? line.tax_ppm };
+  });
+  const rates = new Set(lines.map(({ tax_ppm }) => tax_ppm));
+  // One rate taxes the delivery as a whole, as its bill does.
+  const [documentRate] = rates.size === 1 ? rates : [];
+  const taxOf = ({ tax_ppm }: OrderLine) =>
+    documentRate === undefined ? { taxRatePpm: tax_ppm, taxCode: order.content.tax_code } : {};
+  const bill: Purchase = {
+    id,
+    supplierId: order.partyId,
+    warehouseId: placeId,
+    purchaseDate: date,
+    currency: call.tenant.currency,
+    discountMinor: 0,
+    taxCode: order.content.tax_code,
+    taxRatePpm: documentRate,
+    priceMode: order.content.price_mode,
+    items: lines.flatMap((line) =>
+      line.product_id
+        ? [{ productId: line.product_id, qty: line.qty, unitCostMinor: line.unit_cost_minor, ...taxOf(line) }]
+        : [],
+    ),
+    services: lines.flatMap((line) =>
+      line.service_id
+        ? [
+            {
+              serviceId: line.service_id,
+              qty: line.qty,
+              unitCostMinor: line.unit_cost_minor,
+              expenseAccountId: line.expense_account_id ?? undefined,
+              ...taxOf(line),
+            },
+          ]
+        : [],
+    ),
+    papers: { notes },
+  };
+  // Whether the supplier's prices hold their tax was settled by the order, however the business states its own.
+  postPurchaseBill(call, bill, (code) => {
+    const onTheDay = taxRuleOn(call, code, date);
+    return onTheDay && { ...onTheDay, mode: order.content.price_mode };
+  });
+  const content: Delivery = {
+    purchase_id: id,
+    order_no: order.number,
+    notes: notes ?? null,
+    items: lines.map((line) => ({
+      id: uuidv7(),
+      order_line_id: line.id,
+      product_name: line.name,
+      qty_received: line.qty,
+      unit_cost_minor: String(line.unit_cost_minor),
+    })),
+  };
+  keepDocument(call, {
+    id: uuidv7(),
+    kind: 'delivery_note',
+    number: nextNumber(call, 'GRN'),
+    date,
+    partyId: order.partyId,
+    sourceId: orderId,
+    totalMinor: 0,
+    asked: {},
+    content,
+  });
+  keepOrderStatus(call, orderId);
+  return { id, replayed: false };
+}
+
+/** What came of each line, but for purchases that were taken back. */
+function receivedOf(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMap<string, bigint> {
+  const received = new Map<string, bigint>();
+  for (const { content } of followersOf<Delivery>(call, 'delivery_note', orderId)) {
+    const purchase = call.book.get('SELECT status FROM purchases WHERE id = ?', [content.purchase_id]);
+    if (purchase?.status === 'void') continue;
+    for (const { order_line_id: line, qty_received: qty } of content.items) {
+      received.set(line, (received.get(line) ?? 0n) + qtyToScaled(qty));
+    }
+  }
+  return received;
+}
+
+/** What came with a purchase that was taken back is still to come. */
+export function reopenOrder(call: LedgerCall, purchaseId: string): void {
+  const note = call.book.get(
+    "SELECT source_id FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
+    [purchaseId],
+  );
+  if (note) keepOrderStatus(call, String(note.source_id));
+}
+
+function keepOrderStatus(call: LedgerCall, id: string): void {
+  const order = readOwn<Order>(call, 'purchase_order', id);
+  const status = statusOf(order, receivedOf(call, id));
+  if (status !== order.status) updateDocument(call, order, { status });
+}
+
+function statusOf({ status, content }: OwnDocument<Order>, received: ReadonlyMap<string, bigint>): OrderState {
+  if (status === 'cancelled') return status;
+  const isFulfilled = content.lines.every((line) => (received.get(line.id) ?? 0n) >= qtyToScaled(line.ordered_qty));
+  if (isFulfilled) return 'fulfilled';
+  return received.size > 0 ? 'partial' : 'pending';
+}
+
+/** Earlier releases worked it out whenever somebody looked. */
+export const orderStatuses: Migration = {
+  id: '2026-12-27 states of purchase orders',
+  run(book) {
+    const { where, columns, join } = ownDocuments('purchase_order');
+    for (const row of book.all(`SELECT ${columns} FROM server_documents r ${join} WHERE ${where}`)) {
+      const order = documentOf<Order>(row);
+      const status = statusOf(order, receivedOf({ book }, order.id));
+      book.run('UPDATE server_documents SET status = ? WHERE id = ?', [status, order.id]);
+    }
+  },
+};
+
+export const ORDERS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('purchase_order'),
+    filters: {
+      status: [oneOf('all', ...ORDER_STATES), "? IN ('all', r.status)"],
+      supplierId: [id, 'r.party_id = ?'],
+    },
+  },
+  (call) => (row) => tellOrder(call, documentOf<Order>(row)),
+);
+
+export const readOrder = (call: LedgerCall, id: string) => tellOrder(call, readOwn<Order>(call, 'purchase_order', id));
+
+function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
+  const { id, number, date, partyId, partyName: supplier_name, totalMinor, status, content } = order;
+  const money = moneyWriter(call);
+  const received = receivedOf(call, id);
+  const total = money(totalMinor);
+  return {
+    id,
+    order_no: number,
+    po_no: number,
+    currency: call.tenant.currency,
+    status,
+    order_date: date,
+    expected_date: content.expected_date,
+    notes: content.notes,
+    party_id: partyId,
+    party_name: supplier_name,
+    supplier_id: partyId,
+    supplier_name,
+    tax_code: content.tax_code,
+    price_mode: content.price_mode,
+    committed_amount_basis: content.price_mode === 'inclusive' ? 'inclusive_prices' : 'before_receipt_tax',
+    discount: money(0),
+    committed_amount_exact: total,
+    total,
+    line_count: content.lines.length,
+    total_ordered: textOf(sum(content.lines.map((line) => qtyToScaled(line.ordered_qty)))),
+    total_received: textOf(sum([...received.values()])),
+    items: content.lines.map((line) => {
+      const received_qty = textOf(received.get(line.id) ?? 0n);
+      return {
+        id: line.id,
+        line_no: line.line_no,
+        product_id: line.product_id,
+        service_id: line.service_id,
+        product_name: line.product_id ? line.name : null,
+        service_name: line.service_id ? line.name : null,
+        ordered_qty: line.ordered_qty,
+        qty: line.ordered_qty,
+        received_qty,
+        qty_received: received_qty,
+        unit_cost: money(line.unit_cost_minor),
+        unit_price: money(line.unit_cost_minor),
+        discount: money(0),
+        tax_percent: writeShortDecimal(BigInt(line.tax_ppm), 4),
+        expense_account_id: line.expense_account_id,
+      };
+    }),
+    deliveries: followersOf<Delivery>(call, 'delivery_note', id).map((note) => ({
+      id: note.id,
+      dn_no: note.number,
+      delivery_date: note.date,
+      purchase_id: note.content.purchase_id,
+    })),
+  };
+}
+
+export const DELIVERIES = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('delivery_note'),
+    search: ['r.number', 'p.display_name', "r.content ->> 'order_no'"],
+  },
+  (call) => (row) => {
+    const note = documentOf<Delivery>(row);
+    const { items } = note.content;
+    return {
+      ...tellDelivery(call, note),
+      item_count: items.length,
+      total_qty: textOf(sum(items.map((item) => qtyToScaled(item.qty_received)))),
+    };
+  },
+);
+
+export function readDelivery(call: LedgerCall, id: string) {
+  const note = readOwn<Delivery>(call, 'delivery_note', id);
+  const { currency } = call.tenant;
+  return {
+    ...tellDelivery(call, note),
+    purchase_date: readPurchase(call, note.content.purchase_id).purchase_date,
+    items: note.content.items.map((item) => ({ ...item, currency })),
+  };
+}
+
+const tellDelivery = (call: LedgerCall, { id, number, date, partyName, content }: OwnDocument<Delivery>) => ({
+  id,
+  dn_no: number,
+  purchase_id: content.purchase_id,
+  order_no: content.order_no,
+  delivery_date: date,
+  currency: call.tenant.currency,
+  supplier_name: partyName,
+  carrier_name: null,
+  tracking_no: null,
+  notes: content.notes,
+});

@@ -1,0 +1,285 @@
+import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
+import {
+  divRoundHalfAwayFromZero,
+  QTY_DECIMALS,
+  QTY_SCALE,
+} from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { insertPurchase } from '../../../packages/database/offline/purchase-posting.ts';
+import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
+import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { listOf } from '../../http/list.ts';
+import { id, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { liveAccount } from '../accounts/accounts.ts';
+import { postJournalEntry } from '../accounts/journal.ts';
+import { checkPeriod } from '../accounts/periods.ts';
+import { moneyWriter } from '../amounts.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
+import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { paidOf } from '../money/settlements.ts';
+import { postingOf, taxRuleOn } from '../posting.ts';
+import { keepLineTaxes } from '../sales/returnable.ts';
+import { findService } from '../services.ts';
+import { mainPlace } from '../stock/stock.ts';
+
+/** A supplier's bill with what devices can't post: services, a discount on all of it, and its papers. */
+export interface Purchase extends OfflinePurchase {
+  readonly id: string;
+  readonly purchaseDate: string;
+  readonly discountMinor: number;
+  readonly services: readonly PurchasedService[];
+  readonly papers: PurchasePapers;
+}
+
+export interface PurchasedService {
+  readonly serviceId: string;
+  readonly qty: string | number;
+  readonly unitCostMinor: number;
+  readonly taxRatePpm?: number | undefined;
+  readonly taxCode?: string | null | undefined;
+  /** The expense; that of the service when absent. */
+  readonly expenseAccountId?: string | undefined;
+}
+
+export interface PurchasePapers {
+  readonly due_date?: string | undefined;
+  readonly supplier_bill_no?: string | undefined;
+  readonly notes?: string | undefined;
+}
+
+interface Details extends PurchasePapers {
+  readonly services: readonly {
+    readonly id: string;
+    readonly service_id: string;
+    readonly service_name: string;
+    readonly qty: string;
+    readonly unit_cost_minor: number;
+    readonly net_minor: number;
+    readonly expense_account_id: string;
+  }[];
+}
+
+/**
+ * Posts what was bought: goods into stock, services to their expenses, both with the tax that can't be claimed back. Unless
+ * something else was agreed, the tax rules are those of its day.
+ */
+export function postPurchaseBill(
+  call: LedgerCall,
+  purchase: Purchase,
+  taxRule: TaxRules = (code) => taxRuleOn(call, code, purchase.purchaseDate),
+): Posted {
+  const { services, discountMinor, papers, ...plain } = purchase;
+  if (services.length === 0 && discountMinor === 0) {
+    // The entry reads from the papers when it is due.
+    if (!findDocument(call, 'purchase', plain.id))
+      keepDetails(call, plain.id, { ...papers, services: [] } satisfies Details);
+    return postPurchase(call, plain, taxRule);
+  }
+  return postMixedPurchase(call, purchase, taxRule);
+}
+
+function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRules): Posted {
+  const { book, tenant } = call;
+  const { id, items, services, papers, purchaseDate: date, supplierId, warehouseId } = purchase;
+  const { priced, discountMinor } = priceMixed(purchase, taxRule);
+  const known = findDocument(call, 'purchase', id);
+  if (known) return repeated(known, { total_minor: priced.totalMinor, supplier_id: supplierId ?? null });
+  checkPeriod(call, date);
+  const posting = postingOf(call);
+  const billNo = posting.numberFor('BILL', id);
+  const goods = priced.lines.slice(0, items.length).map((line, at) => {
+    const item = items[at];
+    if (!item) throw new Error(`Line ${at + 1} has no price`);
+    const qtyScaled = qtyToScaled(item.qty);
+    const unitCost = divRoundHalfAwayFromZero(BigInt(line.acquisitionMinor) * QTY_SCALE, qtyScaled);
+    return { ...line, item, qtyScaled, acquisitionUnitMinor: exactToNumber(unitCost, 'A unit cost'), id: uuidv7() };
+  });
+  const bought = priced.lines.slice(items.length).map((line, at) => {
+    const terms = services[at];
+    const service = terms && findService(call, terms.serviceId);
+    if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
+    const expense_account_id = terms.expenseAccountId ?? String(service.expense_account_id ?? '');
+    if (!expense_account_id || liveAccount(call, expense_account_id).type !== 'Expense') {
+      refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', `Choose the expense account of ${service.name}.`);
+    }
+    return { ...line, terms, service, expense_account_id };
+  });
+  insertPurchase(posting, book, {
+    ...priced,
+    id,
+    billNo,
+    signed: posting.sign(),
+    date,
+    currency: tenant.currency,
+    supplierId: supplierId ?? null,
+    warehouseId: warehouseId ?? mainPlace(call),
+    lines: goods,
+  });
+  book.run('UPDATE purchases SET subtotal_minor = subtotal_minor + ?1, discount_minor = ?1 WHERE id = ?2', [
+    discountMinor,
+    id,
+  ]);
+  keepDetails(call, id, {
+    ...papers,
+    services: bought.map(({ terms, service, netMinor, expense_account_id }) => ({
+      id: uuidv7(),
+      service_id: terms.serviceId,
+      service_name: service.name,
+      qty: writeShortDecimal(qtyToScaled(terms.qty), QTY_DECIMALS),
+      unit_cost_minor: terms.unitCostMinor,
+      net_minor: netMinor,
+      expense_account_id,
+    })),
+  } satisfies Details);
+  keepLineTaxes(call, id, priced);
+  publishChange(call, 'purchase', 'CREATE', id);
+  postJournalEntry(call, {
+    date,
+    reference: billNo,
+    source: { type: 'purchase', id },
+    lines: [
+      { account: '1200', debit: goods.reduce((sum, line) => sum + line.acquisitionMinor, 0) },
+      ...bought.map((line) => ({ account: line.expense_account_id, debit: line.acquisitionMinor })),
+      { account: '1300', debit: priced.recoverableTaxMinor },
+      { account: supplierId ? '2000' : '1000', party: supplierId, credit: priced.totalMinor },
+    ],
+  });
+  return { id, replayed: false };
+}
+
+/** Prices each line as one piece at what the discount leaves of it, so that the whole bill is taxed once. */
+function priceMixed(purchase: Purchase, taxRule: TaxRules) {
+  const { items, services, discountMinor } = purchase;
+  const lines = [...items, ...services.map((service) => ({ ...service, productId: service.serviceId }))];
+  if (lines.some(({ qty }) => qtyToScaled(qty) <= 0n)) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+  const quoted = lines.map(({ qty, unitCostMinor }) => BigInt(exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty))));
+  if (BigInt(discountMinor) > quoted.reduce((sum, amount) => sum + amount, 0n)) {
+    refuse(422, 'INVALID_DISCOUNT', 'The discount is more than the bill.');
+  }
+  const shares = allocateProportionalMinor(BigInt(discountMinor), quoted);
+  const price = (amounts: readonly bigint[]) =>
+    pricePurchase(
+      {
+        ...purchase,
+        items: lines.map((line, at) => ({ ...line, qty: 1, unitCostMinor: Number(amounts[at]), taxMinor: undefined })),
+      },
+      taxRule,
+    );
+  const priced = price(quoted.map((amount, at) => amount - (shares[at] ?? 0n)));
+  const undiscounted = discountMinor === 0 ? priced : price(quoted);
+  return { priced, discountMinor: undiscounted.subtotalMinor - priced.subtotalMinor };
+}
+
+export const PURCHASES = listOf(
+  'purchases',
+  {
+    columns: `r.*, p.display_name AS supplier_name,
+    CASE WHEN r.supplier_id IS NULL THEN r.total_minor ELSE ${paidOf('purchase', 'r.id')} END AS paid_minor`,
+    join: 'LEFT JOIN parties p ON p.id = r.supplier_id',
+    where: "r.sync_state <> 'deleted'",
+    search: ['r.bill_no', 'p.display_name'],
+    day: 'r.purchase_date',
+    filters: { supplier_id: [id, 'r.supplier_id = ?'], status: [oneOf('posted', 'void'), 'r.status = ?'] },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellPurchase(row, money);
+  },
+);
+
+/** One purchase with its lines, as its papers show it. */
+export function readPurchase(call: LedgerCall, purchaseId: string) {
+  const { book } = call;
+  const row = PURCHASES.find(call, purchaseId);
+  if (!row) refuse(404, 'PURCHASE_NOT_FOUND', 'There is no such purchase.');
+  const money = moneyWriter(call);
+  const {
+    services = [],
+    due_date = null,
+    supplier_bill_no = null,
+    notes = null,
+  } = readDetails<Details>(call, purchaseId);
+  const goods = book.all(
+    `SELECT i.*, p.name, p.sku FROM purchase_items i JOIN products p ON p.id = i.product_id
+     WHERE i.purchase_id = ? ORDER BY i.line_no`,
+    [purchaseId],
+  );
+  const lineOf = (line: { id: unknown; name: unknown; qty: string; unit: unknown; net: unknown }) => ({
+    id: line.id,
+    product_name: line.name,
+    qty: line.qty,
+    qty_exact: line.qty,
+    rate: money(line.unit),
+    unit_cost: money(line.unit),
+    amount: money(line.net),
+  });
+  return {
+    ...tellPurchase(row, money),
+    due_date,
+    supplier_bill_no,
+    notes,
+    items: [
+      ...goods.map((line) => {
+        const qty = writeShortDecimal(BigInt(Number(line.qty_scaled)), QTY_DECIMALS);
+        const told = lineOf({
+          ...line,
+          id: line.id,
+          name: line.name,
+          qty,
+          unit: line.unit_cost_minor,
+          net: line.line_total_minor,
+        });
+        return { ...told, product_id: line.product_id, service_id: null, sku: line.sku };
+      }),
+      ...services.map((line) => ({
+        ...lineOf({
+          id: line.id,
+          name: line.service_name,
+          qty: line.qty,
+          unit: line.unit_cost_minor,
+          net: line.net_minor,
+        }),
+        product_id: null,
+        service_id: line.service_id,
+        expense_account_id: line.expense_account_id,
+      })),
+    ],
+  };
+}
+
+function tellPurchase(row: SqlRow, money: (minor: unknown) => string) {
+  const [subtotal, discount, tax, total, paid] = [
+    row.subtotal_minor,
+    row.discount_minor,
+    row.tax_minor,
+    row.total_minor,
+    row.paid_minor,
+  ].map(money);
+  const outstanding = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  return {
+    id: row.id,
+    bill_no: row.bill_no,
+    status: row.status,
+    purchase_date: row.purchase_date,
+    currency: row.currency,
+    supplier_id: row.supplier_id,
+    supplier_name: row.supplier_name,
+    warehouse_id: row.warehouse_id,
+    subtotal,
+    discount,
+    tax_amount: tax,
+    total,
+    total_exact: total,
+    paid,
+    paid_exact: paid,
+    outstanding,
+    balance: outstanding,
+    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: outstanding }),
+    created_at: row.created_at,
+  };
+}

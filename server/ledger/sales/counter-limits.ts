@@ -1,0 +1,48 @@
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
+import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { worksAtCounter } from '../../../public/shared/roles.ts';
+import { storedSetting } from '../../business/settings.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
+import { owedByCustomer } from '../parties.ts';
+import { readGoods } from '../stock/stock-moves.ts';
+
+const DEFAULT_DISCOUNT_BPS = 1000;
+
+/** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. */
+export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
+  if (!worksAtCounter(call.session?.role)) return;
+  const { subtotalMinor, discountMinor } = priceSale(sale);
+  const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
+  if (BigInt(discountMinor) * 10_000n > BigInt(subtotalMinor) * BigInt(maxBps)) {
+    refuse(409, 'DISCOUNT_LIMIT', `You may give a discount of up to ${maxBps / 100} per cent. Ask a manager for more.`);
+  }
+  if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
+  let costMinor = 0;
+  for (const { productId, qty, unitPriceMinor } of sale.items ?? []) {
+    const { name, unitCostMinor } = readGoods(call, productId);
+    if (unitPriceMinor < unitCostMinor) belowCost(name);
+    costMinor += exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty));
+  }
+  if (subtotalMinor - discountMinor < costMinor) belowCost('This bill');
+}
+
+/** A customer gets no more credit at the counter than the owner's own till gives. */
+export function checkCounterCredit(call: LedgerCall, customerId: string | null | undefined, owedMinor: number): void {
+  if (!customerId || !worksAtCounter(call.session?.role)) return;
+  const owed = BigInt(owedMinor);
+  const limit = BigInt(String(findMaster(call, 'party', customerId)?.credit_limit_minor ?? 0));
+  if (owed <= 0n || owedByCustomer(call, customerId) + owed <= limit) return;
+  refuse(
+    409,
+    'CREDIT_LIMIT',
+    limit === 0n
+      ? 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.'
+      : 'Credit limit exceeded — take payment, or ask a manager',
+  );
+}
+
+const belowCost = (what: string): never =>
+  refuse(409, 'BELOW_COST', `${what} would be sold below its cost. Ask a manager to sell it.`);

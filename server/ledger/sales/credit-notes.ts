@@ -1,0 +1,212 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { listOf } from '../../http/list.ts';
+import { id, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { type PayableKind, settle } from '../money/settlements.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+
+/** A credit that a customer was given without a return, to be used on later sales. */
+export interface NewCreditNote {
+  readonly id: string;
+  readonly partyId: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  readonly reason?: string | null | undefined;
+}
+
+interface Content {
+  readonly reason: string | null;
+  /** Text, as devices read it. */
+  readonly balance_minor: string;
+  readonly entry_id: string;
+  /** The entry that holds what is left, once a part was used. */
+  readonly open_entry_id?: string | undefined;
+  readonly redemptions: readonly {
+    readonly id: string;
+    readonly entry_id: string;
+    readonly amount_minor: number;
+    readonly redeemed_at: string;
+  }[];
+  readonly voided_at?: string;
+  readonly void_reason?: string;
+  readonly void_entry_id?: string | null;
+  readonly released_minor?: number;
+}
+
+const RETURNS = '4100';
+const CREDITS = '2150';
+
+export function issueCreditNote(call: LedgerCall, note: NewCreditNote): Posted {
+  const { id, partyId, date, amountMinor, reason = null } = note;
+  if (repeatedOwn(call, 'credit_note', id, note)) return { id, replayed: true };
+  readParty(call, partyId, 'customer');
+  if (amountMinor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+  const number = nextNumber(call, 'CN');
+  const entry_id = uuidv7();
+  keepDocument<Content>(call, {
+    id,
+    kind: 'credit_note',
+    number,
+    date,
+    partyId,
+    totalMinor: amountMinor,
+    status: 'open',
+    asked: note,
+    content: { reason, balance_minor: String(amountMinor), entry_id, redemptions: [] },
+  });
+  postCredit(call, { id, number, partyId, date, entryId: entry_id, amountMinor, reason });
+  return { id, replayed: false };
+}
+
+/** Uses a credit on a document of the customer, or on whatever is owed. */
+export function redeemCreditNote(
+  call: LedgerCall,
+  noteId: string,
+  use: {
+    readonly id: string;
+    readonly amountMinor: number;
+    readonly document?: { readonly kind: PayableKind; readonly id: string } | undefined;
+  },
+): { entryId: string; replayed: boolean } {
+  const note = readOwn<Content>(call, 'credit_note', noteId);
+  const { content, number, partyId } = note;
+  const before = content.redemptions.find(({ id }) => id === use.id);
+  if (before) return { entryId: before.entry_id, replayed: true };
+  const { amountMinor, document } = use;
+  const balance = Number(content.balance_minor);
+  if (note.status !== 'open') refuse(409, 'CREDIT_CLOSED', `${number} is ${note.status}.`);
+  if (amountMinor <= 0 || amountMinor > balance)
+    refuse(422, 'CREDIT_EXCEEDED', `There is not that much left on ${number}.`);
+  if (document) settle(call, document, { amountMinor, date: call.today, number });
+  const entry_id = uuidv7();
+  const { rest: open_entry_id } = takeFrom(call, note, amountMinor);
+  const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today };
+  updateDocument(call, note, {
+    status: amountMinor === balance ? 'redeemed' : 'open',
+    content: {
+      ...content,
+      open_entry_id,
+      balance_minor: String(balance - amountMinor),
+      redemptions: [...content.redemptions, redemption],
+    },
+  });
+  postJournalEntry(call, {
+    id: entry_id,
+    date: call.today,
+    reference: number,
+    source: { type: 'credit_redemption', id: use.id },
+    ...(document && { settles: document }),
+    lines: [
+      { account: RETURNS, debit: amountMinor },
+      { account: '1100', party: partyId, credit: amountMinor },
+    ],
+  });
+  return { entryId: entry_id, replayed: false };
+}
+
+/**
+ * Takes a part of a credit out of the books, to be posted anew where it was used: an entry that only moved it from one of
+ * the customer's accounts to another would settle no sale. Gives the reversing entry, and the one that holds the rest.
+ */
+function takeFrom(
+  call: LedgerCall,
+  { id, number, partyId, content }: OwnDocument<Content>,
+  amountMinor: number,
+  memo?: string,
+): { taken: string; rest?: string } {
+  const open = content.open_entry_id ?? content.entry_id;
+  const held = call.book.get('SELECT SUM(credit_minor) AS held FROM journal_lines WHERE journal_entry_id = ?', [open]);
+  const { id: taken } = reverseJournalEntry(call, open, { memo });
+  const left = Number(held?.held) - amountMinor;
+  if (left === 0) return { taken };
+  return { taken, rest: postCredit(call, { id, number, partyId, date: call.today, amountMinor: left }) };
+}
+
+/** What a customer has in credit with the business. */
+const postCredit = (
+  call: LedgerCall,
+  credit: Pick<OwnDocument, 'id' | 'number' | 'partyId' | 'date'> & {
+    readonly entryId?: string;
+    readonly amountMinor: number;
+    readonly reason?: string | null;
+  },
+): string =>
+  postJournalEntry(call, {
+    ...(credit.entryId && { id: credit.entryId }),
+    date: credit.date,
+    reference: credit.number,
+    memo: credit.reason,
+    source: { type: 'credit_note', id: credit.id },
+    lines: [
+      { account: RETURNS, debit: credit.amountMinor },
+      { account: CREDITS, party: credit.partyId, credit: credit.amountMinor },
+    ],
+  });
+
+/** Takes back what is left of a credit. */
+export function voidCreditNote(call: LedgerCall, id: string, reason: string): void {
+  const note = readOwn<Content>(call, 'credit_note', id);
+  const { content, status } = note;
+  if (status === 'void') return;
+  const released = Number(content.balance_minor);
+  const entry = released > 0 ? takeFrom(call, note, released, reason).taken : null;
+  updateDocument(call, note, {
+    status: 'void',
+    content: {
+      ...content,
+      balance_minor: '0',
+      voided_at: call.today,
+      void_reason: reason,
+      void_entry_id: entry,
+      released_minor: released,
+    },
+  });
+}
+
+export const CREDIT_NOTES = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('credit_note'),
+    filters: { status: [oneOf('open', 'redeemed', 'void'), 'r.status = ?'], party_id: [id, 'r.party_id = ?'] },
+  },
+  (call) => (row) => tellNote(call, documentOf<Content>(row)),
+);
+
+export const readCreditNote = (call: LedgerCall, id: string) =>
+  tellNote(call, readOwn<Content>(call, 'credit_note', id));
+
+function tellNote(call: LedgerCall, { id, number, date, partyId, status, totalMinor, content }: OwnDocument<Content>) {
+  const money = moneyWriter(call);
+  return {
+    id,
+    credit_no: number,
+    currency: call.tenant.currency,
+    status,
+    issued_at: date,
+    party_id: partyId,
+    party_name: readParty(call, partyId ?? '').display_name,
+    journal_entry_id: content.entry_id,
+    original: money(totalMinor),
+    balance: money(content.balance_minor),
+    reason: content.reason,
+    redemptions: content.redemptions.map(({ amount_minor, ...use }) => ({ ...use, amount: money(amount_minor) })),
+    voided_at: content.voided_at ?? null,
+    void_reason: content.void_reason ?? null,
+    released: money(content.released_minor ?? 0),
+    void_entry_id: content.void_entry_id ?? null,
+  };
+}

@@ -1,0 +1,143 @@
+import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
+import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import type { PricedPurchase } from '../../../packages/database/offline/purchase-pricing.ts';
+import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/** A product of a sale or purchase, with its part in the document's figures. */
+export interface ReturnableLine {
+  readonly productId: string;
+  readonly name: string;
+  readonly qty: bigint;
+  readonly netMinor: bigint;
+  readonly taxMinor: bigint;
+  /** What the goods had cost, as they stand in the stock. */
+  readonly costMinor: bigint;
+}
+
+/** What a document's rows don't tell of its lines, in their order. */
+interface LineFigures {
+  /** Of a sale: prices with and without tax can stand on one bill. */
+  readonly line_nets: readonly number[];
+  /** Of a purchase, where each line may have a rate of its own. */
+  readonly line_taxes: readonly number[];
+}
+
+export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: PricedSale): void =>
+  keepDetails(call, saleId, {
+    line_nets: lines.map(({ netMinor }) => Number(netMinor)),
+  } satisfies Partial<LineFigures>);
+
+export const keepLineTaxes = (call: LedgerCall, purchaseId: string, { lines }: Pick<PricedPurchase, 'lines'>): void =>
+  keepDetails(call, purchaseId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
+
+/** The part of a figure that falls on a further quantity: whatever is returned in parts adds up to the whole. */
+export function partOf(whole: bigint, line: Pick<ReturnableLine, 'qty'>, before: bigint, qty: bigint): bigint {
+  const until = (quantity: bigint) => divRoundHalfAwayFromZero(whole * quantity, line.qty);
+  return until(before + qty) - until(before);
+}
+
+/** What a customer can bring back of a sale: the price after all discounts, with its tax. */
+export function linesOfSale(call: LedgerCall, sale: SqlRow): ReturnableLine[] {
+  const rows = call.book.all(
+    `SELECT i.line_no, i.product_id, p.name, i.qty_scaled, i.line_total_minor, i.discount_minor, i.tax_minor, i.cogs_minor
+     FROM sale_items i JOIN products p ON p.id = i.product_id WHERE i.sale_id = ?1
+     UNION ALL SELECT line_no, NULL, '', qty_scaled, line_total_minor, discount_minor, tax_minor, 0
+     FROM sale_service_items WHERE sale_id = ?1 ORDER BY 1`,
+    [sale.id ?? null],
+  );
+  const column = (name: string) => rows.map((row) => BigInt(Number(row[name])));
+  const [totals, lineDiscounts, lineTaxes] = [
+    column('line_total_minor'),
+    column('discount_minor'),
+    column('tax_minor'),
+  ];
+  const [discount, tax, total] = [sale.discount_minor, sale.tax_minor, sale.total_minor].map((one) =>
+    BigInt(Number(one)),
+  );
+  const bases = totals.map((amount, at) => amount - (lineDiscounts[at] ?? 0n));
+  const shares = share((discount ?? 0n) - sum(lineDiscounts), bases);
+  const amounts = bases.map((base, at) => base - (shares[at] ?? 0n));
+  // A tax on the whole document stands on no line.
+  const rest = share((tax ?? 0n) - sum(lineTaxes), amounts);
+  const taxes = lineTaxes.map((own, at) => own + (rest[at] ?? 0n));
+  const netsOfOldSale = () => {
+    const hasTaxInside = sum(amounts) === total && tax !== 0n;
+    const net = (total ?? 0n) - (tax ?? 0n);
+    return hasTaxInside ? amounts.map((amount, at) => amount - (taxes[at] ?? 0n)) : share(net, amounts);
+  };
+  const nets = readDetails<LineFigures>(call, String(sale.id)).line_nets?.map(BigInt) ?? netsOfOldSale();
+  return joined(
+    rows.map((row, at) => ({
+      productId: String(row.product_id ?? ''),
+      name: String(row.name),
+      qty: BigInt(Number(row.qty_scaled)),
+      netMinor: nets[at] ?? 0n,
+      taxMinor: taxes[at] ?? 0n,
+      costMinor: BigInt(Number(row.cogs_minor ?? 0)),
+    })),
+  );
+}
+
+/** What can go back to a supplier, at what it had cost. */
+export function linesOfPurchase(call: LedgerCall, purchase: SqlRow): ReturnableLine[] {
+  const id = String(purchase.id);
+  const rows = call.book.all(
+    `SELECT i.product_id, p.name, i.qty_scaled, i.line_total_minor FROM purchase_items i
+     JOIN products p ON p.id = i.product_id WHERE i.purchase_id = ? ORDER BY i.line_no`,
+    [id],
+  );
+  const { services = [], line_taxes } = readDetails<LineFigures & { services: { net_minor: number }[] }>(call, id);
+  const nets = [...rows.map((row) => Number(row.line_total_minor)), ...services.map((line) => line.net_minor)].map(
+    BigInt,
+  );
+  const taxes = line_taxes?.map(BigInt) ?? share(BigInt(Number(purchase.tax_minor)), nets);
+  const costs = new Map(
+    call.book
+      .all(
+        `SELECT product_id, CAST(SUM(total_cost_minor) AS TEXT) AS cost FROM stock_movements
+         WHERE tenant_id = ? AND source_type = 'purchase' AND source_id = ? GROUP BY product_id`,
+        [call.tenant.id, id],
+      )
+      .map((row) => [row.product_id, BigInt(String(row.cost))]),
+  );
+  return joined(
+    rows.map((row, at) => ({
+      productId: String(row.product_id),
+      name: String(row.name),
+      qty: BigInt(Number(row.qty_scaled)),
+      netMinor: nets[at] ?? 0n,
+      taxMinor: taxes[at] ?? 0n,
+      costMinor: 0n,
+    })),
+  ).map((line) => ({ ...line, costMinor: costs.get(line.productId) ?? 0n }));
+}
+
+/** A return names products: the lines of one product are one. */
+function joined(lines: readonly ReturnableLine[]): ReturnableLine[] {
+  const products = new Map<string, ReturnableLine>();
+  for (const line of lines) {
+    const other = products.get(line.productId);
+    if (line.productId === '') continue;
+    products.set(
+      line.productId,
+      other
+        ? {
+            ...line,
+            qty: line.qty + other.qty,
+            netMinor: line.netMinor + other.netMinor,
+            taxMinor: line.taxMinor + other.taxMinor,
+            costMinor: line.costMinor + other.costMinor,
+          }
+        : line,
+    );
+  }
+  return [...products.values()];
+}
+
+/** Nothing to share needs no weights. */
+const share = (amount: bigint, weights: readonly bigint[]): bigint[] =>
+  amount === 0n || sum(weights) === 0n ? weights.map(() => 0n) : allocateProportionalMinor(amount, weights);

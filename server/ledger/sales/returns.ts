@@ -1,0 +1,309 @@
+import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
+import {
+  divRoundHalfAwayFromZero,
+  QTY_DECIMALS,
+  QTY_SCALE,
+} from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { listOf } from '../../http/list.ts';
+import { id, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { type NewLine, postJournalEntry } from '../accounts/journal.ts';
+import { checkPeriod } from '../accounts/periods.ts';
+import { moneyWriter } from '../amounts.ts';
+import { findDocument, type Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { settle } from '../money/settlements.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from '../own-documents.ts';
+import { nextNumber } from '../posting.ts';
+import type { Reversal } from '../reversals.ts';
+import { mainPlace } from '../stock/stock.ts';
+import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
+import { moveStock, readGoods } from '../stock/stock-moves.ts';
+import type { Voided } from '../voids.ts';
+import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine } from './returnable.ts';
+
+/** Goods that come back from a customer, or go back to a supplier. */
+export interface GoodsReturn {
+  readonly id: string;
+  readonly source: { readonly kind: 'sale' | 'purchase'; readonly id: string };
+  readonly date: string;
+  readonly reason?: string | null | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+}
+
+interface Content {
+  readonly direction: 'sales_return' | 'purchase_return';
+  readonly sale_id: string | null;
+  readonly purchase_id: string | null;
+  readonly reason: string | null;
+  readonly settlement_id: string | null;
+  /** Where the money goes: back over the counter, through the bank, or off the party's account. */
+  readonly given_back?: 'cash' | 'bank' | 'account';
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly product_name: string;
+    readonly qty: string;
+    readonly unit_price_minor: number;
+    readonly line_total_minor: number;
+  }[];
+}
+
+/**
+ * Posts a return at what was paid for the goods and at what they had cost. The money goes where the sale or purchase had
+ * it: back over the counter, or off the party's account, where it settles the document first.
+ */
+export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
+  const { id, source, date, reason = null } = goods;
+  const items = goods.items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
+  const asked = { source, date, items: items.map(({ productId, qty }) => [productId, String(qty)]) };
+  if (repeatedOwn(call, 'return', id, asked)) return { id, replayed: true };
+  checkPeriod(call, date);
+
+  const isSale = source.kind === 'sale';
+  const document = findDocument(call, source.kind, source.id);
+  if (!document) refuse(404, 'DOCUMENT_NOT_FOUND', `There is no such ${source.kind}.`);
+  if (document.status === 'void') refuse(409, 'DOCUMENT_VOID', `This ${source.kind} was taken back already.`);
+  if (date < String(isSale ? document.sale_date : document.purchase_date)) {
+    refuse(422, 'RETURN_DATE', `A return can't be earlier than its ${source.kind}.`);
+  }
+  const placeId = mainPlace(call);
+  const lines = returnedLines(
+    call,
+    { id, source, placeId },
+    items,
+    isSale ? linesOfSale(call, document) : linesOfPurchase(call, document),
+  );
+  const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
+  const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
+  const paid = paidLine(call, source);
+  const sign = isSale ? 1n : -1n;
+  moveStock(
+    call,
+    { type: 'return', id, date, movementType: isSale ? 'sales_return' : 'purchase_return' },
+    // What isn't counted moves no stock, but keeps its place among the lines.
+    lines.map((line) => ({
+      productId: line.productId,
+      placeId,
+      qty: line.isCounted ? sign * line.qty : 0n,
+      valueMinor: exactToNumber(sign * line.movedMinor, 'A cost'),
+      unitCostMinor: unitCostOf(line.movedMinor, line.qty),
+    })),
+  );
+  keepDocument<Content>(call, {
+    id,
+    kind: 'return',
+    number,
+    date,
+    partyId: textOf(isSale ? document.customer_id : document.supplier_id),
+    sourceId: source.id,
+    totalMinor: total,
+    asked,
+    content: {
+      direction: isSale ? 'sales_return' : 'purchase_return',
+      sale_id: isSale ? source.id : null,
+      purchase_id: isSale ? null : source.id,
+      reason,
+      settlement_id: settle(call, source, { amountMinor: total, date, number }),
+      given_back: paid?.party_id ? 'account' : paid?.code === '1000' ? 'cash' : 'bank',
+      items: lines.map((line) => ({
+        product_id: line.productId,
+        product_name: line.name,
+        qty: writeShortDecimal(line.qty, QTY_DECIMALS),
+        unit_price_minor: Number(divRoundHalfAwayFromZero(line.netMinor * QTY_SCALE, line.qty)),
+        line_total_minor: Number(line.netMinor),
+      })),
+    },
+  });
+  const figures = {
+    net: sum(lines.map((line) => line.netMinor)),
+    tax: sum(lines.map((line) => line.taxMinor)),
+    cost: sum(lines.map((line) => line.costMinor)),
+    moved: sum(lines.map((line) => line.movedMinor)),
+  };
+  // What was given away comes back without an entry.
+  if (total !== 0 || figures.moved !== 0n) {
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reason,
+      source: { type: 'return', id },
+      settles: source,
+      lines: isSale ? saleLines(call, source.id, paid, figures) : purchaseLines(paid, figures),
+    });
+  }
+  return { id, replayed: false };
+}
+
+/** Takes a return back: the goods and the money are again where they were. */
+export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
+  const document = readOwn<Content>(call, 'return', id);
+  return voidOwn(call, document, { ...reversal, settlementId: document.content.settlement_id });
+}
+
+interface ReturnedLine extends ReturnableLine {
+  readonly isCounted: boolean;
+  /** What the goods take into the stock or out of it. */
+  readonly movedMinor: bigint;
+}
+
+function returnedLines(
+  call: LedgerCall,
+  { id, source, placeId }: Pick<GoodsReturn, 'id' | 'source'> & { readonly placeId: string },
+  items: readonly { productId: string; qty: bigint }[],
+  sold: readonly ReturnableLine[],
+): ReturnedLine[] {
+  if (new Set(items.map(({ productId }) => productId)).size !== items.length) {
+    refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
+  }
+  const earlier = followersOf<Content>(call, 'return', source.id).filter(({ status }) => status !== 'void');
+  return items.map(({ productId, qty }) => {
+    const line = sold.find((one) => one.productId === productId);
+    if (!line) refuse(422, 'NOT_ON_DOCUMENT', `One of these products is not on this ${source.kind}.`);
+    const before = sum(
+      earlier.flatMap(({ content }) =>
+        content.items.filter((item) => item.product_id === productId).map((item) => qtyToScaled(item.qty)),
+      ),
+    );
+    if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    if (before + qty > line.qty) {
+      const left = writeShortDecimal(line.qty - before, QTY_DECIMALS);
+      refuse(409, 'RETURN_EXCEEDS_SOURCE', `Of ${line.name} no more than ${left} can still be returned.`);
+    }
+    const part = (whole: bigint) => partOf(whole, line, before, qty);
+    const costMinor = part(line.costMinor);
+    // Rounded apart, price and tax would give back a coin more than was paid.
+    const paidMinor = part(line.netMinor + line.taxMinor);
+    const taxMinor = paidMinor === 0n ? 0n : part(line.taxMinor);
+    const undoing = { undone: source.id, drawnBy: id };
+    return {
+      ...line,
+      qty,
+      netMinor: paidMinor - taxMinor,
+      taxMinor,
+      costMinor,
+      movedMinor:
+        source.kind === 'sale'
+          ? costOfReturned(call, source.id, productId, qty)
+          : costOfUndone(call, { productId, placeId }, { ...undoing, qty, broughtMinor: costMinor }),
+      isCounted: readGoods(call, productId).isCounted,
+    };
+  });
+}
+
+interface Figures {
+  readonly net: bigint;
+  readonly tax: bigint;
+  readonly cost: bigint;
+  readonly moved: bigint;
+}
+
+/** The line of the document's entry on which it was paid, or is owed. */
+const paidLine = (call: LedgerCall, { kind, id }: GoodsReturn['source']): SqlRow | undefined =>
+  entryLines(call, kind, id).find((line) => Number(kind === 'sale' ? line.debit_minor : line.credit_minor) > 0);
+
+function saleLines(
+  call: LedgerCall,
+  saleId: string,
+  paid: SqlRow | undefined,
+  { net, tax, moved }: Figures,
+): NewLine[] {
+  const taxes = entryLines(call, 'sale', saleId).filter(
+    ({ type, credit_minor }) => type === 'Liability' && Number(credit_minor) > 0,
+  );
+  const shares =
+    tax === 0n
+      ? []
+      : allocateProportionalMinor(
+          tax,
+          taxes.map((line) => BigInt(Number(line.credit_minor))),
+        );
+  return [
+    { account: '4100', debit: net },
+    ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
+    { account: String(paid?.account_id), party: textOf(paid?.party_id), credit: net + tax },
+    { account: '1200', debit: moved },
+    { account: '5000', credit: moved },
+  ];
+}
+
+/** Of the tax, what can't be claimed back stands in the cost. Where the goods were sold already, others go back. */
+function purchaseLines(paid: SqlRow | undefined, { net, tax, cost, moved }: Figures): NewLine[] {
+  const claimedBack = net + tax - cost;
+  return [
+    { account: String(paid?.account_id), party: textOf(paid?.party_id), debit: net + tax },
+    { account: '1200', credit: moved },
+    { account: '5000', ...(cost >= moved ? { credit: cost - moved } : { debit: moved - cost }) },
+    { account: '1300', ...(claimedBack >= 0n ? { credit: claimedBack } : { debit: -claimedBack }) },
+  ];
+}
+
+const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): SqlRow[] =>
+  book.all(
+    `SELECT l.*, a.type, a.code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE e.tenant_id = ? AND e.source_type = ? AND e.source_id = ? AND e.state = 'final' ORDER BY l.line_no`,
+    [tenant.id, kind, id],
+  );
+
+const textOf = (value: unknown): string | null => (value == null ? null : String(value));
+
+export const RETURNS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('return'),
+    search: ['r.number', 'p.display_name', "r.content ->> 'reason'"],
+    filters: {
+      type: [
+        oneOf('all', 'customer', 'supplier'),
+        "? IN ('all', iif(r.content ->> 'direction' = 'sales_return', 'customer', 'supplier'))",
+      ],
+      party_id: [id, 'r.party_id = ?'],
+    },
+  },
+  (call) => (row) => tellReturn(call, documentOf<Content>(row)),
+);
+
+export const readReturn = (call: LedgerCall, id: string) => tellReturn(call, readOwn<Content>(call, 'return', id));
+
+function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
+  const { id, number, date, partyId, partyName, totalMinor, status, content } = document;
+  const money = moneyWriter(call);
+  return {
+    id,
+    type: content.direction === 'sales_return' ? ('customer' as const) : ('supplier' as const),
+    return_no: number,
+    status,
+    date,
+    return_date: date,
+    currency: call.tenant.currency,
+    party_id: partyId,
+    customer_id: content.sale_id ? partyId : null,
+    supplier_id: content.purchase_id ? partyId : null,
+    party_name: partyName,
+    sale_id: content.sale_id,
+    purchase_id: content.purchase_id,
+    reason: content.reason,
+    credit_note_no: null,
+    given_back: content.given_back ?? null,
+    total: money(totalMinor),
+    items: content.items.map((item) => ({
+      product_id: item.product_id,
+      product_name: item.product_name,
+      qty: item.qty,
+      unit_price: money(item.unit_price_minor),
+      line_total: money(item.line_total_minor),
+    })),
+  };
+}

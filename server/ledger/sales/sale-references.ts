@@ -1,0 +1,63 @@
+import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
+import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';
+import { checkReviewedTax } from '../../../packages/database/offline/sale-tax-rules.ts';
+import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { shift } from '../accounts/periods.ts';
+import type { LedgerCall } from '../feed.ts';
+import { findService } from '../services.ts';
+import { taxLocations } from '../tax/tax-locations.ts';
+import { taxRates } from '../tax/tax-rates.ts';
+
+/** What a sale is checked against on the server: the business's own rules and services, which devices hold copies of. */
+export const saleReferences = (call: LedgerCall): SaleReferences => ({
+  taxContext: () => ({
+    tenantId: call.tenant.id,
+    rates: taxRates(call),
+    location: { history: taxLocations(call) },
+  }),
+  service: (id) => findService(call, id),
+});
+
+/** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
+export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
+  const present = saleReferences(call);
+  const date = sale.saleDate || call.today;
+  const isTaxedBy = (references: SaleReferences) => {
+    try {
+      checkReviewedTax(sale, date, call.tenant.id, references);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  if (sale.calculationVersion !== 2 || isTaxedBy(present)) return present;
+  const earlier = daysBeforeTaxChanges(call, date).map((day) => ({ ...present, taxContext: () => taxAsOf(call, day) }));
+  return earlier.find(isTaxedBy) ?? present;
+}
+
+/**
+ * The last day before each change of the taxes up to a date, the latest first: by the rules of such a day a device goes on
+ * that hasn't heard of the change.
+ */
+export function daysBeforeTaxChanges(call: LedgerCall, date: string): readonly string[] {
+  const changes = [
+    ...taxRates(call).map(({ valid_from }) => valid_from),
+    ...taxLocations(call).map(({ effective_from }) => effective_from),
+  ];
+  return [...new Set(changes)]
+    .filter((day) => day <= date)
+    .sort()
+    .reverse()
+    .map((day) => shift(day, { days: -1 }));
+}
+
+/** The rules and the location of a day, as if they went on for good. */
+function taxAsOf(call: LedgerCall, day: string): ReturnType<SaleReferences['taxContext']> {
+  return {
+    tenantId: call.tenant.id,
+    rates: taxRates(call)
+      .filter((rate) => coversDay(rate, day))
+      .map((rate) => ({ ...rate, valid_to: null })),
+    location: { history: taxLocations(call).filter(({ effective_from }) => effective_from <= day) },
+  };
+}

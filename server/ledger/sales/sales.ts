@@ -1,0 +1,123 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { decodeHlc } from '../../../packages/shared/hlc.ts';
+import { listOf } from '../../http/list.ts';
+import { id, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { paidOf } from '../money/settlements.ts';
+import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
+
+/** Who isn't named has paid at once. */
+const PAID = `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id')} END`;
+
+export const SALES = listOf(
+  'sales',
+  {
+    columns: `r.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor`,
+    join: 'LEFT JOIN parties p ON p.id = r.customer_id',
+    where: "r.sync_state <> 'deleted'",
+    // The notes hold the number of a till's receipt.
+    search: ['r.invoice_no', 'p.display_name', 'r.notes'],
+    day: 'r.sale_date',
+    filters: {
+      customer_id: [id, 'r.customer_id = ?'],
+      status: [oneOf('posted', 'void'), 'r.status = ?'],
+      /** Only those on which something is due. */
+      unpaid: [oneOf('1'), `? AND r.status = 'posted' AND ${PAID} < r.total_minor`],
+    },
+  },
+  (call) => {
+    const money = moneyWriter(call);
+    return (row) => tellSale(row, money);
+  },
+);
+
+/** One sale with its lines, as its papers show it. */
+export function readSale(call: LedgerCall, saleId: string) {
+  const { book } = call;
+  const row = SALES.find(call, saleId);
+  if (!row) refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
+  const money = moneyWriter(call);
+  const products = book.all(
+    `SELECT i.*, p.name AS product_name, p.sku FROM sale_items i JOIN products p ON p.id = i.product_id
+     WHERE i.sale_id = ? ORDER BY i.line_no`,
+    [saleId],
+  );
+  const services = book.all(
+    `SELECT i.*, s.name AS service_name FROM sale_service_items i LEFT JOIN server_services s ON s.id = i.service_id
+     WHERE i.sale_id = ? ORDER BY i.line_no`,
+    [saleId],
+  );
+  return {
+    ...tellSale(row, money),
+    customer_phone: row.customer_phone,
+    tax_snapshot: taxSnapshotOf(call, saleId),
+    items: [
+      ...products.map((line) => ({ ...tellLine(line, money), product_name: line.product_name, sku: line.sku })),
+      ...services.map((line) => {
+        const service_name = line.description ?? line.service_name ?? 'Service';
+        return { ...tellLine(line, money), service_name, product_name: service_name };
+      }),
+    ],
+  };
+}
+
+function tellSale(row: SqlRow, money: (minor: unknown) => string) {
+  const [subtotal, discount, tax, total, paid] = [
+    row.subtotal_minor,
+    row.discount_minor,
+    row.tax_minor,
+    row.total_minor,
+    row.paid_minor,
+  ].map(money);
+  const balance = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  const stamp = decodeHlc(String(row.hlc));
+  return {
+    id: row.id,
+    invoice_no: row.invoice_no,
+    status: row.status,
+    sale_date: row.sale_date,
+    due_date: row.due_date,
+    notes: row.notes,
+    currency: row.currency,
+    customer_id: row.customer_id,
+    customer_name: row.customer_name,
+    warehouse_id: row.warehouse_id,
+    subtotal_exact: subtotal,
+    discount_exact: discount,
+    tax_amount_exact: tax,
+    total_exact: total,
+    total,
+    paid_exact: paid,
+    paid,
+    balance_due: balance,
+    balance,
+    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: balance }),
+    created_at: row.created_at,
+    // A till may have sold it long before it could send it.
+    sold_at: stamp ? new Date(stamp.physical).toISOString() : row.created_at,
+  };
+}
+
+function tellLine(row: SqlRow, money: (minor: unknown) => string) {
+  const qty = writeShortDecimal(BigInt(Number(row.qty_scaled)), QTY_DECIMALS);
+  const rate = money(row.unit_price_minor);
+  const lineAmount = money(row.line_total_minor);
+  return {
+    id: row.id,
+    line_no: row.line_no,
+    product_id: row.product_id ?? null,
+    service_id: row.service_id ?? null,
+    qty,
+    qty_exact: qty,
+    rate,
+    rate_exact: rate,
+    amount: lineAmount,
+    amount_exact: lineAmount,
+    discount: money(row.discount_minor),
+    tax_amount: money(row.tax_minor),
+  };
+}

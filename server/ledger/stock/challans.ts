@@ -1,0 +1,149 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { permissionsOf } from '../../business/roles.ts';
+import { listOf } from '../../http/list.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry } from '../accounts/journal.ts';
+import { checkPeriod } from '../accounts/periods.ts';
+import { majorText } from '../amounts.ts';
+import { findDocument, type Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { documentOf, keepDocument, type OwnDocument, ownDocuments, readOwn, repeatedOwn } from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import { mainPlace } from './stock.ts';
+import { costedLines } from './stock-cost.ts';
+import { moveStock, needPlace, readGoods } from './stock-moves.ts';
+
+/** Goods that leave the house: with a sale, which took them out of stock already, or without one, at their cost. */
+export interface Challan {
+  readonly id: string;
+  readonly date: string;
+  readonly customerId?: string | undefined;
+  readonly saleId?: string | undefined;
+  readonly placeId?: string | undefined;
+  readonly reason?: string | undefined;
+  readonly papers?: ChallanPapers | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+}
+
+/** Who carried the goods, as the paper says it. */
+export interface ChallanPapers {
+  readonly carrier_name?: string | undefined;
+  readonly vehicle_no?: string | undefined;
+  readonly driver_name?: string | undefined;
+  readonly lr_no?: string | undefined;
+  readonly notes?: string | undefined;
+}
+
+interface Content extends ChallanPapers {
+  readonly sale_id: string | null;
+  readonly customer_order_id: null;
+  readonly warehouse_id: string;
+  readonly reason: string | null;
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly product_name: string;
+    readonly qty: string;
+    readonly total_cost_minor: string;
+  }[];
+}
+
+/** Without a sale it takes goods out of stock, which is for those who may adjust it. */
+export const mayDispatch = (role: string, saleId: string | undefined): boolean =>
+  saleId !== undefined || permissionsOf(role).includes('inventory.adjust');
+
+export function postChallan(call: LedgerCall, challan: Challan): Posted {
+  const { id, date, customerId, saleId, placeId = mainPlace(call), reason, papers = {}, items } = challan;
+  const goods = items.map(({ productId, qty }) => [productId, String(qtyToScaled(qty))]);
+  const asked = { date, customerId: customerId ?? null, saleId: saleId ?? null, goods };
+  if (repeatedOwn(call, 'delivery_challan', id, asked)) return { id, replayed: true };
+  checkPeriod(call, date);
+  needPlace(call, placeId);
+  if (customerId) readParty(call, customerId, 'customer');
+  const sale = saleId === undefined ? undefined : findDocument(call, 'sale', saleId);
+  if (saleId !== undefined && sale?.status !== 'posted') refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
+  if (!sale && !reason?.trim()) refuse(422, 'REASON_REQUIRED', 'Say why the goods leave without an invoice.');
+
+  const take = costedLines(call);
+  const lines = items.map(({ productId, qty }) => {
+    const { name, isCounted } = readGoods(call, productId);
+    const scaled = qtyToScaled(qty);
+    if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    const leaves = !sale && isCounted;
+    const shelf = { productId, placeId };
+    const taken = leaves ? take(shelf, scaled) : { unitCostMinor: null, valueMinor: 0 };
+    return { ...shelf, name, scaled, qty: leaves ? -scaled : 0n, ...taken, cost: 0 - taken.valueMinor };
+  });
+  const cost = lines.reduce((total, line) => total + line.cost, 0);
+  const number = nextNumber(call, 'DC');
+  moveStock(call, { type: 'delivery_challan', id, date, movementType: 'dispatch' }, lines);
+  keepDocument<Content>(call, {
+    id,
+    kind: 'delivery_challan',
+    number,
+    date,
+    partyId: customerId ?? (sale?.customer_id ? String(sale.customer_id) : null),
+    sourceId: saleId,
+    totalMinor: cost,
+    asked,
+    content: {
+      ...papers,
+      sale_id: saleId ?? null,
+      customer_order_id: null,
+      warehouse_id: placeId,
+      reason: reason?.trim() || null,
+      items: lines.map((line) => ({
+        product_id: line.productId,
+        product_name: line.name,
+        qty: writeShortDecimal(line.scaled, QTY_DECIMALS),
+        total_cost_minor: String(line.cost),
+      })),
+    },
+  });
+  if (cost > 0) {
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reason,
+      source: { type: 'delivery_challan', id },
+      lines: [
+        { account: '5000', debit: cost },
+        { account: '1200', credit: cost },
+      ],
+    });
+  }
+  return { id, replayed: false };
+}
+
+export const CHALLANS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('delivery_challan'),
+  },
+  (call) => (row) => tellChallan(call, documentOf<Content>(row)),
+);
+
+export const readChallan = (call: LedgerCall, id: string) =>
+  tellChallan(call, readOwn<Content>(call, 'delivery_challan', id));
+
+function tellChallan(call: LedgerCall, challan: OwnDocument<Content>) {
+  const { id, number, date, partyId, status, totalMinor, content } = challan;
+  const party = partyId ? readParty(call, partyId) : undefined;
+  const { items, ...papers } = content;
+  return {
+    ...papers,
+    id,
+    challan_no: number,
+    dispatch_date: date,
+    status,
+    currency: call.tenant.currency,
+    cost: majorText(call, totalMinor),
+    customer_id: partyId,
+    customer_name: party?.display_name ?? null,
+    customer_address: party?.address ?? null,
+    customer_phone: party?.phone ?? null,
+    items: items.map(({ qty, ...item }) => ({ ...item, qty, qty_dispatched: qty })),
+  };
+}

@@ -1,0 +1,158 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { listOf } from '../../http/list.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry } from '../accounts/journal.ts';
+import { checkPeriod } from '../accounts/periods.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from '../own-documents.ts';
+import { nextNumber } from '../posting.ts';
+import type { Reversal } from '../reversals.ts';
+import type { Voided } from '../voids.ts';
+import { mainPlace } from './stock.ts';
+import { costedLines } from './stock-cost.ts';
+import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
+
+/** Stock that was counted, found, broken or lost. */
+export interface StockAdjustment {
+  readonly id: string;
+  readonly date: string;
+  readonly reason?: string | null | undefined;
+  readonly placeId?: string | undefined;
+  readonly items: readonly AdjustedItem[];
+}
+
+export interface AdjustedItem {
+  readonly productId: string;
+  /** What is there, or by how much it changed. */
+  readonly counted?: string | number | undefined;
+  readonly delta?: string | number | undefined;
+  /** Of each added unit, where the product has no cost yet. */
+  readonly unitCostMinor?: number | undefined;
+}
+
+interface Content {
+  readonly warehouse_id: string;
+  readonly reason: string | null;
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly product_name: string;
+    readonly qty_delta: string;
+    readonly unit_cost_minor: number;
+  }[];
+}
+
+export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustment): Posted {
+  const { id, date, reason = null, placeId = mainPlace(call), items } = adjustment;
+  const asked = { date, reason, placeId: adjustment.placeId ?? null, items };
+  if (repeatedOwn(call, 'stock_adjustment', id, asked)) return { id, replayed: true };
+  checkPeriod(call, date);
+  needPlace(call, placeId);
+
+  const counted = new Set<string>();
+  const take = costedLines(call);
+  const lines = items.map((item) => {
+    const { productId } = item;
+    if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
+    counted.add(productId);
+    const goods = readGoods(call, productId);
+    if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${goods.name}.`);
+    const qty = changeOf(call, item, placeId);
+    const shelf = { productId, placeId };
+    const line = { ...shelf, name: goods.name, qty };
+    if (qty < 0n) return { ...line, ...take(shelf, -qty) };
+    const unitCostMinor = item.unitCostMinor ?? goods.unitCostMinor;
+    return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
+  });
+  const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
+  const number = nextNumber(call, 'ADJ');
+  moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
+  keepDocument<Content>(call, {
+    id,
+    kind: 'stock_adjustment',
+    number,
+    date,
+    totalMinor: value,
+    // Without a value there is nothing to post.
+    status: value === 0 ? 'committed' : 'posted',
+    asked,
+    content: {
+      warehouse_id: placeId,
+      reason,
+      items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
+        product_id: productId,
+        product_name: name,
+        qty_delta: writeShortDecimal(qty, QTY_DECIMALS),
+        unit_cost_minor: unitCostMinor,
+      })),
+    },
+  });
+  if (value !== 0) {
+    const [debit, credit] = value > 0 ? ['1200', '5100'] : ['5100', '1200'];
+    const size = Math.abs(value);
+    postJournalEntry(call, {
+      date,
+      reference: number,
+      memo: reason,
+      source: { type: 'stock_adjustment', id },
+      lines: [
+        { account: debit, debit: size },
+        { account: credit, credit: size },
+      ],
+    });
+  }
+  return { id, replayed: false };
+}
+
+function changeOf({ book, tenant }: LedgerCall, { productId, counted, delta }: AdjustedItem, placeId: string): bigint {
+  if ((counted === undefined) === (delta === undefined)) {
+    refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
+  }
+  if (counted === undefined) return qtyToScaled(delta) || refuse(422, 'BAD_QTY', 'A change of zero changes nothing.');
+  const now = qtyToScaled(counted);
+  if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
+  return now - localStockOnHandScaled(book, productId, tenant.id, placeId);
+}
+
+export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: Reversal = {}): Voided =>
+  voidOwn(call, readOwn(call, 'stock_adjustment', id), reversal);
+
+export const ADJUSTMENTS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('stock_adjustment'),
+  },
+  (call) => (row) => tellAdjustment(call, documentOf<Content>(row)),
+);
+
+export const readStockAdjustment = (call: LedgerCall, id: string) =>
+  tellAdjustment(call, readOwn<Content>(call, 'stock_adjustment', id));
+
+function tellAdjustment(call: LedgerCall, { id, number, date, status, totalMinor, content }: OwnDocument<Content>) {
+  const money = moneyWriter(call);
+  return {
+    id,
+    adjustment_no: number,
+    date,
+    adjustment_date: date,
+    status,
+    warehouse_id: content.warehouse_id,
+    reason: content.reason,
+    value: money(totalMinor),
+    line_count: content.items.length,
+    net_qty: writeShortDecimal(sum(content.items.map((item) => qtyToScaled(item.qty_delta))), QTY_DECIMALS),
+    items: content.items.map((item) => ({ ...item, unit_cost: money(item.unit_cost_minor) })),
+  };
+}

@@ -1,0 +1,99 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  drawnParts,
+  isAveraged,
+  isStillThere,
+  type LayerPart,
+  nextParts,
+  type Shelf,
+  type Undoing,
+  undoingOf,
+} from './stock-layers.ts';
+import { readGoods } from './stock-moves.ts';
+
+/** What the next goods to leave a shelf had cost, by the method of the business. Quantities are ten-thousandths. */
+export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?: Undoing): bigint {
+  const parts = nextParts(call.book, shelf, qty, undoing);
+  const missing = qty - sum(parts.map((part) => part.qty));
+  const left = costOf(parts);
+  // What was sold before it came, or in books of earlier releases, may have been charged with more than it had cost.
+  const cost = left > 0n ? left : 0n;
+  if (missing <= 0n) return cost;
+  // What isn't there costs as much as at the last purchase.
+  return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
+}
+
+/** The same for the lines of a document, one after the other, as `moveStock` writes them. */
+export function costedLines(call: LedgerCall) {
+  const taken = new Map<string, bigint>();
+  return (shelf: Shelf, qty: bigint) => {
+    const before = taken.get(shelf.productId) ?? 0n;
+    taken.set(shelf.productId, before + qty);
+    const cost = costOfNext(call, shelf, before + qty) - (before && costOfNext(call, shelf, before));
+    return { unitCostMinor: unitCostOf(cost, qty), valueMinor: 0 - exactToNumber(cost, 'A cost') };
+  };
+}
+
+export const unitCostOf = (cost: bigint, qty: bigint): number =>
+  exactToNumber(divRound(cost * QTY_SCALE, qty), 'A unit cost');
+
+/** What the goods had cost that come back of those that a document took. */
+export const costOfReturned = ({ book }: LedgerCall, sourceId: string, productId: string, qty: bigint): bigint =>
+  costOf(drawnParts(book, sourceId, productId, qty));
+
+/**
+ * What goods take with them that leave because their receipt is undone. They had come for `broughtMinor`; where some of them
+ * were sold since, others go in their place.
+ */
+export function costOfUndone(
+  call: LedgerCall,
+  shelf: Shelf,
+  { qty, broughtMinor, ...undoing }: Undoing & { readonly qty: bigint; readonly broughtMinor: bigint },
+): bigint {
+  const cost = costOfNext(call, shelf, qty, undoing);
+  if (!isAveraged(call.book)) return cost;
+  // The average becomes what it was without them.
+  const onHand = localStockOnHandScaled(call.book, shelf.productId, call.tenant.id, shelf.placeId);
+  return onHand > qty && broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
+}
+
+/** What a movement is worth that takes another one back. */
+export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
+  const [sourceId, productId] = [String(reversal.source_id), String(reversal.product_id)];
+  const qty = BigInt(Number(reversal.qty_delta_scaled));
+  const broughtMinor = BigInt(Number(reversal.total_cost_minor ?? 0));
+  const undoing = undoingOf(call.book, reversal, sourceId);
+  if (qty > 0n || !undoing) return costOfReturned(call, sourceId, productId, qty);
+  return -costOfUndone(
+    call,
+    { productId, placeId: String(reversal.warehouse_id) },
+    { ...undoing, qty: -qty, broughtMinor },
+  );
+}
+
+/** What a document had brought, by product and place; refused where some of it has left since. */
+export function untouchedGoods(call: LedgerCall, sourceType: string, sourceId: string) {
+  const brought = call.book.all(
+    `SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND qty_delta_scaled > 0
+     GROUP BY product_id, warehouse_id ORDER BY MIN(rowid)`,
+    [call.tenant.id, sourceType, sourceId],
+  );
+  return brought.map((row) => {
+    const shelf = { productId: String(row.product_id), placeId: String(row.warehouse_id) };
+    const qty = BigInt(Number(row.qty));
+    if (!isStillThere(call.book, shelf, sourceId, qty)) {
+      const { name } = readGoods(call, shelf.productId);
+      refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${name} that came with this is gone already.`);
+    }
+    return { shelf, qty, broughtMinor: BigInt(Number(row.cost)) };
+  });
+}
+
+const costOf = (parts: readonly LayerPart[]): bigint => sum(parts.map((part) => part.costMinor));

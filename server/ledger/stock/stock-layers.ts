@@ -1,0 +1,256 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { costingMethod } from './costing-method.ts';
+
+/**
+ * The stock in the layers in which it came, each with what is left of it and of its cost. They follow from the movements
+ * alone: a trigger lines up every new one, whoever writes it, and it is counted before the next question about a cost.
+ */
+export const stockLayersMigration: Migration = {
+  id: '2026-12-27 stock layers',
+  sql: `
+    CREATE TABLE server_stock_layers (
+      id INTEGER PRIMARY KEY,
+      product_id TEXT NOT NULL,
+      place_id TEXT NOT NULL,
+      received_on TEXT NOT NULL,
+      source_id TEXT,
+      qty INTEGER NOT NULL,
+      cost_minor INTEGER NOT NULL
+    );
+    CREATE INDEX server_open_layers ON server_stock_layers (product_id, place_id, received_on) WHERE qty > 0;
+    -- Sold before it came, or a rest of cost without goods.
+    CREATE INDEX server_unsettled_layers ON server_stock_layers (product_id, place_id)
+      WHERE qty < 0 OR (qty = 0 AND cost_minor <> 0);
+
+    -- What a document took from which layer, as far as it hasn't come back.
+    CREATE TABLE server_stock_draws (
+      id INTEGER PRIMARY KEY,
+      source_id TEXT NOT NULL,
+      layer_id INTEGER NOT NULL REFERENCES server_stock_layers (id),
+      qty INTEGER NOT NULL,
+      cost_minor INTEGER NOT NULL
+    );
+    CREATE INDEX server_draws_of_document ON server_stock_draws (source_id);
+
+    CREATE TABLE server_uncounted_movements (id INTEGER PRIMARY KEY, movement_id TEXT NOT NULL);
+    CREATE TRIGGER server_movement_written AFTER INSERT ON stock_movements
+    BEGIN
+      INSERT INTO server_uncounted_movements (movement_id) VALUES (NEW.id);
+    END;`,
+  run: layStock,
+};
+
+/** Makes all layers anew. */
+export function layStock(book: SqliteLike): void {
+  for (const table of ['server_stock_draws', 'server_stock_layers', 'server_uncounted_movements']) {
+    book.run(`DELETE FROM ${table}`);
+  }
+  book.run(
+    'INSERT INTO server_uncounted_movements (movement_id) SELECT id FROM stock_movements NOT INDEXED ORDER BY rowid',
+  );
+  countMovements(book);
+}
+
+/** A product in one place. */
+export interface Shelf {
+  readonly productId: string;
+  readonly placeId: string;
+}
+
+/** Some of a layer, or of what was taken from one, with its part of the cost. */
+export interface LayerPart {
+  readonly id: number;
+  readonly layerId: number;
+  readonly qty: bigint;
+  readonly costMinor: bigint;
+}
+
+/** Whose goods leave where a document is undone. */
+export interface Undoing {
+  /** The document of which all or a part is undone. */
+  readonly undone: string;
+  /** The document that gives the goods back, if they come back. */
+  readonly drawnBy: string;
+}
+
+/** What would leave a shelf now, by the method; where a document is undone, its own goods first. */
+export function nextParts(book: SqliteLike, shelf: Shelf, qty: bigint, undoing?: Undoing): LayerPart[] {
+  countMovements(book);
+  return take(openLayers(book, shelf, undoing), qty);
+}
+
+/** What a document took of a product and would come back now: the last first, as far as it isn't back. */
+export function drawnParts(book: SqliteLike, sourceId: string, productId: string, qty: bigint): LayerPart[] {
+  countMovements(book);
+  return take(drawsOf(book, sourceId, productId), qty);
+}
+
+/** Whether a quantity that a document brought lies there still. Averaged goods can't be told apart. */
+export function isStillThere(book: SqliteLike, { productId, placeId }: Shelf, sourceId: string, qty: bigint): boolean {
+  countMovements(book);
+  if (isAveraged(book)) return true;
+  const row = book.get(
+    `SELECT SUM(qty) AS qty FROM server_stock_layers
+     WHERE product_id = ? AND place_id = ? AND source_id = ? AND qty > 0`,
+    [productId, placeId, sourceId],
+  );
+  return BigInt(Number(row?.qty)) >= qty;
+}
+
+export const isAveraged = (book: SqliteLike): boolean => costingMethod({ book }) === 'WAC';
+
+interface Movement extends Shelf {
+  readonly date: string;
+  readonly qty: bigint;
+  readonly valueMinor: bigint;
+  readonly sourceId: string;
+  readonly undoing?: Undoing;
+}
+
+function countMovements(book: SqliteLike): void {
+  for (const { id = null, movement_id = null } of book.all('SELECT * FROM server_uncounted_movements ORDER BY id')) {
+    const row = book.get("SELECT * FROM stock_movements WHERE id = ? AND sync_state <> 'deleted'", [movement_id]);
+    const movement = row && movementOf(book, row);
+    if (movement) (movement.qty > 0n ? bringIn : takeOut)(book, movement);
+    book.run('DELETE FROM server_uncounted_movements WHERE id = ?', [id]);
+  }
+}
+
+function movementOf(book: SqliteLike, row: SqlRow): Movement {
+  const sourceId = String(row.source_id ?? row.id);
+  const undoing = undoingOf(book, row, sourceId);
+  return {
+    productId: String(row.product_id),
+    placeId: String(row.warehouse_id),
+    date: String(row.movement_date),
+    qty: BigInt(Number(row.qty_delta_scaled)),
+    valueMinor: BigInt(Number(row.total_cost_minor ?? 0)),
+    sourceId,
+    ...(undoing && { undoing }),
+  };
+}
+
+/** A return names its sale or purchase, and a transfer the one that it takes back. */
+export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {
+  const { source_type, movement_type } = movement;
+  const mayFollow = source_type === 'return' || source_type === 'stock_transfer';
+  const first = mayFollow && book.get('SELECT source_id FROM server_documents WHERE id = ?', [sourceId])?.source_id;
+  if (movement_type === 'reversal') return { undone: sourceId, drawnBy: first ? String(first) : sourceId };
+  return first ? { undone: String(first), drawnBy: sourceId } : undefined;
+}
+
+/** The layers of a shelf are worth what its movements come to, so what a movement says of its cost holds. */
+function takeOut(book: SqliteLike, movement: Movement): void {
+  const parts = take(openLayers(book, movement, movement.undoing), -movement.qty);
+  const { missing, rest } = leftOf(parts, -movement.qty, -movement.valueMinor);
+  if (missing > 0n) {
+    const id = layerFor(book, movement);
+    parts.push({ id, layerId: id, qty: missing, costMinor: rest });
+  }
+  // What the goods took with them above the cost of their layers, the next ones lack.
+  const more = missing > 0n ? 0n : rest;
+  for (const [at, { id, qty, costMinor }] of parts.entries()) {
+    change(book, 'server_stock_layers', id, -qty, -costMinor);
+    insert(book, 'server_stock_draws', {
+      source_id: movement.undoing?.drawnBy ?? movement.sourceId,
+      layer_id: id,
+      qty,
+      cost_minor: at === parts.length - 1 ? costMinor + more : costMinor,
+    });
+  }
+  if (more === 0n) return;
+  const [next = parts.at(-1)] = openLayers(book, movement);
+  if (next) change(book, 'server_stock_layers', next.id, 0n, -more);
+}
+
+/** Goods that were here before go back into the layers from which they came. */
+function bringIn(book: SqliteLike, movement: Movement): void {
+  const { undoing, productId, placeId } = movement;
+  const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
+  const { missing, rest } = leftOf(parts, movement.qty, movement.valueMinor);
+  for (const [at, { id, layerId, qty, costMinor }] of parts.entries()) {
+    change(book, 'server_stock_draws', id, -qty, -costMinor);
+    const layer = book.get('SELECT place_id, received_on FROM server_stock_layers WHERE id = ?', [layerId]);
+    const isBack = layer?.place_id === placeId && !isAveraged(book);
+    const target = isBack ? layerId : layerFor(book, { ...movement, date: String(layer?.received_on) });
+    const isLast = missing === 0n && at === parts.length - 1;
+    change(book, 'server_stock_layers', target, qty, isLast ? costMinor + rest : costMinor);
+  }
+  if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
+}
+
+const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => ({
+  missing: qty - sum(parts.map((part) => part.qty)),
+  rest: costMinor - sum(parts.map((part) => part.costMinor)),
+});
+
+/** Mostly a new one. What was sold before it came is settled with the next goods, and averaged stock is one layer. */
+function layerFor(book: SqliteLike, { productId, placeId, date, sourceId }: Movement): number {
+  const [open] = isAveraged(book) ? openLayers(book, { productId, placeId }) : [];
+  const row =
+    open ??
+    book.get(
+      `SELECT id FROM server_stock_layers WHERE product_id = ? AND place_id = ?
+         AND (qty < 0 OR (qty = 0 AND cost_minor <> 0))`,
+      [productId, placeId],
+    ) ??
+    book.get(
+      `INSERT INTO server_stock_layers (product_id, place_id, received_on, source_id, qty, cost_minor)
+       VALUES (?, ?, ?, ?, 0, 0) RETURNING id`,
+      [productId, placeId, date, sourceId],
+    );
+  return Number(row?.id);
+}
+
+function change(book: SqliteLike, table: string, id: number, qty: bigint, cost: bigint): void {
+  book.run(`UPDATE ${table} SET qty = qty + ?, cost_minor = cost_minor + ? WHERE id = ?`, [qty, cost, id]);
+}
+
+/** The whole of a part takes all of its cost, so nothing is lost in rounding. */
+function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
+  const parts: LayerPart[] = [];
+  for (const part of from) {
+    const qty = part.qty < wanted ? part.qty : wanted;
+    parts.push({ ...part, qty, costMinor: divRound(part.costMinor * qty, part.qty) });
+    wanted -= qty;
+    if (wanted === 0n) break;
+  }
+  return parts;
+}
+
+/** Read one by one: mostly the first is enough. */
+function* openLayers(book: SqliteLike, { productId, placeId }: Shelf, undoing?: Undoing): Generator<LayerPart> {
+  const direction = costingMethod({ book }) === 'LIFO' ? 'DESC' : 'ASC';
+  const sql = `SELECT id, id AS layer_id, qty, cost_minor FROM server_stock_layers
+    WHERE product_id = ?1 AND place_id = ?2 AND qty > 0
+    ORDER BY ${undoing ? OWN_FIRST : ''} received_on ${direction}, id ${direction} LIMIT 1 OFFSET ?3`;
+  const own = undoing ? [undoing.undone, undoing.drawnBy] : [];
+  for (let at = 0; ; at++) {
+    const row = book.get(sql, [productId, placeId, at, ...own]);
+    if (!row) return;
+    yield partOf(row);
+  }
+}
+
+/** What the document had brought, or had given back to the layers from which the other one took it. */
+const OWN_FIRST = `(source_id IS ?4 OR id IN (SELECT layer_id FROM server_stock_draws WHERE source_id = ?5)) DESC,`;
+
+const drawsOf = (book: SqliteLike, sourceId: string, productId: string): LayerPart[] =>
+  book
+    .all(
+      `SELECT d.id, d.layer_id, d.qty, d.cost_minor FROM server_stock_draws d
+       JOIN server_stock_layers l ON l.id = d.layer_id AND l.product_id = ?
+       WHERE d.source_id = ? AND d.qty > 0 ORDER BY d.id DESC`,
+      [productId, sourceId],
+    )
+    .map(partOf);
+
+const partOf = ({ id, layer_id, qty, cost_minor }: SqlRow): LayerPart => ({
+  id: Number(id),
+  layerId: Number(layer_id),
+  qty: BigInt(Number(qty)),
+  costMinor: BigInt(Number(cost_minor)),
+});

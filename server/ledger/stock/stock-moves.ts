@@ -1,0 +1,98 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { refuse } from '../../http/refusal.ts';
+import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+
+/** What one line of a document moves, in ten-thousandths: in when above zero, out when below. */
+export interface StockMove {
+  readonly productId: string;
+  readonly placeId: string;
+  readonly qty: bigint;
+  /** What the goods are worth altogether, with the sign of the quantity. */
+  readonly valueMinor: number;
+  readonly unitCostMinor: number | null;
+}
+
+interface MoveSource {
+  readonly type: string;
+  readonly id: string;
+  readonly date: string;
+  readonly movementType: string;
+}
+
+/** Writes the movements of a document under the ids that devices give to the same ones: its own, and the line's place. */
+export function moveStock(call: LedgerCall, source: MoveSource, moves: readonly StockMove[]): void {
+  const { book, tenant } = call;
+  const hlc = stamp(call);
+  for (const [at, { productId, placeId, qty, valueMinor, unitCostMinor }] of moves.entries()) {
+    if (qty === 0n) continue;
+    if (qty < 0n) needStock(call, productId, placeId, -qty);
+    insert(book, 'stock_movements', {
+      id: `${source.id}:${at}`,
+      tenant_id: tenant.id,
+      product_id: productId,
+      warehouse_id: placeId,
+      movement_date: source.date,
+      movement_type: source.movementType,
+      qty_delta_scaled: exactToNumber(qty, 'A quantity'),
+      unit_cost_minor: unitCostMinor,
+      total_cost_minor: valueMinor,
+      currency: tenant.currency,
+      source_type: source.type,
+      source_id: source.id,
+      hlc,
+      sync_state: 'synced',
+    });
+  }
+}
+
+/** Tells devices of movements whose document they don't know. */
+export function publishMovements(call: LedgerCall, sourceType: string, id: string): void {
+  const { book, tenant } = call;
+  const untold = book.all(
+    'SELECT id FROM stock_movements WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND server_seq IS NULL',
+    [tenant.id, sourceType, id],
+  );
+  for (const movement of untold) publishChange(call, 'stock_movement', 'CREATE', String(movement.id));
+}
+
+/** A product with what one of it costs at present, as sales take it. */
+export interface Goods {
+  readonly name: string;
+  readonly isCounted: boolean;
+  readonly unitCostMinor: number;
+  /** Some cost is on record. */
+  readonly isCosted: boolean;
+}
+
+export function readGoods({ book, tenant }: LedgerCall, productId: string): Goods {
+  const row = book.get(
+    `SELECT p.name, p.track_stock, COALESCE(c.cached_unit_cost, p.cost_price_minor, 0) AS cost FROM products p
+     LEFT JOIN product_cost_cache c ON c.product_id = p.id AND c.tenant_id = p.tenant_id
+     WHERE p.id = ? AND p.tenant_id = ? AND p.sync_state <> 'deleted'`,
+    [productId, tenant.id],
+  );
+  if (!row) refuse(422, 'PRODUCT_NOT_FOUND', 'One of the products is not in the list of this business.');
+  const unitCostMinor = Number(row.cost);
+  return { name: String(row.name), isCounted: row.track_stock === 1, unitCostMinor, isCosted: unitCostMinor > 0 };
+}
+
+export const worthOf = (unitCostMinor: number, qty: bigint): number => 0 + exactMoneyTimesQty(unitCostMinor, qty);
+
+function needStock({ book, tenant }: LedgerCall, productId: string, placeId: string, qty: bigint): void {
+  const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
+  if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
+  if (localStockOnHandScaled(book, productId, tenant.id, placeId) >= qty) return;
+  const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
+  refuse(409, 'INSUFFICIENT_STOCK', `There is not enough of ${product.name} in ${place?.name}.`);
+}
+
+/** The place that a document names, which must be one of the business's. */
+export function needPlace({ book, tenant }: LedgerCall, id: string): string {
+  const place = book.get("SELECT id FROM warehouses WHERE id = ? AND tenant_id = ? AND sync_state <> 'deleted'", [
+    id,
+    tenant.id,
+  ]);
+  return place ? id : refuse(422, 'LOCATION_NOT_FOUND', 'There is no such location.');
+}

@@ -1,0 +1,170 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { listOf } from '../../http/list.ts';
+import { refuse } from '../../http/refusal.ts';
+import { checkPeriod } from '../accounts/periods.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { Posted } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  documentOf,
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { nextNumber } from '../posting.ts';
+import { costedLines, costOfUndone, unitCostOf, untouchedGoods } from './stock-cost.ts';
+import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';
+
+/** Goods that go from one place to another, at their cost. No money moves, so nothing is posted. */
+export interface StockTransfer {
+  readonly id: string;
+  readonly date: string;
+  readonly fromId: string;
+  readonly toId: string;
+  readonly reason?: string | null | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+}
+
+interface Content {
+  readonly from_warehouse_id: string;
+  readonly to_warehouse_id: string;
+  readonly reason: string | null;
+  readonly reverses_id: string | null;
+  readonly items: readonly {
+    readonly product_id: string;
+    readonly qty: string;
+    readonly unit_cost_minor: number;
+  }[];
+}
+
+/** Goods as they leave the one place. */
+type MovedGoods = Omit<StockMove, 'placeId'> & { readonly unitCostMinor: number };
+
+export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Posted {
+  const { id, date, fromId, toId, reason = null } = transfer;
+  const asked = { date, fromId, toId, reason, items: transfer.items };
+  if (repeatedOwn(call, 'stock_transfer', id, asked)) return { id, replayed: true };
+  needPlace(call, fromId);
+  needPlace(call, toId);
+  if (fromId === toId) refuse(422, 'SAME_LOCATION', 'Choose two different locations.');
+  const take = costedLines(call);
+  const goods = transfer.items.map(({ productId, qty }): MovedGoods => {
+    const { name, isCounted } = readGoods(call, productId);
+    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+    const moved = qtyToScaled(qty);
+    if (moved <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    return { productId, qty: moved, ...take({ productId, placeId: fromId }, moved) };
+  });
+  move(
+    call,
+    { id, date, asked },
+    { from_warehouse_id: fromId, to_warehouse_id: toId, reason, reverses_id: null },
+    goods,
+  );
+  return { id, replayed: false };
+}
+
+/** Moves the goods back by a transfer of their own. Gives its id. */
+export function reverseStockTransfer(call: LedgerCall, transferId: string, id: string = uuidv7()): Posted {
+  const { status, number, content } = readOwn<Content>(call, 'stock_transfer', transferId);
+  if (content.reverses_id) refuse(409, 'IS_REVERSAL', 'This transfer took another one back. Enter a new transfer.');
+  if (status === 'void') {
+    const [reversal] = followersOf(call, 'stock_transfer', transferId);
+    return { id: reversal?.id ?? transferId, replayed: true };
+  }
+  const { from_warehouse_id, to_warehouse_id } = content;
+  move(
+    call,
+    { id, date: call.today, asked: { reverses: transferId }, sourceId: transferId },
+    {
+      from_warehouse_id: to_warehouse_id,
+      to_warehouse_id: from_warehouse_id,
+      reason: `Reversal of ${number}`,
+      reverses_id: transferId,
+    },
+    untouchedGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, broughtMinor }) => {
+      const cost = costOfUndone(call, shelf, { undone: transferId, drawnBy: id, qty, broughtMinor });
+      return {
+        productId: shelf.productId,
+        qty,
+        unitCostMinor: unitCostOf(cost, qty),
+        valueMinor: 0 - exactToNumber(cost, 'A cost'),
+      };
+    }),
+  );
+  updateDocument(call, { id: transferId, kind: 'stock_transfer' }, { status: 'void' });
+  return { id, replayed: false };
+}
+
+function move(
+  call: LedgerCall,
+  document: { readonly id: string; readonly date: string; readonly asked: object; readonly sourceId?: string },
+  terms: Omit<Content, 'items'>,
+  goods: readonly MovedGoods[],
+): void {
+  const { id, date } = document;
+  checkPeriod(call, date);
+  const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
+  const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: 0 - line.valueMinor }));
+  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer' }, [...out, ...into]);
+  keepDocument<Content>(call, {
+    ...document,
+    kind: 'stock_transfer',
+    number: nextNumber(call, 'TRF'),
+    totalMinor: into.reduce((total, { valueMinor }) => total + valueMinor, 0),
+    content: {
+      ...terms,
+      items: goods.map(({ productId, qty, unitCostMinor }) => ({
+        product_id: productId,
+        qty: writeShortDecimal(qty, QTY_DECIMALS),
+        unit_cost_minor: unitCostMinor,
+      })),
+    },
+  });
+  publishMovements(call, 'stock_transfer', id);
+}
+
+export const TRANSFERS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('stock_transfer'),
+  },
+  (call) => {
+    const places = placeNames(call);
+    return (row) => tellTransfer(call, documentOf<Content>(row), places);
+  },
+);
+
+export const readStockTransfer = (call: LedgerCall, id: string) =>
+  tellTransfer(call, readOwn<Content>(call, 'stock_transfer', id), placeNames(call));
+
+function tellTransfer(
+  call: LedgerCall,
+  { id, number, date, status, totalMinor, content }: OwnDocument<Content>,
+  places: ReadonlyMap<string, string>,
+) {
+  return {
+    id,
+    transfer_no: number,
+    transfer_date: date,
+    status,
+    ...content,
+    from_name: places.get(content.from_warehouse_id) ?? null,
+    to_name: places.get(content.to_warehouse_id) ?? null,
+    value: moneyWriter(call)(totalMinor),
+  };
+}
+
+const placeNames = ({ book, tenant }: LedgerCall): ReadonlyMap<string, string> =>
+  new Map(
+    book
+      .all('SELECT id, name FROM warehouses WHERE tenant_id = ?', [tenant.id])
+      .map((place) => [String(place.id), String(place.name)]),
+  );

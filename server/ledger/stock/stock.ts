@@ -1,0 +1,60 @@
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/** What there is of a product, in ten-thousandths. */
+export interface OnHand {
+  readonly everywhere: bigint;
+  /** In the place that was asked for. */
+  readonly here: bigint;
+}
+
+/** The stock of every product that ever moved. */
+export function stockOnHand({ book, tenant }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
+  // The plus sign keeps SQLite to the index that holds the quantities too.
+  const rows = book.all(
+    `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,
+       CAST(SUM(CASE warehouse_id WHEN ?2 THEN qty_delta_scaled ELSE 0 END) AS TEXT) AS here
+     FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id`,
+    [tenant.id, placeId],
+  );
+  return new Map(
+    rows.map((row) => [row.product_id, { everywhere: BigInt(String(row.everywhere)), here: BigInt(String(row.here)) }]),
+  );
+}
+
+/** What lies in one place of one product, and what it had cost. */
+export interface Holding {
+  readonly productId: string;
+  readonly placeId: string;
+  readonly qty: bigint;
+  readonly valueMinor: bigint;
+}
+
+/** Everything that lies anywhere. */
+export function stockHoldings({ book, tenant }: LedgerCall): Holding[] {
+  const rows = book.all(
+    `SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS qty,
+       CAST(COALESCE(SUM(total_cost_minor), 0) AS TEXT) AS value
+     FROM stock_movements WHERE +tenant_id = ? AND sync_state <> 'deleted' GROUP BY product_id, warehouse_id
+     HAVING SUM(qty_delta_scaled) <> 0 OR SUM(total_cost_minor) <> 0`,
+    [tenant.id],
+  );
+  return rows.map(({ product_id, warehouse_id, qty, value }) => ({
+    productId: String(product_id),
+    placeId: String(warehouse_id),
+    qty: BigInt(String(qty)),
+    valueMinor: BigInt(String(value)),
+  }));
+}
+
+/** The place that the counter sells from. */
+export function mainPlace({ book, tenant }: LedgerCall): string {
+  const place = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
+  return place ? String(place.id) : refuse(409, 'NO_WAREHOUSE', 'Choose a main location for the stock first.');
+}
+
+/** Whether any stock has come or gone, of one product or at all. */
+export function hasMoved({ book, tenant }: LedgerCall, productId?: string): boolean {
+  const sql = 'SELECT 1 FROM stock_movements WHERE tenant_id = ?1 AND (?2 IS NULL OR product_id = ?2) LIMIT 1';
+  return book.get(sql, [tenant.id, productId ?? null]) !== undefined;
+}

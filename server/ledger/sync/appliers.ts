@@ -1,0 +1,359 @@
+import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
+import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
+import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
+import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
+import type { OperationType } from '../../../packages/database/open-book.ts';
+import { decodeHlc, encodeHlc, type HlcStamp, MAX_DRIFT_MS } from '../../../packages/shared/hlc.ts';
+import { needPermission } from '../../business/roles.ts';
+import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call, Reader } from '../../http/route.ts';
+import { accountTerms, codeOfNew, moveAccount, openAccount, removeAccount } from '../accounts/accounts.ts';
+import { accountNamed } from '../accounts/journal.ts';
+import { hasOpeningStock, postOpeningStock, postPartyOpening, stateOpening } from '../accounts/openings.ts';
+import { categoryNamed } from '../categories.ts';
+import { type Posted, postExpense, postJournal, postPayment, postPurchase, postSale } from '../documents.ts';
+import { addEmployee, employeeNumbers } from '../employees.ts';
+import { stamp } from '../feed.ts';
+import { registerAsset } from '../fixed-assets.ts';
+import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from '../masters.ts';
+import { needCurrency } from '../money/money-source.ts';
+import { freeCode } from '../next-code.ts';
+import { createProduct, meantBySku } from '../products.ts';
+import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
+import { minor, quantity } from '../read-amounts.ts';
+import { postReturn } from '../sales/returns.ts';
+import { mayDispatch, postChallan } from '../stock/challans.ts';
+import { taxRateOn } from '../tax/tax-rates.ts';
+import { keepAlias } from './aliases.ts';
+import type { Outcome } from './push.ts';
+
+/** One pushed change of a kind that has an applier. */
+export interface Change {
+  readonly id: string;
+  readonly type: OperationType;
+  readonly payload: Readonly<Record<string, unknown>>;
+  readonly hlc: string;
+}
+
+/** How the server takes over what devices did to one kind of record. */
+export interface Applier {
+  /** The screens' route for the same thing: whoever may not use it may not push it either. */
+  readonly path: string;
+  readonly apply: (call: Call, change: Change) => Outcome;
+}
+
+/** A document is made once; afterwards only the server changes it. */
+const document = (path: string, post: (call: Call, payload: Change['payload'], hlc: string) => Posted): Applier => ({
+  path,
+  apply(call, { type, payload, hlc }) {
+    if (type !== 'CREATE') refuse(409, 'DOCUMENT_POSTED', 'A posted document is changed on the server, by a reversal.');
+    return { duplicate: post(call, payload, hlc).replayed };
+  },
+});
+
+/** A record that devices make and never edit: from then on its own screens look after it. */
+const onlyNew = (
+  kind: MasterKind,
+  path: string,
+  add: (call: Call, id: string, payload: Change['payload']) => void,
+): Applier => ({
+  path,
+  apply(call, { id, type, payload }) {
+    if (type !== 'CREATE') refuse(409, 'EDITED_ONLINE', 'This record is changed on the server.');
+    const duplicate = findMaster(call, kind, id) !== undefined;
+    if (!duplicate) add(call, id, payload);
+    return { duplicate };
+  },
+});
+
+const note = optional(text(500));
+const name = optional(text(200, { min: 1 }));
+
+const stamps: Reader<Readonly<Record<string, HlcStamp>>> = (value) => {
+  if (typeof value !== 'object' || value === null) throw new Misfit('must be stamps by field');
+  const entries = Object.entries(value).map(([field, at]) => {
+    const stamp = decodeHlc(String(at));
+    if (!stamp) throw new Misfit('must be a clock stamp', [field]);
+    return [field, stamp] as const;
+  });
+  return Object.fromEntries(entries);
+};
+
+const party = record({
+  party_type: optional(oneOf('customer', 'supplier')),
+  display_name: name,
+  email: note,
+  phone: note,
+  address: note,
+  tax_number: note,
+  opening_balance_minor: optional(minor),
+  credit_limit_minor: optional(minor),
+});
+
+const product = record({
+  sku: optional(text(100, { min: 1 })),
+  name,
+  barcode: note,
+  selling_price_minor: optional(minor),
+  cost_price_minor: optional(minor),
+  reorder_level: optional(quantity),
+  tax_class: optional(oneOf('standard', 'zero')),
+  /** Devices know categories by their names. */
+  category_name: note,
+  active: optional(flag),
+});
+
+const employee = record({
+  employee_no: text(40, { min: 1 }),
+  name: text(200, { min: 1 }),
+  job_title: optional(text(120)),
+  hire_date: day,
+  base_salary_minor: whole(),
+  allowance_minor: whole(),
+  deduction_minor: whole(),
+});
+
+const asset = record({
+  name: text(200, { min: 1 }),
+  category: optional(text(120)),
+  acquisition_date: day,
+  cost_minor: whole(),
+  residual_minor: whole(),
+  useful_life_months: whole({ min: 1, max: 1200 }),
+});
+
+const openingStock = record({
+  id,
+  opening_date: optional(day),
+  items: list(record({ product_id: id, qty: quantity, unit_cost_minor: minor }), { min: 1, max: 2000 }),
+});
+
+const goods = list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 });
+
+const goodsReturn = record({ sale_id: id, return_date: optional(day), reason: note, items: goods });
+
+const dispatch = record({
+  dispatch_date: optional(day),
+  customer_id: optional(id),
+  sale_id: optional(id),
+  reason: note,
+  items: goods,
+});
+
+/**
+ * When each field was edited; a device that says nothing of it edited all that it sent, now. A clock that runs ahead
+ * doesn't win against everybody for years: its edits count from their arrival.
+ */
+function stampsOf(call: Call, { payload, hlc }: Change, fields: Fields): FieldStamps {
+  const edited = readBody(record({ field_hlc: optional(stamps) }), payload).field_hlc;
+  const latest = call.now.getTime() + MAX_DRIFT_MS;
+  const arrival = stamp(call);
+  const counted = (at: HlcStamp | null) => (!at || at.physical > latest ? arrival : encodeHlc(at));
+  return edited
+    ? Object.fromEntries(Object.entries(edited).map(([field, at]) => [field, counted(at)]))
+    : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(decodeHlc(hlc))]));
+}
+
+const given = (fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
+
+/** Takes over the fields that were edited later than those of the book. */
+function merge(call: Call, kind: MasterKind, id: string, change: Change, fields: Fields): Outcome {
+  const edited = stampsOf(call, change, fields);
+  // What was sent without a stamp changes nothing here, but shows what the device has to be told again.
+  const told = Object.entries(fields).filter(([field, value]) => value !== null || Object.hasOwn(edited, field));
+  return { duplicate: !editMaster(call, kind, id, Object.fromEntries(told), edited), entityId: id };
+}
+
+/** Takes a record out of use. One that never came is gone already. */
+const retire = (call: Call, kind: MasterKind, id: string, fields: Fields): Outcome => ({
+  duplicate: !findMaster(call, kind, id) || !editMaster(call, kind, id, fields),
+});
+
+/** How each kind of operation that devices push is taken over. A family whose records devices make adds its own. */
+export const APPLIERS: Readonly<Record<string, Applier>> = {
+  account: {
+    path: '/accounts',
+    apply(call, change) {
+      const { id, type, payload } = change;
+      if (type === 'DELETE') {
+        removeAccount(call, id);
+        return {};
+      }
+      const { opening_balance_minor: opening = 0, sub_classification: sub, ...terms } = readBody(accountTerms, payload);
+      const fields = { ...terms, sub_classification: sub ?? null };
+      const edited = stampsOf(call, change, fields);
+      const known = findMaster(call, 'account', id);
+      if (known && known.sync_state !== 'deleted') {
+        // The device may know it by an earlier code, or by the one that it gave it first: that is no edit.
+        moveAccount(call, known, {
+          ...(edited.code && { code: terms.code }),
+          ...(edited.type && { type: terms.type }),
+        });
+        const outcome = merge(call, 'account', id, change, fields);
+        if (opening !== 0) stateOpening(call, { ...terms, id }, opening);
+        return outcome;
+      }
+      const code = known ? terms.code : codeOfNew(call, terms, opening);
+      const opened = openAccount(call, id, { ...terms, code, sub }, edited);
+      if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);
+      return { duplicate: !opened.isNew, entityId: opened.id };
+    },
+  },
+
+  party: {
+    path: '/parties',
+    apply(call, change) {
+      const { id, type, payload } = change;
+      if (type === 'DELETE') return retire(call, 'party', id, { archived_at: call.now.toISOString() });
+      const { party_type, opening_balance_minor = 0, ...terms } = readBody(party, payload);
+      const fields = nulls(terms);
+      if (findMaster(call, 'party', id)) return merge(call, 'party', id, change, fields);
+      if (!party_type || !terms.display_name) {
+        refuse(422, 'PARTY_INCOMPLETE', 'A new customer or supplier needs its kind and a name.');
+      }
+      const { currency } = call.tenant;
+      createMaster(
+        call,
+        'party',
+        id,
+        { ...fields, party_type, currency, opening_balance_minor },
+        stampsOf(call, change, fields),
+      );
+      postPartyOpening(call, { id, type: party_type, name: terms.display_name }, opening_balance_minor);
+      return {};
+    },
+  },
+
+  product: {
+    path: '/products',
+    apply(call, change) {
+      const { id, type, payload } = change;
+      if (type === 'DELETE') return retire(call, 'product', id, { active: 0 });
+      const { active, reorder_level, category_name, ...terms } = readBody(product, payload);
+      const fields = {
+        ...nulls(terms),
+        category_id: category_name ? categoryNamed(call, category_name) : null,
+        active: active === undefined ? null : Number(active),
+        reorder_level:
+          reorder_level === undefined ? null : exactToNumber(qtyToScaled(reorder_level), 'A reorder level'),
+      };
+      if (findMaster(call, 'product', id)) return merge(call, 'product', id, change, fields);
+      if (!terms.sku || !terms.name) refuse(422, 'PRODUCT_INCOMPLETE', 'A new product needs a code (SKU) and a name.');
+      const { known: twin, sku } = meantBySku(call, terms.sku, terms.name);
+      // Another device made the same product.
+      if (twin) {
+        keepAlias(call, id, String(twin.id));
+        return merge(call, 'product', String(twin.id), change, fields);
+      }
+      createProduct(call, id, { ...given(fields), sku }, stampsOf(call, change, fields));
+      return {};
+    },
+  },
+
+  employee: onlyNew('employee', '/employees', (call, id, payload) => {
+    const { employee_no, name, job_title, hire_date, ...pay } = readBody(employee, payload);
+    addEmployee(call, id, {
+      employeeNo: freeCode(employeeNumbers(call), employee_no),
+      name,
+      jobTitle: job_title,
+      hireDate: hire_date,
+      pay: { base: pay.base_salary_minor, allowance: pay.allowance_minor, deduction: pay.deduction_minor },
+    });
+  }),
+
+  fixed_asset: onlyNew('fixed_asset', '/fixed-assets', (call, id, payload) => {
+    const { name, category, acquisition_date, ...terms } = readBody(asset, payload);
+    registerAsset(call, id, {
+      name,
+      category,
+      acquiredOn: acquisition_date,
+      costMinor: terms.cost_minor,
+      residualMinor: terms.residual_minor,
+      lifeMonths: terms.useful_life_months,
+    });
+  }),
+
+  opening_stock: document('/opening-stock', (call, payload) => {
+    const { id, opening_date: date = call.today, items } = readBody(openingStock, payload);
+    if (hasOpeningStock(call, id)) return { id, replayed: true };
+    postOpeningStock(call, id, {
+      date,
+      items: items.map((item) => ({ productId: item.product_id, qty: item.qty, unitCostMinor: item.unit_cost_minor })),
+    });
+    return { id, replayed: false };
+  }),
+
+  sale: document('/sales', (call, payload, hlc) =>
+    postSale(
+      call,
+      saleFromPayload(payload, (code, date = call.today) => taxRateOn(call, code, date)),
+      hlc,
+    ),
+  ),
+
+  payment: document('/payments', (call, payload, hlc) => {
+    const { method = 'cash' } = readBody(record({ method: optional(text(20)) }), payload);
+    const isPlain = method === 'cash' || method === 'bank';
+    // What isn't handed over in cash goes through the bank.
+    const terms = paymentFromPayload({ ...payload, method: method === 'cash' ? 'cash' : 'bank' });
+    return postPayment(call, terms, hlc, isPlain ? undefined : method);
+  }),
+
+  purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
+    // The shell says "no tax" by its amount.
+    const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
+    return postPurchase(call, purchase, pushedPurchaseRules(call, purchase), hlc);
+  }),
+
+  return: document('/returns', (call, payload) => {
+    needPermission(call.role, 'correction.approve', 'A manager must post this return.');
+    const { sale_id, return_date: date = call.today, reason, items } = readBody(goodsReturn, payload);
+    return postReturn(call, {
+      id: String(payload.id),
+      source: { kind: 'sale', id: sale_id },
+      date,
+      reason,
+      items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
+    });
+  }),
+
+  delivery_challan: document('/delivery-challans', (call, payload) => {
+    const { dispatch_date: date = call.today, customer_id, sale_id, reason, items } = readBody(dispatch, payload);
+    if (!mayDispatch(call.role, sale_id)) refuse(403, 'FORBIDDEN', 'A manager must post this dispatch.');
+    return postChallan(call, {
+      id: String(payload.id),
+      date,
+      customerId: customer_id,
+      saleId: sale_id,
+      reason,
+      items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
+    });
+  }),
+
+  expense: document('/expenses', (call, payload, hlc) => postExpense(call, expenseFromPayload(payload), hlc)),
+
+  journal_entry: document('/journal', (call, payload) => {
+    const { id, entryDate, reference, memo, currency, lines } = journalFromPayload(payload);
+    needCurrency(call, currency ?? undefined);
+    return postJournal(call, {
+      id: String(id),
+      date: entryDate ?? call.today,
+      reference: reference ?? undefined,
+      memo,
+      lines: lines.map((line) => ({
+        account: accountNamed(call, { id: line.accountId, code: line.accountCode }),
+        debit: line.debitMinor ?? 0,
+        credit: line.creditMinor ?? 0,
+        party: line.partyId,
+        memo: line.memo,
+      })),
+    });
+  }),
+};
+
+const nulls = (fields: Readonly<Record<string, string | number | undefined>>): Fields =>
+  Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, value ?? null]));

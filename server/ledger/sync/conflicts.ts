@@ -1,0 +1,95 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { mayView } from '../../business/access.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { APPLIERS } from './appliers.ts';
+import type { Operation } from './push.ts';
+
+/** What a person decides about a refused operation: the server's state holds, or the change is dropped. */
+export type Decision = 'accepted' | 'ignored';
+
+/** Keeps a refused operation for a person to look at; once, however often the device sends it. */
+export function openConflict({ book, now }: Call, operation: Operation, message: string): void {
+  book.run(
+    `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, server_message, created_at)
+     VALUES (?, ?, ?, 'rejected', ?, ?, ?)
+     ON CONFLICT (op_id) DO UPDATE SET server_message = excluded.server_message`,
+    [uuidv7(), operation.op_id, operation.entity_type ?? '', JSON.stringify(operation), message, now.toISOString()],
+  );
+}
+
+/** The operation was taken over after all. */
+export function closeConflict({ book, now }: Call, opId: string): void {
+  book.run(
+    "UPDATE server_conflicts SET resolution = 'retry', resolved_at = ? WHERE op_id = ? AND resolved_at IS NULL",
+    [now.toISOString(), opId],
+  );
+}
+
+/** A person decided that the change is not to be made, whenever a device sends it again. */
+export const isDropped = ({ book }: Call, opId: string): boolean =>
+  book.get("SELECT 1 FROM server_conflicts WHERE op_id = ? AND resolution IN ('accepted', 'ignored')", [opId]) !==
+  undefined;
+
+const OPEN = 'FROM server_conflicts WHERE resolved_at IS NULL';
+const FIELDS = 'id, entity_type, op_id, reason, created_at, operation, server_message, resolution, resolved_at';
+
+export function listConflicts(
+  call: Call,
+  { limit = 50, offset = 0 }: { limit?: number | undefined; offset?: number | undefined },
+) {
+  const { book } = call;
+  const rows = book.all(`SELECT ${FIELDS} ${OPEN} ORDER BY created_at DESC, id LIMIT ? OFFSET ?`, [limit, offset]);
+  return {
+    conflicts: rows.map((row) => tellConflict(call, row)),
+    total: Number(book.get(`SELECT COUNT(*) AS n ${OPEN}`)?.n),
+    limit,
+    offset,
+  };
+}
+
+export const readConflict = (call: Call, id: string) => tellConflict(call, findConflict(call, id));
+
+/** The operation as the device sent it, to try it again; none when the conflict is settled. */
+export function refusedOperation(call: Call, id: string): Operation | undefined {
+  const { operation, resolved_at } = findConflict(call, id);
+  return resolved_at === null ? JSON.parse(String(operation)) : undefined;
+}
+
+export function conflictStats({ book, now }: Call) {
+  const dayAgo = new Date(now.getTime() - 24 * 3_600_000).toISOString();
+  const reasons = book.all(`SELECT reason, COUNT(*) AS n, SUM(created_at > ?) AS recent ${OPEN} GROUP BY reason`, [
+    dayAgo,
+  ]);
+  return {
+    total: reasons.reduce((sum, { n }) => sum + Number(n), 0),
+    by_reason: Object.fromEntries(reasons.map(({ reason, n }) => [reason, n])),
+    recent_24h: reasons.reduce((sum, { recent }) => sum + Number(recent), 0),
+  };
+}
+
+/** Settles conflicts and gives the number of those that were open. */
+export function settleConflicts({ book, now }: Call, ids: readonly string[], decision: Decision): number {
+  const open = [...new Set(ids)].filter((id) => book.get(`SELECT 1 ${OPEN} AND id = ?`, [id]));
+  for (const id of open) {
+    book.run('UPDATE server_conflicts SET resolution = ?, resolved_at = ? WHERE id = ?', [
+      decision,
+      now.toISOString(),
+      id,
+    ]);
+  }
+  return open.length;
+}
+
+function findConflict({ book }: Call, id: string) {
+  const row = book.get(`SELECT ${FIELDS} FROM server_conflicts WHERE id = ?`, [id]);
+  return row ?? refuse(404, 'CONFLICT_NOT_FOUND', 'There is no such conflict.');
+}
+
+/** What was refused is told to those who may see such records. */
+function tellConflict({ tenant, role }: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
+  const { payload = null } = JSON.parse(String(operation)) as Operation;
+  const path = APPLIERS[String(conflict.entity_type)]?.path;
+  const isShown = path ? mayView(tenant, role, path, payload) : role === 'owner';
+  return { ...conflict, original_payload: isShown ? payload : null };
+}

@@ -1,0 +1,52 @@
+import { refuse } from '../../http/refusal.ts';
+import { headOf, type LedgerCall, publishChange } from '../feed.ts';
+import { FEED_KINDS, type FeedKind } from './kinds.ts';
+
+/** Which life of the book this is: a restore or a reset begins another. */
+export const dataEpoch = ({ book }: Pick<LedgerCall, 'book'>): number =>
+  Number(book.get('SELECT data_epoch FROM server_ledger')?.data_epoch);
+
+/** Refuses a device that holds the book of another life; it rebuilds its own from the first change. */
+export function checkEpoch(call: Pick<LedgerCall, 'book'>, epoch: number): void {
+  if (epoch !== dataEpoch(call)) refuseBook();
+}
+
+/**
+ * Refuses a device that has changes which this book never told: the data folder was put back to an earlier day. Nothing in
+ * the folder says so; the first device that comes begins the new life, and the others notice by the epoch. That must stay
+ * when the call is refused, so this stands outside the call's transaction.
+ */
+export function checkPast(call: LedgerCall, lastChange: string | undefined, since = 0): void {
+  const { book, now } = call;
+  const [seq = '', operation] = lastChange?.split(':') ?? [];
+  const isKnown = !lastChange || book.get('SELECT op_id FROM server_feed WHERE seq = ?', [seq])?.op_id === operation;
+  if (isKnown && since <= headOf(call)) return;
+  // The days that are gone had epochs, too, and none of them may come again.
+  book.transaction(() => raiseEpoch(call, Math.floor(now.getTime() / 1000)));
+  refuseBook();
+}
+
+/** What a device names later on as the latest that it knows of this book. */
+export function latestChange({ book }: Pick<LedgerCall, 'book'>): string | null {
+  const change = book.get('SELECT seq, op_id FROM server_feed ORDER BY seq DESC LIMIT 1');
+  return change ? `${change.seq}:${change.op_id}` : null;
+}
+
+const refuseBook = () =>
+  refuse(409, 'DATA_EPOCH_CHANGED', 'The books on the server were restored or reset. This device needs a rebuild.');
+
+/**
+ * Begins a new life of the book, in the transaction that restored or emptied its tables. The feed starts again and
+ * tells what there is now; devices notice by the epoch, which this gives.
+ */
+export function raiseEpoch(call: LedgerCall, least = 0): number {
+  const { book, tenant } = call;
+  book.run('DELETE FROM server_feed');
+  book.run('UPDATE stock_movements SET server_seq = NULL');
+  for (const [kind, { table, ids }] of Object.entries(FEED_KINDS)) {
+    const live = ids ?? `SELECT id FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY rowid`;
+    for (const { id } of book.all(live, [tenant.id])) publishChange(call, kind as FeedKind, 'CREATE', String(id));
+  }
+  book.run('UPDATE server_ledger SET data_epoch = MAX(data_epoch + 1, ?)', [least]);
+  return dataEpoch(call);
+}

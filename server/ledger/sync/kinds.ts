@@ -1,0 +1,264 @@
+import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import type { ENTITY_KINDS } from '../../../packages/sync/entity-kinds.ts';
+import { type Told, tell } from '../record.ts';
+import { OWED_KINDS, OWN_KINDS } from './own-kinds.ts';
+
+/** How one kind of record goes into the feed. */
+export interface Kind {
+  /** Its table; the row gets the number of its change. Without one the record is made of rows of other tables. */
+  readonly table?: string;
+  /** The record as devices get it; nothing when there is none. */
+  readonly payload: (rows: Rows, id: string) => Told | undefined;
+  /** The `source_type` of the stock movements that the document brings: devices derive them from its lines. */
+  readonly stock?: string;
+  /** The ids of the live records of a business, where a table doesn't tell them. */
+  readonly ids?: string;
+}
+
+/** Reads what a record is made of. */
+export interface Rows {
+  one(table: string, id: SqlValue | undefined): SqlRow | undefined;
+  many(table: string, column: string, value: SqlValue, order?: string): SqlRow[];
+}
+
+export const rowsOf = (book: SqliteLike, tenantId: string): Rows => ({
+  one: (table, id) => (id == null ? undefined : book.get(`SELECT * FROM ${table} WHERE id = ?`, [id])),
+  many: (table, column, value, order = 'line_no') => {
+    // The engine's indexes lead with the tenant; the server's own tables have none.
+    const [ofTenant, ...tenant] = table.startsWith('server_') ? [''] : ['tenant_id = ?2 AND', tenantId];
+    return book.all(`SELECT * FROM ${table} WHERE ${ofTenant} ${column} = ?1 ORDER BY ${order}`, [value, ...tenant]);
+  },
+});
+
+/** A record that is one row and nothing else. */
+const plain = (table: string, fields: string): Kind => ({
+  table,
+  payload: ({ one }, id) => {
+    const row = one(table, id);
+    return row && tell(row, `id ${fields}`);
+  },
+});
+
+/**
+ * The records that go into the feed, in an order in which nothing comes before what it names. Only kinds that devices
+ * know can stand here: at a financial one that they don't, they stop.
+ */
+const KINDS = {
+  account: {
+    table: 'accounts',
+    payload: ({ one }, id) => {
+      const account = one('accounts', id);
+      return (
+        account && {
+          ...tell(account, 'id code name type parent_id currency is_control active'),
+          sub_classification: one('server_accounts', id)?.sub_classification ?? null,
+        }
+      );
+    },
+  },
+  warehouse: plain('warehouses', 'code name is_default active'),
+  fiscal_period: plain('fiscal_periods', 'name start_date end_date status'),
+  category: plain('categories', 'name parent_id active'),
+
+  bank_account: {
+    table: 'server_bank_accounts',
+    payload: ({ one }, id) => {
+      const bank = one('server_bank_accounts', id);
+      if (!bank) return undefined;
+      const { code, currency } = one('accounts', bank.account_id) ?? {};
+      return { ...tell(bank, 'id name institution'), account_code: code, currency };
+    },
+  },
+
+  party: {
+    table: 'parties',
+    payload: ({ one }, id) => {
+      const party = one('parties', id);
+      return (
+        party && {
+          ...tell(party, 'id party_type display_name email phone address tax_number archived_at'),
+          ...tell(party, 'currency opening_balance_minor credit_limit_minor'),
+          field_hlc: JSON.parse(String(party.field_hlc)),
+        }
+      );
+    },
+  },
+
+  product: {
+    table: 'products',
+    payload: ({ one }, id) => {
+      const product = one('products', id);
+      if (!product) return undefined;
+      return {
+        ...tell(product, 'id sku name barcode category_id unit_id selling_price_minor cost_price_minor currency'),
+        ...tell(product, 'track_stock costing_method reorder_level negative_stock active'),
+        ...tell(one('server_products', id) ?? { tax_class: 'standard', unit: null }, 'tax_class unit'),
+        version: Number(product.base_version ?? 1),
+        // Every quantity comes as a change of its own; here it would count twice.
+        qty_on_hand: '0',
+        field_hlc: JSON.parse(String(product.field_hlc)),
+      };
+    },
+  },
+
+  employee: {
+    ids: 'SELECT id FROM employees WHERE tenant_id = ? ORDER BY rowid',
+    payload: ({ one, many }, id) => {
+      const employee = one('employees', id);
+      const pay = many('employee_compensation', 'employee_id', id, 'effective_from').at(-1);
+      return (
+        employee && {
+          ...tell(employee, 'id employee_no name job_title hire_date status'),
+          ...(pay && {
+            ...tell(pay, 'currency base_salary_minor'),
+            allowance_defaults: JSON.parse(String(pay.allowance_defaults)),
+            deduction_defaults: JSON.parse(String(pay.deduction_defaults)),
+          }),
+        }
+      );
+    },
+  },
+
+  fixed_asset: {
+    ids: 'SELECT id FROM fixed_assets WHERE tenant_id = ? ORDER BY rowid',
+    payload: ({ one, many }, id) => {
+      const asset = one('fixed_assets', id);
+      const runs = many('depreciation_runs', 'asset_id', id, 'period_id');
+      return (
+        asset && {
+          ...tell(
+            asset,
+            'id asset_code name acquisition_date cost_minor residual_minor useful_life_months currency status',
+          ),
+          category: one('server_fixed_assets', id)?.category ?? null,
+          accumulated_minor: String(sum(runs.map(({ depreciation_minor }) => BigInt(Number(depreciation_minor))))),
+        }
+      );
+    },
+  },
+
+  opening_stock: {
+    stock: 'opening_balance',
+    ids: "SELECT DISTINCT source_id AS id FROM stock_movements WHERE tenant_id = ? AND source_type = 'opening_balance'",
+    payload: ({ many }, id) => {
+      const items = many('stock_movements', "source_type = 'opening_balance' AND source_id", id, '+rowid');
+      const [first] = items;
+      return (
+        first && {
+          id,
+          opening_date: first.movement_date,
+          items: items.map((item) => ({
+            ...tell(item, 'product_id unit_cost_minor'),
+            qty: tell(item, 'qty_delta').qty_delta,
+          })),
+        }
+      );
+    },
+  },
+
+  purchase: {
+    table: 'purchases',
+    stock: 'purchase',
+    payload: ({ one, many }, id) => {
+      const purchase = one('purchases', id);
+      return (
+        purchase && {
+          ...tell(purchase, 'id bill_no supplier_id warehouse_id purchase_date currency status'),
+          ...tell(purchase, 'subtotal_minor discount_minor tax_minor total_minor'),
+          supplier_name: one('parties', purchase.supplier_id)?.display_name ?? null,
+          items: many('purchase_items', 'purchase_id', id).map((item) =>
+            tell(item, 'id line_no product_id qty unit_cost_minor line_total_minor'),
+          ),
+        }
+      );
+    },
+  },
+
+  sale: {
+    table: 'sales',
+    stock: 'sale',
+    payload: ({ one, many }, id) => {
+      const sale = one('sales', id);
+      const amounts = 'qty unit_price_minor line_total_minor discount_minor tax_minor';
+      return (
+        sale && {
+          ...tell(sale, 'id invoice_no customer_id warehouse_id sale_date due_date notes currency status'),
+          ...tell(sale, 'subtotal_minor discount_minor tax_minor total_minor cogs_minor'),
+          customer_name: one('parties', sale.customer_id)?.display_name ?? null,
+          items: many('sale_items', 'sale_id', id).map((item) =>
+            tell(item, `id line_no product_id cogs_minor ${amounts}`),
+          ),
+          service_items: many('sale_service_items', 'sale_id', id).map((item) =>
+            tell(item, `id line_no service_id description revenue_account_id ${amounts}`),
+          ),
+        }
+      );
+    },
+  },
+
+  // Payments name them.
+  ...OWED_KINDS,
+
+  payment: {
+    table: 'payments',
+    payload: ({ one, many }, id) => {
+      const payment = one('payments', id);
+      return (
+        payment && {
+          ...tell(payment, 'id payment_no direction party_id payment_date amount_minor currency method'),
+          ...tell(payment, 'cash_account_id reference'),
+          party_name: one('parties', payment.party_id)?.display_name ?? null,
+          allocations: [
+            ...many('payment_allocations', 'payment_id', id, 'id').map((part) =>
+              tell(part, `id ${part.sale_id ? 'sale_id' : 'purchase_id'} amount_minor`),
+            ),
+            ...many('payment_document_allocations', 'payment_id', id, 'id').map((part) => ({
+              ...tell(part, 'id amount_minor'),
+              [`${part.document_kind}_id`]: part.document_id,
+            })),
+          ],
+        }
+      );
+    },
+  },
+
+  expense: plain(
+    'expenses',
+    'expense_no expense_date expense_account_id paid_from_account_id amount_minor currency category notes',
+  ),
+
+  ...OWN_KINDS,
+
+  stock_movement: {
+    // A document's movements travel with it.
+    ids: `SELECT id FROM stock_movements WHERE tenant_id = ? AND sync_state <> 'deleted' AND source_type NOT IN
+      ('opening_balance', 'purchase', 'sale', 'return', 'delivery_challan', 'stock_adjustment') ORDER BY rowid`,
+    ...plain(
+      'stock_movements',
+      `product_id warehouse_id movement_date movement_type qty_delta unit_cost_minor total_cost_minor currency source_type source_id`,
+    ),
+  },
+
+  journal_entry: {
+    table: 'journal_entries',
+    ids: "SELECT id FROM journal_entries WHERE tenant_id = ? AND state = 'final' ORDER BY rowid",
+    payload: ({ one, many }, id) => {
+      const entry = one('journal_entries', id);
+      return (
+        entry && {
+          ...tell(entry, 'id entry_date reference memo source_type source_id currency state'),
+          lines: many('journal_lines', 'journal_entry_id', id).map((line) =>
+            tell(line, 'line_no account_id party_id debit_minor credit_minor memo'),
+          ),
+          aging_context: contextOf(many('journal_aging_context', 'entry_id', id, 'entry_id')[0]),
+        }
+      );
+    },
+  },
+} satisfies Partial<Record<keyof typeof ENTITY_KINDS, Kind>>;
+
+export type FeedKind = keyof typeof KINDS;
+export const FEED_KINDS: Readonly<Record<FeedKind, Kind>> = KINDS;
+
+const contextOf = (row: SqlRow | undefined): unknown => row && JSON.parse(String(row.context));

@@ -1,0 +1,94 @@
+import type { OperationType } from '../../../packages/database/open-book.ts';
+import type { SyncResult } from '../../../packages/sync/wire.ts';
+import { checkAccess } from '../../business/access.ts';
+import { refusalOf } from '../../http/errors.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { repeatMaster } from '../masters.ts';
+import { withAliases } from './aliases.ts';
+import { APPLIERS } from './appliers.ts';
+import { closeConflict, isDropped, openConflict } from './conflicts.ts';
+
+/** A change that a device made, as it sent it. What couldn't be read is undefined. */
+export interface Operation {
+  readonly op_id: string;
+  readonly entity_type: string | undefined;
+  readonly entity_id: string | undefined;
+  readonly operation_type: OperationType | undefined;
+  readonly payload: Readonly<Record<string, unknown>> | undefined;
+  readonly hlc: string | undefined;
+}
+
+/** What became of an operation that wasn't refused. */
+export interface Outcome {
+  /** The book held the very record already. */
+  readonly duplicate?: boolean;
+  /** The server's own id of the record, where it had one. */
+  readonly entityId?: string;
+}
+
+/**
+ * Takes over what devices did, in the order in which it was done. Each operation has one result and stands for itself:
+ * one that is refused leaves nothing behind and stops no other. What was taken over once is never taken over again.
+ */
+export function applyOperations(call: Call, operations: readonly Operation[]): SyncResult[] {
+  const distinct = [...new Map(operations.map((operation) => [operation.op_id, operation])).values()];
+  return distinct.sort((a, b) => ((a.hlc ?? '') < (b.hlc ?? '') ? -1 : 1)).map((each) => applyOperation(call, each));
+}
+
+export function applyOperation(call: Call, operation: Operation): SyncResult {
+  const { book, now } = call;
+  const { op_id, entity_id = null } = operation;
+  const known = book.get('SELECT entity_id, applied_at FROM server_operations WHERE op_id = ?', [op_id]);
+  if (known) {
+    const id = String(known.entity_id);
+    repeatMaster(call, operation.entity_type ?? '', id, { since: String(known.applied_at), sent: operation.payload });
+    return { op_id, entity_id: id, status: 'duplicate' };
+  }
+  if (isDropped(call, op_id)) {
+    repeatMaster(call, operation.entity_type ?? '', withAliases(call, String(entity_id)));
+    return { op_id, entity_id, status: 'rejected', reason: 'This change was dropped.', dropped: true };
+  }
+  try {
+    const outcome = book.transaction(() => {
+      const done = apply(call, operation);
+      book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
+        op_id,
+        done.entityId ?? String(entity_id),
+        now.toISOString(),
+      ]);
+      return done;
+    });
+    closeConflict(call, op_id);
+    return { op_id, entity_id: outcome.entityId ?? entity_id, status: outcome.duplicate ? 'duplicate' : 'applied' };
+  } catch (error) {
+    const { status, message: reason } = refusalOf(error);
+    // Without its disk the server can't answer for any of them.
+    if (status === 503) throw error;
+    if (status >= 500) {
+      console.error(`A pushed ${operation.entity_type} failed:`, error);
+      return {
+        op_id,
+        entity_id,
+        status: 'error',
+        reason: 'The server could not take this over. It will be tried again.',
+      };
+    }
+    openConflict(call, operation, reason);
+    return { op_id, entity_id, status: 'rejected', reason };
+  }
+}
+
+function apply(call: Call, operation: Operation): Outcome {
+  const { entity_type: kind = '', entity_id: id, operation_type: type, payload, hlc } = operation;
+  const applier = Object.hasOwn(APPLIERS, kind) ? APPLIERS[kind] : undefined;
+  if (!applier) refuse(422, 'KIND_UNKNOWN', `This server keeps no records of the kind "${kind}".`);
+  if (!id) refuse(422, 'ENTITY_ID_MISSING', 'The change does not say which record it concerns.');
+  if (!type || !payload || !hlc) refuse(422, 'OPERATION_UNREADABLE', 'The content of the change cannot be read.');
+  // A push needs the rights of the requests that would do the same.
+  const [method, path] =
+    type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
+  checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
+  const known = withAliases(call, { id, payload });
+  return applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
+}

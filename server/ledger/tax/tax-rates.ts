@@ -1,0 +1,245 @@
+import { createHash } from 'node:crypto';
+import { coversDay, type TaxRateRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { liveAccount } from '../accounts/accounts.ts';
+import { shift } from '../accounts/periods.ts';
+import type { LedgerCall } from '../feed.ts';
+import { tell } from '../record.ts';
+import { taxLocations } from './tax-locations.ts';
+
+export const TAX_TYPES = ['sales', 'purchase', 'withholding', 'other'] as const;
+
+export interface NewTaxCode {
+  readonly code: string;
+  readonly name: string;
+  readonly tax_type: (typeof TAX_TYPES)[number];
+  /** Without it: what suppliers charge can be claimed back. */
+  readonly recoverable?: boolean | undefined;
+  readonly payable_account_id?: string | null | undefined;
+  readonly receivable_account_id?: string | null | undefined;
+}
+
+export const taxCodes = ({ book, tenant }: LedgerCall) =>
+  book.all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [tenant.id]).map(tellTaxCode);
+
+/** Adds a code, or changes the one that has its name. */
+export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
+  const { book, tenant } = call;
+  const {
+    code,
+    name,
+    tax_type,
+    recoverable = tax_type === 'purchase',
+    payable_account_id,
+    receivable_account_id,
+  } = terms;
+  const known = findTaxCode(call, code);
+  if (known && known.tax_type !== tax_type && taxRates(call).some(({ tax_code }) => tax_code === code)) {
+    refuse(409, 'TAX_CODE_IN_USE', `${code} has rates for ${known.tax_type} tax. Choose another code.`);
+  }
+  checkHead(call, payable_account_id, 'Liability');
+  checkHead(call, receivable_account_id, 'Asset');
+  const row = {
+    name: name.trim() || code,
+    tax_type,
+    recoverable: recoverable ? 1 : 0,
+    payable_account_id: payable_account_id ?? null,
+    receivable_account_id: receivable_account_id ?? null,
+  };
+  if (known) {
+    book.run(
+      `UPDATE tax_codes SET ${Object.keys(row)
+        .map((column) => `${column} = ?`)
+        .join(', ')} WHERE id = ?`,
+      [...Object.values(row), known.id ?? null],
+    );
+  } else {
+    insert(book, 'tax_codes', { id: uuidv7(), tenant_id: tenant.id, code, ...row });
+  }
+  return { before: known && tellTaxCode(known), after: tellTaxCode(findTaxCode(call, code) ?? {}) };
+}
+
+/**
+ * These come with their first rate. Purchases that name no code are taxed under STD, so without a rate it would stop them
+ * all.
+ */
+const STANDARD_CODES: Readonly<Record<string, NewTaxCode['tax_type']>> = { STD: 'sales', STDP: 'purchase' };
+
+export interface NewTaxRate {
+  readonly code: string;
+  readonly ppm: number;
+  readonly mode: 'exclusive' | 'inclusive';
+  readonly from: string;
+  /** The last day; open without it. */
+  readonly to?: string | null | undefined;
+}
+
+/** Sets what a code comes to from a day on. The rate that was open until now ends the day before. */
+export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): string {
+  const { book, tenant } = call;
+  const standard = STANDARD_CODES[code];
+  if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
+  const taxCode = findTaxCode(call, code) ?? refuse(422, 'TAX_CODE_UNKNOWN', `Add the tax code ${code} first.`);
+  if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
+  checkLocation(call, from, to);
+  if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
+
+  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
+  if (sameDay && !isUntried(sameDay)) {
+    refuse(409, 'TAX_RATE_EXISTS', `${code} has a rate that starts on ${from} already. Choose another day.`);
+  }
+  const others = ofCode.filter((other) => other !== sameDay);
+  const open = others.find(({ valid_from, valid_to }) => valid_from < from && valid_to === null);
+  const overlapping = others.find(
+    (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
+  );
+  if (overlapping) {
+    refuse(422, 'TAX_RATE_OVERLAP', `This would overlap the ${code} rate that starts on ${overlapping.valid_from}.`);
+  }
+  if (sameDay) dropTaxRate(call, sameDay);
+  if (open) book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [shift(from, { days: -1 }), open.id]);
+  const id = uuidv7();
+  insert(book, 'tax_rates', {
+    id,
+    tenant_id: tenant.id,
+    tax_code_id: taxCode.id ?? null,
+    // The column of older releases, which counted in basis points.
+    rate_bps: 0,
+    rate_ppm: ppm,
+    mode,
+    valid_from: from,
+    valid_to: to,
+  });
+  return id;
+}
+
+const FOREVER = '9999-12-31';
+
+/** Ends every rate that has begun by this day and would go on after it. */
+export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void {
+  book.run(
+    'UPDATE tax_rates SET valid_to = ?2 WHERE tenant_id = ?1 AND valid_from <= ?2 AND COALESCE(valid_to, ?3) > ?2',
+    [tenant.id, lastDay, FOREVER],
+  );
+}
+
+/** It waits for its first review, so no till has sold by it, not even one without a connection. */
+export const isUntried = ({ review_required, review_state }: TaxRate): boolean =>
+  review_required && review_state === 'unreviewed';
+
+export const dropTaxRate = ({ book }: LedgerCall, { id }: TaxRate): void =>
+  void book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
+
+/** A dated rate, with what became of its review. */
+export interface TaxRate extends TaxRateRow {
+  readonly id: string;
+  readonly tax_code_id: string;
+  readonly rate_ppm: string;
+  readonly valid_to: string | null;
+  readonly review_required: boolean;
+  readonly review_state: 'recorded' | 'unreviewed' | 'outdated' | 'disabled';
+}
+
+/** Every rate of every code, by code and day. */
+export const taxRates = (call: LedgerCall): TaxRate[] => reviewedRates(call).map(({ rate }) => rate);
+
+/** The rates with the terms that a review is about, and the latest review of each. */
+export function reviewedRates(call: LedgerCall) {
+  const { book, tenant } = call;
+  const history = taxLocations(call);
+  const rows = book.all(
+    `SELECT r.*, c.code, c.tax_type, c.recoverable, c.active, c.payable_account_id, c.receivable_account_id
+     FROM tax_rates r JOIN tax_codes c ON c.id = r.tax_code_id
+     WHERE r.tenant_id = ? ORDER BY c.code, r.valid_from`,
+    [tenant.id],
+  );
+  // Beside a MAX, SQLite gives the other columns of that very row.
+  const reviews = new Map(
+    book.all('SELECT *, MAX(revision) FROM server_tax_reviews GROUP BY rate_id').map((row) => [row.rate_id, row]),
+  );
+  return rows.map((row) => {
+    const location = taxLocationOn(history, String(row.valid_from));
+    const snapshot = {
+      location: location ? { country_code: location.country_code, subdivision: location.subdivision } : null,
+      currency: tenant.currency,
+      ...tell(row, 'tax_type mode valid_from'),
+      recoverable: row.recoverable === 1,
+      valid_to: row.valid_to ?? null,
+    };
+    const digest = digestOf(row, snapshot);
+    const review = reviews.get(row.id ?? null);
+    const isTaxed = Number(row.rate_ppm) > 0;
+    const rate: TaxRate = {
+      id: String(row.id),
+      tax_code_id: String(row.tax_code_id),
+      tax_code: String(row.code),
+      rate_ppm: String(row.rate_ppm),
+      mode: row.mode === 'inclusive' ? 'inclusive' : 'exclusive',
+      valid_from: String(row.valid_from),
+      valid_to: row.valid_to === null ? null : String(row.valid_to),
+      // Who isn't registered has nothing to check but what suppliers charge.
+      review_required: location !== undefined && (location.registration_status !== 'not_registered' || isTaxed),
+      review_state: row.active !== 1 ? 'disabled' : stateOf(review, digest),
+    };
+    return { rate, snapshot, digest, review, accounts: tell(row, 'payable_account_id receivable_account_id') };
+  });
+}
+
+function stateOf(review: SqlRow | undefined, digest: string): TaxRate['review_state'] {
+  if (!review) return 'unreviewed';
+  return review.digest === digest ? 'recorded' : 'outdated';
+}
+
+/** Its last day is no part of it: a rule that ended was right while it held, and late documents still need it. */
+function digestOf(row: SqlRow, { valid_to: _, ...terms }: Readonly<Record<string, unknown>>): string {
+  const { rate_ppm, payable_account_id, receivable_account_id } = row;
+  const content = JSON.stringify([terms, rate_ppm, payable_account_id, receivable_account_id]);
+  return createHash('sha256').update(content).digest('hex');
+}
+
+/** What a code comes to on a day; nothing where no rate covers it: such documents declare their own. */
+export function taxRateOn(call: LedgerCall, code: string, date: string): number | undefined {
+  const rate = taxRates(call).find((one) => one.tax_code === code && coversDay(one, date));
+  return rate && Number(rate.rate_ppm);
+}
+
+const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
+  book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
+
+const tellTaxCode = (row: SqlRow) => ({
+  ...tell(row, 'id code name tax_type payable_account_id receivable_account_id active'),
+  recoverable: row.recoverable === 1,
+});
+
+/** Who isn't registered may not charge its customers any tax. */
+function checkRegistration(call: LedgerCall, from: string): void {
+  if (taxLocationOn(taxLocations(call), from)?.registration_status !== 'not_registered') return;
+  refuse(
+    422,
+    'TAX_NOT_REGISTERED',
+    'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.',
+  );
+}
+
+/** Rules belong to one location: none holds from before a change until after it. */
+function checkLocation(call: LedgerCall, from: string, to: string | null): void {
+  const change = taxLocations(call).find(
+    ({ effective_from }) => effective_from > from && effective_from <= (to ?? FOREVER),
+  );
+  if (!change) return;
+  refuse(
+    422,
+    'TAX_LOCATION_RATE_PERIOD',
+    `The tax location changes on ${change.effective_from}. Start the rate there or later.`,
+  );
+}
+
+function checkHead(call: LedgerCall, id: string | null | undefined, type: string): void {
+  if (!id) return;
+  const { name, type: own } = liveAccount(call, id);
+  if (own !== type) refuse(422, 'TAX_ACCOUNT_TYPE', `${name} is no ${type.toLowerCase()} account.`);
+}
