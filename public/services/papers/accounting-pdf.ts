@@ -21,7 +21,7 @@ interface Span {
 
 interface Column extends Span {
   readonly heading: readonly TextLine[];
-  readonly isSignedDecimal: boolean;
+  readonly isAmount: boolean;
 }
 
 interface Logo {
@@ -123,8 +123,8 @@ export async function renderAccountingPdf(
   for (const row of rows) {
     sheets.writeRow(
       row.map((cell, at) => {
-        const { left, right, isSignedDecimal } = columns[at] ?? { ...BODY, isSignedDecimal: false };
-        return wrap(cell, CELL, right - left, isSignedDecimal);
+        const { left, right, isAmount } = columns[at] ?? { ...BODY, isAmount: false };
+        return wrap(cell, CELL, right - left, isAmount);
       }),
     );
   }
@@ -220,7 +220,7 @@ class Sheets {
   private writeCells(cells: readonly (readonly TextLine[])[], { size, step }: Setting): void {
     this.columns.forEach((column, at) => {
       cells[at]?.forEach((line, down) => {
-        this.put(line, this.y - down * step, size, column, column.isSignedDecimal || line.rtl);
+        this.put(line, this.y - down * step, size, column, column.isAmount || line.rtl);
       });
     });
   }
@@ -258,7 +258,7 @@ function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocume
   }
   let left = BODY.left;
   return widths.map((width, at) => {
-    const column = { left, right: left + width - GAP, isSignedDecimal: amountColumns.includes(at) };
+    const column = { left, right: left + width - GAP, isAmount: amountColumns.includes(at) };
     left += width;
     return column;
   });
