@@ -52,6 +52,9 @@ export interface ActionLook {
 export function rowAction(name: string, label: Phrase, { icon, hint, isOff }: ActionLook = {}): string {
   const title = safeHtml(hint && html`title="${say(hint)}" ${safeHtml(label ? '' : html`aria-label="${say(hint)}"`)}`);
   const off = safeHtml(isOff ? 'disabled' : '');
-  // The blank keeps it from the next one.
-  return html`<button type="button" class="mini-btn" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button> `;
+  return html`<button type="button" class="mini-btn" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
 }
+
+/** Markup of all of them, for the last cell of the row. */
+export const rowActions = (...buttons: readonly string[]): string =>
+  html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`;

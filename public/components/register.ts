@@ -17,12 +17,12 @@ export interface Listed<Row> {
 }
 
 /** Says in the place of a list why it isn't there. */
-export type ShowFailure = (host: HTMLElement, error: unknown, retry: () => void) => void;
+export type ShowFailure = (place: HTMLElement, error: unknown, retry: () => void) => void;
 
 export interface RegisterParts<List extends Listed<Identified>> {
   /** Asks for one page, counted from 1, by the filters as they stand now. */
   read(page: number): Promise<List>;
-  draw(host: HTMLElement, list: List): void;
+  draw(place: HTMLElement, list: List): void;
   /** What stands in the place of an empty list. */
   empty(): { readonly icon: IconName; readonly title: Phrase; readonly hint?: Phrase };
   failure: ShowFailure;
@@ -47,7 +47,7 @@ const SKELETON_AFTER_MS = 150;
  * A list of records that the book server keeps. The newest question wins, however late an older answer comes, and the
  * focus stays on its record:
  *
- *   const bills = openRegister(page, card, {
+ *   const bills: Register = openRegister(page, card, {
  *     read: async () => ({ rows: readBillList(await page.get(`/bills?status=${filters().status}`)) }),
  *     draw: billTable.draw,
  *     empty: () => ({ icon: 'file', title: 'No bills in this view', hint: 'Change the filters or create a bill' }),
@@ -78,7 +78,10 @@ export function openRegister<List extends Listed<Identified>>(
     if (!isWanted()) return;
 
     const wait = () => {
-      if (isWanted()) clear().innerHTML = ui.skeleton();
+      if (!isWanted()) return;
+      replace((next) => {
+        next.innerHTML = ui.skeleton();
+      });
     };
     const isFirst = !host.hasChildNodes();
     if (isFirst) wait();
@@ -92,12 +95,12 @@ export function openRegister<List extends Listed<Identified>>(
       if (list.rows.length === 0 && asked > 1) return await ask(Math.min(pages, asked - 1), keepsRows);
       number = asked;
       shown = list.rows;
-      show(() => (shown.length > 0 ? draw(host, list) : drawEmpty()));
+      show((next) => (shown.length > 0 ? draw(next, list) : drawEmpty(next)));
       about?.(list);
     } catch (error) {
       if (!isWanted()) return;
       about?.();
-      show(() => failure(host, error, () => void ask(asked)));
+      show((next) => failure(next, error, () => void ask(asked)));
       // The next visit reads again.
       host.dataset.readingFailed = '';
     } finally {
@@ -105,27 +108,37 @@ export function openRegister<List extends Listed<Identified>>(
     }
   }
 
-  function drawEmpty(): void {
+  function drawEmpty(next: HTMLElement): void {
     const { icon, title, hint = '' } = empty();
-    host.innerHTML = ui.empty({ icon, title: say(title), hint: say(hint) });
+    next.innerHTML = ui.empty({ icon, title: say(title), hint: say(hint) });
   }
 
-  function clear(): HTMLElement {
-    const control = document.activeElement;
+  /** The new comes before the old goes: a page that shrinks meanwhile would jump. */
+  function replace(work: (next: HTMLElement) => void): void {
+    const next = element('div', {});
+    work(next);
     const before = element('div', {});
+    const old = [...host.childNodes];
+    const control = document.activeElement;
     if (control && host.contains(control)) left = { control, before };
-    before.append(...host.childNodes);
-    return host;
+    host.append(...next.childNodes);
+    before.append(...old);
   }
 
-  function show(work: () => void): void {
-    clear();
+  function show(work: (next: HTMLElement) => void): void {
+    replace((next) => {
+      work(next);
+      next.insertAdjacentHTML('beforeend', pagerMarkup(number, pages));
+    });
     delete host.dataset.readingFailed;
-    work();
-    host.insertAdjacentHTML('beforeend', pagerMarkup(number, pages));
     // Who has gone elsewhere meanwhile stays there.
     if (left && document.activeElement === document.body) focusAgain(left.control, left.before, host);
     left = undefined;
+  }
+
+  async function turn(to: number): Promise<void> {
+    await ask(to);
+    host.scrollIntoView();
   }
 
   const forRow = (act: (row: List['rows'][number]) => unknown) => (id: string) => {
@@ -134,8 +147,8 @@ export function openRegister<List extends Listed<Identified>>(
   };
   serveActions(page, host, {
     ...Object.fromEntries(Object.entries(actions).map(([name, act]) => [name, forRow(act)])),
-    'page-before': () => ask(number - 1),
-    'page-after': () => ask(number + 1),
+    'page-before': () => turn(number - 1),
+    'page-after': () => turn(number + 1),
   });
 
   return { load: () => ask(1), reload: () => ask(number, true) };
@@ -144,14 +157,14 @@ export function openRegister<List extends Listed<Identified>>(
 /** What most lists say when they can't be read. */
 export const unavailable =
   (icon: IconName, title: Phrase): ShowFailure =>
-  (host, error, retry) => {
-    host.innerHTML = html`<div class="empty" role="alert">
+  (place, error, retry) => {
+    place.innerHTML = html`<div class="empty" role="alert">
       ${safeHtml(icons[icon])}
       <h2>${inMarkup(title)}</h2>
       <p>${say(reasonOf(error))}</p>
       <button type="button" class="btn" data-retry>${inMarkup('Retry')}</button>
     </div>`;
-    host.querySelector('[data-retry]')?.addEventListener('click', retry);
+    place.querySelector('[data-retry]')?.addEventListener('click', retry);
   };
 
 const pagesOf = ({ total = 0, pageSize }: Listed<unknown>) => (pageSize && Math.ceil(total / pageSize)) || 1;

@@ -1,4 +1,5 @@
 import { pageHead } from '../../components/page-head.ts';
+import { factList } from '../../components/record-view.ts';
 import type { Listed, ShowFailure } from '../../components/register.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
@@ -65,19 +66,19 @@ export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
   const about = safeHtml(html`<bdi data-no-i18n>${entity_type} #${op_id}</bdi>`);
   const head = pageHead({ title: 'Resolve Conflict', about, hasBack: true });
-  const facts: readonly (readonly [name: string, value: string])[] = [
+  const facts = factList([
     ['Type:', html`<bdi data-no-i18n>${entity_type}</bdi>`],
     ['Operation:', html`<bdi data-no-i18n>${op_id}</bdi>`],
     ['Reason:', html`${inMarkup(refusalOf(conflict)[1])}`],
     ['Created:', html`<bdi data-no-i18n>${timeOf(created_at)}</bdi>`],
-  ];
+  ]);
   const panel = (title: string, text: string) =>
     html`<section class="card"><h2>${inMarkup(title)}</h2><pre class="request-text" data-no-i18n>${text}</pre></section>`;
   const action = (resolution: string, icon: string | undefined, label: string, kind = 'btn') =>
     html`<button type="button" class="${kind}" data-act="${resolution}">${safeHtml(icon)}${inMarkup(label)}</button> `;
   return html`${safeHtml(head)}
     <section class="card">
-      ${safeHtml(facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${safeHtml(value)}</p>`).join(''))}
+      ${safeHtml(facts)}
     </section>
     <div class="grid2">
       ${safeHtml(panel('Original Payload', indented(original_payload)) + panel('Server Message', server_message || say('N/A')))}
