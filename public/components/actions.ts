@@ -1,4 +1,5 @@
 import type { IconName } from '../core/icons.ts';
+import type { TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml } from '../core.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -42,19 +43,28 @@ export function serveActions(page: Place, root: HTMLElement, actions: Actions<st
 }
 
 export interface ActionLook {
-  readonly icon?: IconName;
+  readonly icon?: IconName | undefined;
   /** Tells more than the label. It names a button that has only an icon. */
   readonly hint?: Phrase;
   readonly isOff?: boolean;
+  /** The one thing that most people come for. */
+  readonly isMain?: boolean;
 }
 
-/** Markup of a button in a record's row. */
-export function rowAction(name: string, label: Phrase, { icon, hint, isOff }: ActionLook = {}): string {
+/** Markup of a button that `serveActions` serves. */
+export const actionButton = (name: string, label: Phrase, look: ActionLook = {}): string =>
+  buttonMarkup(look.isMain ? 'btn btn--primary' : 'btn', name, label, look);
+
+/** As `actionButton`, for a record's row. */
+export const rowAction = (name: string, label: Phrase, look: Omit<ActionLook, 'isMain'> = {}): string =>
+  buttonMarkup('mini-btn', name, label, look);
+
+/** All of them together, in the last cell of the row. */
+export const rowActions = (...buttons: readonly string[]): TrustedMarkup =>
+  safeHtml(html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`);
+
+function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff }: ActionLook): string {
   const title = safeHtml(hint && html`title="${say(hint)}" ${safeHtml(label ? '' : html`aria-label="${say(hint)}"`)}`);
   const off = safeHtml(isOff ? 'disabled' : '');
-  return html`<button type="button" class="mini-btn" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
+  return html`<button type="button" class="${kind}" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
 }
-
-/** Markup of all of them, for the last cell of the row. */
-export const rowActions = (...buttons: readonly string[]): string =>
-  html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`;

@@ -1,12 +1,13 @@
+import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
-import { inMarkup } from '../core/phrases.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { drawRows, type Identified } from './draw-rows.ts';
 
 export interface Column<Row> {
   readonly title: string;
-  /** Markup of the cell. */
-  readonly cell: (row: Row) => string;
+  /** A text is the business's own, and is never translated. Anything else comes as `inMarkup`, `badge` or `dateMarkup`. */
+  readonly cell: (row: Row) => string | TrustedMarkup;
   /** An amount or a quantity: its last digits stand below each other. */
   readonly isFigure?: boolean;
   /** Gives way where the screen is narrow. */
@@ -17,8 +18,10 @@ export interface Column<Row> {
  * A table of records, which a phone shows as cards. The first column names the record:
  *
  *   const bills = recordTable<Bill>('Bills', [
- *     { title: 'Bill', cell: ({ number }) => html`<bdi data-no-i18n>${number}</bdi>` },
+ *     { title: 'Bill', cell: ({ number }) => number },
+ *     { title: 'Date', cell: ({ date }) => dateMarkup(date) },
  *     { title: 'Amount', cell: ({ total, currency }) => fmt.money(total, currency), isFigure: true },
+ *     { title: 'Actions', cell: () => rowActions(rowAction('open', 'Open')) },
  *   ]);
  *   bills.draw(card, { rows });
  */
@@ -27,12 +30,12 @@ export function recordTable<Row extends Identified>(label: string, columns: read
     columns.map((column) => html`<th scope="col" ${classOf(column)}>${inMarkup(column.title)}</th>`).join('');
 
   const cellOf = (row: Row, column: Column<Row>) =>
-    html`<td ${classOf(column)}><span class="report-cell-label" aria-hidden="true">${inMarkup(column.title)}</span>${safeHtml(column.cell(row))}</td>`;
+    html`<td ${classOf(column)}><span class="report-cell-label" aria-hidden="true">${inMarkup(column.title)}</span>${contentOf(row, column)}</td>`;
 
   const rowOf = (row: Row) => {
     const [name, ...others] = columns;
     return html`<tr data-record="${row.id}">
-      <th scope="row">${safeHtml(name?.cell(row))}</th>
+      <th scope="row">${name && contentOf(row, name)}</th>
       ${safeHtml(others.map((column) => cellOf(row, column)).join(''))}
     </tr>`;
   };
@@ -62,6 +65,9 @@ export function recordTable<Row extends Identified>(label: string, columns: read
     },
   };
 }
+
+/** A figure runs from the left in every language. */
+const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) => (isFigure ? cell(row) : ownText(cell(row)));
 
 function classOf({ isFigure, isExtra }: Column<never>) {
   const classes = [isFigure && 'num', isExtra && 'wide-only'].filter(Boolean).join(' ');

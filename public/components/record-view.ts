@@ -1,14 +1,15 @@
+import type { TrustedMarkup } from '../core/markup.ts';
 import type { Modal } from '../core/modal.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, type Phrase } from '../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { type Actions, serveActions } from './actions.ts';
 import type { Dialog } from './page.ts';
 
 export interface RecordView {
   readonly title: Phrase;
-  /** Markup beside the title, such as the state of the record. */
-  readonly state?: string;
+  /** Stands beside the title: a `badge`. */
+  readonly state?: TrustedMarkup;
   /** Fills the dialog: facts first, then lines. */
   draw(body: HTMLElement): void;
   /** Markup of the buttons at its end, and what they do. */
@@ -24,7 +25,7 @@ export interface RecordView {
  *   openRecordView(dialog, {
  *     title: ['Customer PO {number}', { number: order.number }],
  *     draw(body) {
- *       body.innerHTML = factList([['Delivery Date:', html`<time>${fmt.date(order.deliveryDate)}</time>`]]);
+ *       body.innerHTML = factList([['Delivery Date:', dateMarkup(order.deliveryDate)]]);
  *       lines.draw(body, { rows: order.items });
  *     },
  *   });
@@ -34,7 +35,7 @@ export interface RecordView {
 export function openRecordView(dialog: Dialog, { title, state, draw, buttons, actions = {} }: RecordView): Modal {
   const modal = dialog.open(html`<div class="dialog">
     <div class="dialog__head">
-      <h2>${inMarkup(title)} ${safeHtml(state)}</h2>
+      <h2>${inMarkup(title)} ${state}</h2>
       <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
     </div>
     <div class="dialog" data-body></div>
@@ -45,6 +46,6 @@ export function openRecordView(dialog: Dialog, { title, state, draw, buttons, ac
   return modal;
 }
 
-/** Markup of what there is to know of a record: a name and the markup of its value each. */
-export const factList = (facts: readonly (readonly [name: string, value: string])[]): string =>
-  facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${safeHtml(value)}</p>`).join('');
+/** Markup of what there is to know of a record, each by its name. */
+export const factList = (facts: readonly (readonly [name: string, value: string | TrustedMarkup])[]): string =>
+  facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${ownText(value)}</p>`).join('');

@@ -5,7 +5,7 @@ import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import { type Actions, serveActions } from './actions.ts';
+import { type Actions, actionButton, serveActions } from './actions.ts';
 import type { Identified } from './draw-rows.ts';
 import type { Place } from './page.ts';
 
@@ -171,11 +171,9 @@ const pagesOf = ({ total = 0, pageSize }: Listed<unknown>) => (pageSize && Math.
 
 function pagerMarkup(number: number, pages: number): string {
   if (pages === 1) return '';
-  const button = (act: string, label: string, isOff: boolean) =>
-    html`<button type="button" class="btn" data-act="${act}" ${safeHtml(isOff ? 'disabled' : '')}>${inMarkup(label)}</button>`;
   return html`<nav class="pager" aria-label="Pages">
-    ${safeHtml(button('page-before', 'Prev', number <= 1))}
+    ${safeHtml(actionButton('page-before', 'Prev', { isOff: number <= 1 }))}
     <span>${inMarkup(['Page {page} of {pages}', { page: number, pages }])}</span>
-    ${safeHtml(button('page-after', 'Next', number >= pages))}
+    ${safeHtml(actionButton('page-after', 'Next', { isOff: number >= pages }))}
   </nav>`;
 }

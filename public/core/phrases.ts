@@ -28,6 +28,10 @@ export function inMarkup(phrase: Phrase): TrustedMarkup {
   return safeHtml(html`<span data-i18n-template="${message}" data-i18n-values="${given}">${text}</span>`);
 }
 
+/** A text of the business's own for such markup: it is never translated. What is markup already stays as it is. */
+export const ownText = (text: string | TrustedMarkup): TrustedMarkup =>
+  typeof text === 'string' ? safeHtml(html`<bdi data-no-i18n>${text}</bdi>`) : text;
+
 function marked(phrase: Phrase): HTMLElement {
   if (typeof phrase === 'string') return element('span', { 'data-i18n': phrase }, say(phrase));
   const [message, values] = phrase;

@@ -22,10 +22,20 @@ test('a list shows the newest search, tries again after a failure and keeps the 
   });
 
   await page.evaluate(async () => {
-    const { definePage, filterBar, openRegister, recordTable, rowAction, searchField, unavailable, watchFilters } = kit;
+    const {
+      definePage,
+      filterBar,
+      openRegister,
+      recordTable,
+      rowAction,
+      rowActions,
+      searchField,
+      unavailable,
+      watchFilters,
+    } = kit;
     const table = recordTable<{ id: string; name: string }>('Customers', [
-      { title: 'Name', cell: ({ name }) => kit.esc(name) },
-      { title: 'Actions', cell: () => rowAction('open', 'Open') + rowAction('archive', 'Archive') },
+      { title: 'Name', cell: ({ name }) => name },
+      { title: 'Actions', cell: () => rowActions(rowAction('open', 'Open'), rowAction('archive', 'Archive')) },
     ]);
     const customersPage = definePage(async (page) => {
       page.root.innerHTML = `${filterBar(searchField('Search customers', 'Name'))}<section class="card"></section>`;

@@ -1,9 +1,11 @@
+import { actionButton } from '../../components/actions.ts';
 import { pageHead } from '../../components/page-head.ts';
 import { factList } from '../../components/record-view.ts';
 import type { Listed, ShowFailure } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
-import { html, icons, safeHtml } from '../../core.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -56,7 +58,7 @@ const groupMarkup = (kind: string, rows: readonly SyncConflict[], now: number) =
 function rowMarkup(conflict: SyncConflict, now: number): string {
   const { id, entity_type, op_id, created_at, server_message, original_payload } = conflict;
   return html`<button type="button" class="conflict" data-record="${id}" data-act="open">
-    <span><b data-no-i18n>${entity_type} #${op_id}</b> <span class="badge">${inMarkup(refusalOf(conflict)[0])}</span>
+    <span><b data-no-i18n>${entity_type} #${op_id}</b> ${badge(refusalOf(conflict)[0])}
       <small class="muted">${inMarkup(ageOf(created_at, now))}</small></span>
     <span>${inMarkup('Server message:')} <bdi data-no-i18n>${preview(server_message || original_payload)}</bdi></span>
   </button>`;
@@ -64,18 +66,15 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
 
 export function detailMarkup(conflict: SyncConflict): string {
   const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
-  const about = safeHtml(html`<bdi data-no-i18n>${entity_type} #${op_id}</bdi>`);
-  const head = pageHead({ title: 'Resolve Conflict', about, hasBack: true });
+  const head = pageHead({ title: 'Resolve Conflict', about: ownText(`${entity_type} #${op_id}`), hasBack: true });
   const facts = factList([
-    ['Type:', html`<bdi data-no-i18n>${entity_type}</bdi>`],
-    ['Operation:', html`<bdi data-no-i18n>${op_id}</bdi>`],
-    ['Reason:', html`${inMarkup(refusalOf(conflict)[1])}`],
-    ['Created:', html`<bdi data-no-i18n>${timeOf(created_at)}</bdi>`],
+    ['Type:', entity_type],
+    ['Operation:', op_id],
+    ['Reason:', inMarkup(refusalOf(conflict)[1])],
+    ['Created:', timeOf(created_at)],
   ]);
   const panel = (title: string, text: string) =>
     html`<section class="card"><h2>${inMarkup(title)}</h2><pre class="request-text" data-no-i18n>${text}</pre></section>`;
-  const action = (resolution: string, icon: string | undefined, label: string, kind = 'btn') =>
-    html`<button type="button" class="${kind}" data-act="${resolution}">${safeHtml(icon)}${inMarkup(label)}</button> `;
   return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts)}
@@ -83,12 +82,12 @@ export function detailMarkup(conflict: SyncConflict): string {
     <div class="grid2">
       ${safeHtml(panel('Original Payload', indented(original_payload)) + panel('Server Message', server_message || say('N/A')))}
     </div>
-    <div class="toolbar">
-      ${safeHtml(action('accepted', icons.download, 'Accept Server', 'btn btn--primary'))}
-      ${safeHtml(action('ignored', icons.x, 'Ignore'))}
-      ${safeHtml(reason === 'rejected' ? action('retry', icons.refresh, 'Retry') : '')}
-      <button type="button" class="btn" data-act="back">${inMarkup('Cancel')}</button>
-    </div>`;
+    <div class="toolbar">${safeHtml(
+      actionButton('accepted', 'Accept Server', { icon: 'download', isMain: true }) +
+        actionButton('ignored', 'Ignore', { icon: 'x' }) +
+        (reason === 'rejected' ? actionButton('retry', 'Retry', { icon: 'refresh' }) : '') +
+        actionButton('back', 'Cancel'),
+    )}</div>`;
 }
 
 /** The beginning of a text, or of a value as JSON. */

@@ -1,3 +1,4 @@
+import type { BadgeTone } from '../../core/badge.ts';
 import type { IconName } from '../../core/icons.ts';
 import { validators } from '../../services/response-validators.ts';
 import { currentRole } from '../../shared/roles.ts';
@@ -16,11 +17,11 @@ export interface StaffAccount {
 
 export interface StaffRole {
   readonly label: string;
-  readonly badge: string;
+  readonly tone: BadgeTone;
   readonly icon: IconName;
 }
 
-const plain = { badge: 'badge', icon: 'users' } as const;
+const plain = { tone: 'plain', icon: 'users' } as const;
 
 /** What can be granted, in the order in which it is offered. */
 export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: string }> = new Map([
@@ -32,7 +33,7 @@ export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: str
     {
       label: 'Manager',
       choice: 'Manager (day-to-day trading and reports; not users or settings)',
-      badge: 'badge badge--warn',
+      tone: 'warn',
       icon: 'key',
     },
   ],
@@ -41,7 +42,7 @@ export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: str
     { ...plain, label: 'Accountant', choice: 'Accountant (the books and reports; not stock or POS; owner grants)' },
   ],
   ['admin', { ...plain, label: 'Admin', choice: 'Admin (everything except ownership)' }],
-  ['owner', { label: 'Owner', choice: 'Owner (everything; owner grants)', badge: 'badge badge--ok', icon: 'shield' }],
+  ['owner', { label: 'Owner', choice: 'Owner (everything; owner grants)', tone: 'ok', icon: 'shield' }],
 ]);
 
 /** A role that this version doesn't know keeps the server's own word. */

@@ -1,7 +1,10 @@
+import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import { pageHead } from '../../components/page-head.ts';
 import { recordTable } from '../../components/record-table.ts';
-import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
-import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml, ui } from '../../core.ts';
 import { isLocked, roleOf, type StaffAccount } from './accounts.ts';
 
 export interface ShownAccounts {
@@ -37,11 +40,10 @@ export const restrictedMarkup = () =>
 
 export function usersMarkup({ accounts, mayManage }: ShownAccounts): string {
   const count = accounts instanceof Error ? '—' : accounts.length;
-  const add = html`<button type="button" class="btn btn--primary" data-act="add">${safeHtml(icons.plus)}<span>Add Staff Account</span></button>`;
   const head = pageHead({
     title: 'User & Role Management',
     about: 'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions',
-    actions: mayManage ? add : '',
+    actions: mayManage ? actionButton('add', 'Add Staff Account', { icon: 'plus', isMain: true }) : '',
   });
   return html`${safeHtml(head)}
     <section class="card" data-accounts>
@@ -62,19 +64,16 @@ const referenceMarkup = ([role, text]: (typeof REFERENCE)[number]) =>
 /** Adds the accounts to their card. */
 export function drawAccounts(card: HTMLElement, shown: ShownAccounts): void {
   const { accounts, userId, mayManage, now } = shown;
-  const you = html` <span class="badge badge--info">${inMarkup('You')}</span>`;
   const table = recordTable<StaffAccount>('Staff accounts', [
     {
       title: 'Username',
-      cell: ({ id, username }) => html`<bdi>${username}</bdi>${safeHtml(id === userId ? you : '')}`,
+      cell: ({ id, username }) =>
+        id === userId ? safeHtml(html`<bdi>${username}</bdi> ${badge('You', 'info')}`) : username,
     },
-    { title: 'Role', cell: roleMarkup },
-    { title: 'Status', cell: (account) => statusMarkup(account, now) },
-    { title: 'Created', cell: ({ createdAt }) => html`<bdi data-no-i18n>${fmt.date(createdAt)}</bdi>` },
-    {
-      title: 'Actions',
-      cell: (account) => (mayManage && account.id !== userId ? actionsMarkup(account, isLocked(account, now)) : '—'),
-    },
+    { title: 'Role', cell: roleBadge },
+    { title: 'Status', cell: (account) => statusBadge(account, now) },
+    { title: 'Created', cell: ({ createdAt }) => dateMarkup(createdAt) },
+    { title: 'Actions', cell: (account) => (mayManage && account.id !== userId ? actionsFor(account, now) : '—') },
   ]);
   if (accounts instanceof Error) {
     table.drawMessage(
@@ -92,23 +91,19 @@ export function drawAccounts(card: HTMLElement, shown: ShownAccounts): void {
   }
 }
 
-function roleMarkup(account: StaffAccount): string {
-  const { badge: kind, label, icon } = roleOf(account);
-  return badge(kind, label, icons[icon]);
+function roleBadge(account: StaffAccount) {
+  const { label, tone, icon } = roleOf(account);
+  return badge(label, tone, icon);
 }
 
-function statusMarkup(account: StaffAccount, now: number): string {
-  if (!account.isActive) return badge('badge', 'Disabled');
-  if (!isLocked(account, now)) return badge('badge badge--ok', 'Active');
-  return badge('badge badge--danger', ['🔒 Locked ({count} fails)', { count: account.failedAttempts }]);
+function statusBadge(account: StaffAccount, now: number) {
+  if (!account.isActive) return badge('Disabled');
+  if (!isLocked(account, now)) return badge('Active', 'ok');
+  return badge(['🔒 Locked ({count} fails)', { count: account.failedAttempts }], 'danger');
 }
 
-const badge = (kind: string, phrase: Phrase, icon = '') =>
-  html`<span class="${kind}">${safeHtml(icon)}${inMarkup(phrase)}</span>`;
-
-function actionsMarkup({ username }: StaffAccount, locked: boolean): string {
-  const unlock = html`<button type="button" class="mini-btn" data-act="unlock" title="Unlock Account">${inMarkup('🔓 Unlock')}</button>`;
-  const name = say(['Edit {name}', { name: username }]);
-  const edit = html`<button type="button" class="mini-btn" data-act="edit" aria-label="${name}">${inMarkup('Edit')}</button>`;
-  return locked ? `${unlock} ${edit}` : edit;
+function actionsFor(account: StaffAccount, now: number) {
+  const unlock = rowAction('unlock', '🔓 Unlock', { hint: 'Unlock Account' });
+  const edit = rowAction('edit', 'Edit', { hint: ['Edit {name}', { name: account.username }] });
+  return rowActions(isLocked(account, now) ? unlock : '', edit);
 }
