@@ -1,4 +1,5 @@
-import type { PageFunction, PagePath, PageRoute } from '../shared/page.ts';
+import type { PageFunction, PageRoute } from '../shared/page.ts';
+import type { PagePath } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
 
 type LoadPage = () => Promise<PageFunction>;

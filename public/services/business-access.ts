@@ -11,9 +11,9 @@ import {
 import { listen, send } from '../shared/events.ts';
 import { fullBookAllowed } from '../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
+import { opensWith, pageOf } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
-import { pageOpens } from './rights/business-access-pages.ts';
 import { paintAccess, watchAdditions } from './rights/business-access-paint.ts';
 
 /** The start asks several times within a second; one answer serves them all. */
@@ -65,7 +65,12 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
 
   const mayAction = (feature: string, action: string) => holdsAll([`${feature}.${action}`]);
 
-  const pageAllowed = (id: string, path?: string) => pageOpens(id, path, { may, permissions: snapshot()?.permissions });
+  function pageAllowed(id: string, path?: string): boolean {
+    const page = pageOf(id);
+    if (!page) return !path || may('GET', path);
+    // Everybody comes home to it, whatever it may show.
+    return id === 'dashboard' || opensWith({ may, permissions: snapshot()?.permissions }, page);
+  }
 
   function reportAllowed(report: string, actions: readonly string[] = ['view']): boolean {
     const sources = Object.hasOwn(REPORT_DOCUMENT_SOURCES, report) ? REPORT_DOCUMENT_SOURCES[report] : undefined;

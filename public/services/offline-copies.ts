@@ -3,18 +3,14 @@ import type { Platform } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { send } from '../shared/events.ts';
 import type { OfflineCopies } from '../shared/offline-copies.ts';
+import { MODULE_PAGES } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
 import { installCopyLabel } from './offline/offline-copies-label.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline/offline-records.ts';
 
 /** The pages of the shell that open from copies. */
 export const OFFLINE_COPY_PAGES: ReadonlySet<string> = new Set(
-  `restauranttables restaurantmenu restaurantorders restaurantkitchen pharmacylots pharmacyexpiry recurringexpenses
-  assetsregister mfg financialreports trialbalance profitloss balancesheet generalledger detailedreports agingreports
-  taxcash invoicing salesorders customerorders recurringbilling returns purchases billsserver audit accountsregister
-  journalvoucher expenses payrollops consolidation inventoryregister lowstock reorder stockadj transfers cashregisters
-  services servicejobs recon conflicts systemsettings recurring rentalassets rentalcontracts workshop workshopassets
-  projects appointments budgets quickpurchase`.split(/\s+/),
+  MODULE_PAGES.filter(({ offlineCopy }) => offlineCopy).map(({ id }) => id),
 );
 
 /** The reads that are kept, each with everything below it. */

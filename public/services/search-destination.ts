@@ -1,6 +1,8 @@
+import type { PagePath } from '../shared/pages.ts';
 import type { SearchDestination } from '../shared/search-navigation.ts';
 import { isDocumentId } from './document-identity.ts';
 import { financialDate } from './financial-summary.ts';
+import { moduleForRoute } from './module-routes.ts';
 import type { SearchKind } from './search/header-search-records.ts';
 
 /** The screen of a record that can be searched for. */
@@ -11,15 +13,18 @@ export interface RecordDestination extends SearchDestination {
   readonly hash: string;
 }
 
-interface Screen extends Pick<SearchDestination, 'path' | 'label' | 'module'> {
+interface Screen extends Pick<SearchDestination, 'label'> {
+  readonly path: PagePath;
   readonly section: string;
   /** The parameter with the record's id; `id` when there is none. */
   readonly key?: string;
   readonly tab?: string;
+  /** Where it isn't the module of the page. Null: the record is shown whatever the business uses. */
+  readonly module?: string | null;
 }
 
 const SCREENS: Readonly<Record<SearchKind, Screen>> = {
-  jobs: { path: '/services', key: 'job', label: 'Service job', section: 'more', module: 'services' },
+  jobs: { path: '/services', key: 'job', label: 'Service job', section: 'more' },
   appointments: {
     path: '/services',
     key: 'booking',
@@ -27,34 +32,18 @@ const SCREENS: Readonly<Record<SearchKind, Screen>> = {
     section: 'more',
     module: 'appointments',
   },
-  fixed_assets: {
-    path: '/fixed-assets',
-    label: 'Fixed asset register',
-    section: 'more',
-    module: 'advanced-accounting',
-  },
-  production_orders: {
-    path: '/manufacturing',
-    label: 'Production order',
-    section: 'more',
-    module: 'manufacturing',
-  },
-  purchase_orders: {
-    path: '/purchases',
-    key: 'orderId',
-    label: 'Purchase order',
-    section: 'more',
-    module: 'purchasing',
-  },
+  fixed_assets: { path: '/fixed-assets', label: 'Fixed asset register', section: 'more' },
+  production_orders: { path: '/manufacturing', label: 'Production order', section: 'more' },
+  purchase_orders: { path: '/purchases', key: 'orderId', label: 'Purchase order', section: 'more' },
   journals: { path: '/journal', label: 'Journal entry', section: 'more' },
   customers: { path: '/customers', label: 'Customer ledger', section: 'parties' },
   suppliers: { path: '/suppliers', label: 'Supplier ledger', section: 'parties' },
   accounts: { path: '/ledger', key: 'acc', tab: 'gl', label: 'General Ledger', section: 'more' },
-  products: { path: '/inventory', label: 'Stock movements', section: 'stock', module: 'inventory' },
+  products: { path: '/inventory', label: 'Stock movements', section: 'stock' },
   invoices: { path: '/invoicing', label: 'Invoice', section: 'more' },
   bills: { path: '/bills', label: 'Bill', section: 'more' },
   sales: { path: '/sales', tab: 'invoices', label: 'Sales receipt', section: 'more' },
-  purchases: { path: '/purchases', label: 'Purchase', section: 'more' },
+  purchases: { path: '/purchases', label: 'Purchase', section: 'more', module: null },
 };
 
 const KINDS = Object.keys(SCREENS) as SearchKind[];
@@ -96,12 +85,12 @@ const PERIOD = ['from', 'to'];
 const keyOf = (kind: SearchKind) => SCREENS[kind].key ?? 'id';
 
 function destinationOf(kind: SearchKind, id: string, period: readonly string[][] = []): RecordDestination {
-  const { tab, ...screen } = SCREENS[kind];
+  const { tab, path, label, section, module = moduleForRoute(path) } = SCREENS[kind];
   const record = [keyOf(kind), id];
   const tabs = tab ? [['tab', tab]] : [];
   const parameters = kind === 'accounts' ? [...tabs, record, ...period] : [record, ...tabs];
   const params = String(new URLSearchParams(parameters));
-  return { ...screen, kind, id, params, hash: `#${screen.path}?${params}` };
+  return { path, label, section, ...(module && { module }), kind, id, params, hash: `#${path}?${params}` };
 }
 
 /** The days between which a ledger is shown, as parameters of its address. */

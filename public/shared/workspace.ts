@@ -1,4 +1,3 @@
-import type { ModulePage } from './module-page.ts';
 import type { TenantIdentity } from './tenant-identity.ts';
 
 /** The shell's menu and top bar, and which role may open which page. */
@@ -22,9 +21,6 @@ export interface WorkspaceNeeds {
   online(): boolean;
   /** False for a screen that this version doesn't have. */
   hasScreen(id: string): boolean;
-  modulePage(id: string): ModulePage | null;
-  /** The shell's own pages that a module switches on. */
-  pageModules: Readonly<Record<string, string>>;
   moduleEnabled(module: string | undefined): boolean;
   businessType(): string;
   /** Opens or closes the menu and the account drawer. */

@@ -1,10 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { MODULE_PAGES } from '../../public/modules/offline-app/frame/module-pages-table.ts';
 import { createBusinessAccess } from '../../public/services/business-access.ts';
-import { MENU_GROUPS } from '../../public/services/frame/shell-workspace/groups.ts';
 import { ApiError } from '../../public/shared/api-error.ts';
 import { type PageEventName, send } from '../../public/shared/events.ts';
+import { MENU_GROUPS } from '../../public/shared/pages.ts';
 import { allowedKeys } from '../../server/business/access.ts';
 import { permissionsOf } from '../../server/business/roles.ts';
 import { fakePlatform } from '../fakes/platform.ts';
@@ -30,7 +29,6 @@ function signedIn({ role = 'owner', answer = answerFor(role) as unknown, markup 
   const get = vi.fn(async (_path: string, _options?: { signal?: AbortSignal }): Promise<unknown> => answer);
   vi.stubGlobal('ZarlenTenantSession', session);
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get });
-  vi.stubGlobal('ZarlenBusinessPageRoutes', Object.fromEntries(MODULE_PAGES.map(({ id, path }) => [id, path])));
   const access = createBusinessAccess(platform);
   const tell = (event: PageEventName | 'focus') => platform.page.window.dispatchEvent(new Event(event));
   const release = () => {
@@ -46,7 +44,7 @@ const unavailable = () => vi.spyOn(console, 'warn').mockImplementation(() => {})
 test('the owner opens every page of the menu', async () => {
   const { access, platform } = signedIn();
   await platform.settle();
-  const pages = MENU_GROUPS.flatMap((group) => Object.keys(group.pages));
+  const pages = MENU_GROUPS.flatMap((group) => group.pages);
   expect(pages.filter((id) => !access.pageAllowed(id))).toEqual([]);
 });
 

@@ -2,9 +2,8 @@ import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { Window } from 'happy-dom';
 import { expect, vi } from 'vitest';
-import { MODULE_PAGES } from '../../public/modules/offline-app/frame/module-pages-table.ts';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
-import { createOfflineCopies, OFFLINE_COPY_PAGES, OFFLINE_COPY_PATH } from '../../public/services/offline-copies.ts';
+import { createOfflineCopies, OFFLINE_COPY_PATH } from '../../public/services/offline-copies.ts';
 import type { BookLock } from '../../public/shared/book-lock.ts';
 import { send } from '../../public/shared/events.ts';
 import type { OfflineCopies } from '../../public/shared/offline-copies.ts';
@@ -146,9 +145,7 @@ test('a screen that is loaded out of sight keeps what it reads, and counts it', 
   expect([copies.keptForDownload('transfers'), copies.downloading()]).toEqual([1, false]);
 });
 
-test('the pages are those that the menu calls readable offline', () => {
-  const inMenu = MODULE_PAGES.filter(({ offlineCopy }) => offlineCopy).map(({ id }) => id);
-  expect([...OFFLINE_COPY_PAGES].sort()).toEqual(inMenu.sort());
+test('a read is kept with everything below it', () => {
   const paths = ['/stock', '/stock?x=1', '/stock/7', '/stocktake', '/users', 'stock'];
   expect(paths.filter((path) => OFFLINE_COPY_PATH.test(path))).toEqual(paths.slice(0, 3));
 });

@@ -1,9 +1,9 @@
+import { MODULE_PAGES } from '../../shared/pages.ts';
 import { publish } from '../../shared/publish.ts';
 import type { ShellBook } from '../../shared/shell-records.ts';
 import { freshChart } from './book/chart.ts';
 import { emptyLists } from './book/snapshot.ts';
 import type { Shell, ShellFunctions } from './context.ts';
-import { MODULE_PAGES } from './frame/module-pages-table.ts';
 
 /** What scripts outside may call besides, by the shell's own names. */
 const PASSED_ON = [

@@ -1,9 +1,9 @@
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { listen } from '../../shared/events.ts';
+import { MODULE_PAGES } from '../../shared/pages.ts';
 import { hasPage } from '../page-routes.ts';
 import type { Shell } from './context.ts';
-import { MODULE_PAGES } from './frame/module-pages-table.ts';
 import type { PromisedFunctions } from './promised.ts';
 
 /** Screens that this version doesn't have: nothing leads there, and who comes by an address reads why it is empty. */

@@ -2,7 +2,7 @@ import type { Page } from '../../components/page.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter } from '../../services/staff/hosted-menu.ts';
-import type { PagePath } from '../../shared/page.ts';
+import type { PagePath } from '../../shared/pages.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
 /** Stands for a figure that can't be computed. */

@@ -1,27 +1,29 @@
 import { setAttribute, setHidden } from '../../core/attributes.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { MENU_GROUPS, pageOf } from '../../shared/pages.ts';
 import { publish } from '../../shared/publish.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { isRole } from '../../shared/roles.ts';
 import type { Workspace, WorkspaceNeeds, WorkspaceUI } from '../../shared/workspace.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
 import { createBusinessPanel } from './shell-workspace/business-panel.ts';
 import { quietCounts } from './shell-workspace/counts.ts';
 import { clearBadges, collectEntries, showBadge } from './shell-workspace/entries.ts';
-import { MENU_GROUPS } from './shell-workspace/groups.ts';
 import { bindInterfaceChoice, chooseInterface } from './shell-workspace/interface-choice.ts';
 import { addMenuKeys } from './shell-workspace/menu-keys.ts';
 import { createMenuSearch } from './shell-workspace/menu-search.ts';
 import { fillGroups } from './shell-workspace/open-groups.ts';
 import { foldTopBar } from './shell-workspace/phone-bar.ts';
 import { rebuildDrawer } from './shell-workspace/rebuild-drawer.ts';
-import { allowed } from './shell-workspace/roles.ts';
 import { keepScroll } from './shell-workspace/scroll-memory.ts';
 import { createSyncFoot } from './shell-workspace/sync-foot.ts';
 import { dockQuickAdd, extendTopBar, nameBusiness } from './shell-workspace/top-bar.ts';
 
 /** Only a business that manufactures has them. */
 const FACTORY_PAGES = ['mfg', 'wip'];
+
+const allowed = (page: string, role: string) => (pageOf(page)?.for ?? isRole)(role);
 
 const UPDATED_BY = [
   'online',
@@ -34,7 +36,7 @@ const UPDATED_BY = [
 export function createWorkspace(platform: Platform): Workspace {
   return {
     allowed,
-    groups: MENU_GROUPS.map(({ name, pages }) => [name, Object.keys(pages)]),
+    groups: MENU_GROUPS.map(({ name, pages }) => [name, pages]),
     install(shell) {
       const root = document.getElementById('zarlenRoot');
       const side = root?.querySelector<HTMLElement>('#side');
@@ -55,7 +57,7 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
 
   const entries = collectEntries(root, side, shell);
   rebuildDrawer(side);
-  const groups = fillGroups(platform, side, entries, shell);
+  const groups = fillGroups(platform, side, entries);
   const search = createMenuSearch(side, entries, groups, shell);
   const foot = createSyncFoot(root, side, entries, closeDrawers);
   quietCounts(side);
@@ -80,8 +82,7 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
 
   function isAvailable(id: string, role: string): boolean {
     if (!shell.hasScreen(id)) return false;
-    const module = shell.modulePage(id)?.module ?? shell.pageModules[id];
-    if (!allowed(id, role) || !shell.moduleEnabled(module)) return false;
+    if (!allowed(id, role) || !shell.moduleEnabled(pageOf(id)?.module)) return false;
     if (id === 'integrations') return globalThis.ZarlenDeveloperTools?.enabled() === true;
     return !FACTORY_PAGES.includes(id) || shell.businessType() === 'manufacturing';
   }

@@ -1,9 +1,10 @@
+import { esc } from '../../core/markup.ts';
+import { PAGES, type PageId } from '../../shared/pages.ts';
 import { icons } from './icons.ts';
 import { lines } from './parts.ts';
 
 interface Entry {
-  page: string;
-  label: string;
+  page: PageId;
   /** What the business must use for the entry to be there. */
   need?: string;
   /** The id of the count at its end. */
@@ -15,53 +16,53 @@ const menuGroups: readonly (readonly [title: string, entries: readonly Entry[]])
   [
     'Overview',
     [
-      { page: 'dashboard', label: 'Dashboard', icon: icons.dashboard },
-      { page: 'reports', label: 'Reports', count: 'repCount', icon: icons.chart },
+      { page: 'dashboard', icon: icons.dashboard },
+      { page: 'reports', count: 'repCount', icon: icons.chart },
     ],
   ],
   [
     'Sales & Purchases',
     [
-      { page: 'pos', label: 'Point of Sale', need: 'pos', icon: icons.store },
-      { page: 'invoices', label: 'Sales Invoices', icon: icons.receipt },
-      { page: 'bills', label: 'Purchase Bills', icon: icons.file },
-      { page: 'payments', label: 'Payments', icon: icons.wallet },
+      { page: 'pos', need: 'pos', icon: icons.store },
+      { page: 'invoices', icon: icons.receipt },
+      { page: 'bills', icon: icons.file },
+      { page: 'payments', icon: icons.wallet },
     ],
   ],
   [
     'Inventory',
     [
-      { page: 'stock', label: 'Stock & Items', need: 'stock', icon: icons.box },
-      { page: 'grn', label: 'Goods Received', need: 'recv', icon: icons.inn },
-      { page: 'gdn', label: 'Goods Dispatch', need: 'gdn', icon: icons.out },
-      { page: 'wip', label: 'Production / WIP', need: 'wip', icon: icons.refresh },
+      { page: 'stock', need: 'stock', icon: icons.box },
+      { page: 'grn', need: 'recv', icon: icons.inn },
+      { page: 'gdn', need: 'gdn', icon: icons.out },
+      { page: 'wip', need: 'wip', icon: icons.refresh },
     ],
   ],
   [
     'Parties & Ledgers',
     [
-      { page: 'customers', label: 'Customers', count: 'tagCust', icon: icons.users },
-      { page: 'suppliers', label: 'Suppliers', count: 'tagSupp', icon: icons.truck },
-      { page: 'debtors', label: 'Debtors (AR)', icon: icons.arrowRight },
-      { page: 'creditors', label: 'Creditors (AP)', icon: icons.arrowLeft },
+      { page: 'customers', count: 'tagCust', icon: icons.users },
+      { page: 'suppliers', count: 'tagSupp', icon: icons.truck },
+      { page: 'debtors', icon: icons.arrowRight },
+      { page: 'creditors', icon: icons.arrowLeft },
     ],
   ],
   [
     'Accounting',
     [
-      { page: 'coa', label: 'Chart of Accounts', icon: icons.adjust },
-      { page: 'ledger', label: 'Account Ledgers', icon: icons.book },
-      { page: 'journal', label: 'Journal Entries', icon: icons.edit },
-      { page: 'cashbook', label: 'Cash & Bank', icon: icons.wallet },
-      { page: 'assets', label: 'Fixed Assets', icon: icons.tag },
-      { page: 'payroll', label: 'Payroll', icon: icons.scale },
+      { page: 'coa', icon: icons.adjust },
+      { page: 'ledger', icon: icons.book },
+      { page: 'journal', icon: icons.edit },
+      { page: 'cashbook', icon: icons.wallet },
+      { page: 'assets', icon: icons.tag },
+      { page: 'payroll', icon: icons.scale },
     ],
   ],
   [
     'System',
     [
-      { page: 'sync', label: 'Sync & Backup', icon: icons.cloud },
-      { page: 'settings', label: 'Settings', icon: icons.cog },
+      { page: 'sync', icon: icons.cloud },
+      { page: 'settings', icon: icons.cog },
     ],
   ],
 ];
@@ -101,10 +102,10 @@ export const menu = (release: string) => `
       .join('')}
   </div>`;
 
-function menuEntry({ page, label, need, count, icon }: Entry) {
+function menuEntry({ page, need, count, icon }: Entry) {
   const on = page === 'dashboard' ? ' on' : '';
   return `<div class="nav${on}" data-go="${page}"${need ? ` data-need="${need}"` : ''}>
-    <span class="ico">${icon}</span>${label}${count ? `<span class="tag" id="${count}">—</span>` : ''}
+    <span class="ico">${icon}</span>${esc(PAGES[page].label)}${count ? `<span class="tag" id="${count}">—</span>` : ''}
   </div>`;
 }
 

@@ -3,12 +3,12 @@ import { element } from '../../../core/element.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { MODULE_PAGES, PAGES, type PageId, pageOf } from '../../../shared/pages.ts';
 import { publish } from '../../../shared/publish.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { reasonOf } from '../form-controls.ts';
-import { MODULE_PAGES, PAGE_MODULES } from './module-pages-table.ts';
 
 /** The screens of the book server inside the shell, and the modules that switch them on. */
 export interface ModulePageFunctions {
@@ -43,7 +43,13 @@ const SCROLL_AFTER_MS = 700;
 const CHOSEN_IN_SETTINGS = 'The business type in Settings decides what there is.';
 
 const modulePages = new Map(MODULE_PAGES.map((page) => [page.id, page]));
-const moduleOf = (id: string) => modulePages.get(id)?.module ?? PAGE_MODULES[id];
+const moduleOf = (id: string) => pageOf(id)?.module;
+
+/** The pages whose buttons go with their module, wherever they stand. */
+const GO_WITH_MODULE = ['payroll', 'pos', 'stock', 'lowstock', 'stockadj', 'assets', 'assetsregister'] as const;
+const PAGE_MODULES: Readonly<Partial<Record<string, string>>> = Object.fromEntries(
+  GO_WITH_MODULE.map((id: PageId) => [id, PAGES[id].module]),
+);
 
 export function installModulePageSection(shell: Shell): ModulePageFunctions {
   const { $, $$, S, platform, callIfThere, syncWord } = shell;

@@ -1,7 +1,7 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import type { ModuleLifecycleNeeds } from '../../../services/shell-module-lifecycle.ts';
+import { MODULE_PAGES } from '../../../shared/pages.ts';
 import type { Shell } from '../context.ts';
-import { MODULE_PAGES } from './module-pages-table.ts';
 
 /** Drawing the book server's screens, and which of them have to be drawn again. */
 export interface ModuleScreenFunctions {

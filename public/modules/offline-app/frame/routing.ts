@@ -1,9 +1,9 @@
 import type { NavigationNeeds } from '../../../services/frame/shell-navigation.ts';
 import { send } from '../../../shared/events.ts';
+import { pageOf } from '../../../shared/pages.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 import { arrivals } from '../sync/arrivals.ts';
-import { PAGE_MODULES } from './module-pages-table.ts';
 
 /** Which page is shown, and the way back. */
 export interface RoutingFunctions {
@@ -83,7 +83,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
   /** What to say in place of a page whose module is off. */
   function gateOf(id: string): { text: string; module: string } | null {
     const page = shell.modulePage(id);
-    const module = page?.module ?? PAGE_MODULES[id];
+    const module = page?.module ?? pageOf(id)?.module;
     if (!module || shell.moduleIsEnabled(module)) return null;
     // Payroll is switched on there.
     if (id === 'payroll' && globalThis.ZarlenBusinessAccess?.pageAllowed(id) !== false) return null;

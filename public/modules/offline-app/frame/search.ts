@@ -5,10 +5,10 @@ import type { SearchGroup, SearchResultRow } from '../../../services/search/head
 import { searchDestination } from '../../../services/search-destination.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { MODULE_PAGES } from '../../../shared/pages.ts';
 import type { SearchDestination, UnreadableDestination } from '../../../shared/search-navigation.ts';
 import type { Shell } from '../context.ts';
 import { reasonOf } from '../form-controls.ts';
-import { MODULE_PAGES } from './module-pages-table.ts';
 
 /** The search box of the top bar, and the page that shows a record from it. */
 export interface SearchFunctions {
@@ -153,7 +153,8 @@ export function installSearch(shell: Shell): SearchFunctions {
       shell.go(named && isShellPage(named) ? named : 'dashboard', false);
       return;
     }
-    const screen = MODULE_PAGES.find((row) => row.path === path && !row.hidden);
+    // One with parameters of its own would keep showing what the address asked for, under another name.
+    const screen = MODULE_PAGES.find((row) => row.path === path && !row.params);
     if (!screen) record = { path, params: query, label: 'Current workspace' };
     const id = screen?.id ?? RECORD_PAGE;
     shell.forgetMountedModules(id);

@@ -1,5 +1,4 @@
 import type { Shell } from '../context.ts';
-import { PAGE_MODULES } from './module-pages-table.ts';
 
 /** The menu, the top bar and the business switcher. */
 export interface WorkspaceMenuFunctions {
@@ -13,7 +12,7 @@ declare module '../context.ts' {
 
 /** Belongs below all that adds pages to the menu: it turns the plain list into groups, once. */
 export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
-  const { S, drawers, modulePage, moduleIsEnabled, switchBusiness } = shell;
+  const { S, drawers, moduleIsEnabled, switchBusiness } = shell;
   const session = () => globalThis.ZarlenTenantSession;
   const uploader = () => globalThis.ZarlenUploader;
   globalThis.ZarlenWorkspace?.install({
@@ -22,8 +21,6 @@ export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
     get: async (path) => uploader()?.get(path),
     online: () => S.online && S.authed && uploader()?.isAuthenticated() === true,
     hasScreen: (id) => shell.callIfThere('hasScreen', id) ?? true,
-    modulePage,
-    pageModules: PAGE_MODULES,
     moduleEnabled: moduleIsEnabled,
     businessType: () => S.biz,
     drawers,

@@ -1,5 +1,5 @@
-import { iconOf, MENU_GROUPS, type MenuGroup } from './groups.ts';
-import { glyph } from './icons.ts';
+import { MENU_GROUPS } from '../../../shared/pages.ts';
+import { glyph, iconOf } from './icons.ts';
 import { named, word } from './words.ts';
 
 type Way = readonly [page: string, label: string];
@@ -66,7 +66,7 @@ const tile = ([page, label]: Way) =>
 const suggestion = ([page, label]: Way) =>
   `<button type="button" class="workspace-menu-suggestion" data-suggest="${page}" data-i18n="${label}">${label}</button>`;
 
-const group = ({ name, key, icon }: MenuGroup) => `
+const group = ({ name, key, icon }: (typeof MENU_GROUPS)[number]) => `
   <details class="workspace-group" data-group="${key}" data-group-name="${name}">
     <summary>
       ${glyph(icon, { size: 16 })}<span class="workspace-group-name" data-i18n="${name}">${name}</span>

@@ -1,7 +1,7 @@
 import { element } from '../../../core/element.ts';
+import { MENU_GROUPS, PAGES, type PageId } from '../../../shared/pages.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
-import { iconOf, MENU_GROUPS } from './groups.ts';
-import { glyph } from './icons.ts';
+import { glyph, iconOf } from './icons.ts';
 
 /** The buttons of the menu by their page or action. */
 export type MenuEntries = ReadonlyMap<string, HTMLButtonElement>;
@@ -10,9 +10,9 @@ export type MenuEntries = ReadonlyMap<string, HTMLButtonElement>;
 const BADGES = { lowstock: 'warning', sync: 'warning', actions: 'info' } as const;
 
 /** Entries that open no page. */
-const ACTIONS: Readonly<Record<string, { label: string; run(root: Element, shell: WorkspaceNeeds): void }>> = {
-  'workspace-ai': { label: 'AI Accounting Assistant', run: (_, { openForm }) => openForm('aientry') },
-  'workspace-voice': { label: 'Voice Entry', run: (root) => root.querySelector<HTMLElement>('#zarlenMic')?.click() },
+const ACTIONS: Readonly<Partial<Record<PageId, (root: Element, shell: WorkspaceNeeds) => void>>> = {
+  'workspace-ai': (_, { openForm }) => openForm('aientry'),
+  'workspace-voice': (root) => root.querySelector<HTMLElement>('#zarlenMic')?.click(),
 };
 
 export type BadgedPage = keyof typeof BADGES;
@@ -23,7 +23,7 @@ export function collectEntries(root: Element, side: Element, shell: WorkspaceNee
   const entries = new Map<string, HTMLButtonElement>();
   for (const old of side.querySelectorAll<HTMLElement>('.nav')) entries.set(old.dataset.go ?? '', asButton(old));
 
-  for (const id of MENU_GROUPS.flatMap(({ pages }) => Object.keys(pages))) {
+  for (const id of MENU_GROUPS.flatMap(({ pages }) => pages)) {
     const entry = entries.has(id) ? undefined : newEntry(root, id, shell);
     if (entry) entries.set(id, entry);
   }
@@ -43,23 +43,23 @@ function asButton(old: HTMLElement): HTMLButtonElement {
   return element('button', { ...attributes, type: 'button' }, ...old.childNodes);
 }
 
-function newEntry(root: Element, id: string, shell: WorkspaceNeeds): HTMLButtonElement | undefined {
+function newEntry(root: Element, id: PageId, shell: WorkspaceNeeds): HTMLButtonElement | undefined {
+  const { label, module } = PAGES[id];
   const action = ACTIONS[id];
   if (action) {
-    const entry = element('button', { type: 'button', class: 'nav', 'data-workspace-action': id }, action.label);
+    const entry = element('button', { type: 'button', class: 'nav', 'data-workspace-action': id }, label);
     entry.addEventListener('click', () => {
       shell.drawers(false, false);
-      action.run(root, shell);
+      action(root, shell);
     });
     return entry;
   }
-  const page = root.querySelector(`#p-${id}`);
-  const row = shell.modulePage(id);
-  const heading = page?.querySelector<HTMLElement>('.phead h1');
-  const label = heading?.dataset.i18n || heading?.textContent.trim() || row?.label;
-  if (!page || row?.hidden || !label) return undefined;
-  const module: Record<string, string> = row?.module ? { 'data-module': row.module } : {};
-  return element('button', { type: 'button', class: 'nav', 'data-go': id, ...module }, label);
+  if (!root.querySelector(`#p-${id}`)) return undefined;
+  return element(
+    'button',
+    { type: 'button', class: 'nav', 'data-go': id, ...(module && { 'data-module': module }) },
+    label,
+  );
 }
 
 /** Icon, name, then what there is to say about the page. */

@@ -91,6 +91,7 @@ import {
   Zap,
 } from 'lucide';
 import { html, safeHtml } from '../../../core/markup.ts';
+import { pageOf } from '../../../shared/pages.ts';
 
 const GLYPHS = {
   alert: TriangleAlert,
@@ -186,6 +187,9 @@ const GLYPHS = {
 };
 
 export type MenuIcon = keyof typeof GLYPHS;
+
+/** A dot for a page that the menu doesn't know. */
+export const iconOf = (page: string): MenuIcon => pageOf(page)?.icon ?? 'dot';
 
 /** Markup of a glyph. It is decoration: the words beside it say what it means. */
 export function glyph(icon: MenuIcon, { size = 20, kind = '' } = {}): string {

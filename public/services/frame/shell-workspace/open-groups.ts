@@ -1,9 +1,8 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
+import { MENU_GROUPS } from '../../../shared/pages.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
-import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import type { MenuEntries } from './entries.ts';
-import { MENU_GROUPS } from './groups.ts';
 
 /** A group of the menu on the page, with its entries in their order. */
 export interface OpenableGroup {
@@ -14,28 +13,19 @@ export interface OpenableGroup {
 }
 
 /** Puts the entries into their groups. Which groups are open, this device remembers from what the person does. */
-export function fillGroups(
-  { storage: { local } }: Platform,
-  side: Element,
-  entries: MenuEntries,
-  { modulePage }: WorkspaceNeeds,
-): OpenableGroup[] {
+export function fillGroups({ storage: { local } }: Platform, side: Element, entries: MenuEntries): OpenableGroup[] {
   function remembered(): Record<string, unknown> {
     const kept = local.readJson(localKeys.openMenuGroups);
     return isRecord(kept) ? kept : {};
   }
-  const listed = new Set(MENU_GROUPS.flatMap(({ pages }) => Object.keys(pages)));
+  const listed = new Set<string>(MENU_GROUPS.flatMap(({ pages }) => pages));
   const others = [...entries.keys()].filter((id) => !listed.has(id));
   const atStart = remembered();
 
   return MENU_GROUPS.flatMap(({ key, name, pages }) => {
     const element = side.querySelector<HTMLDetailsElement>(`[data-group="${key}"]`);
     if (!element) return [];
-    const ids = [...Object.keys(pages), ...(key === 'system' ? others : [])];
-    for (const id of ids) {
-      const page = modulePage(id);
-      if (page) page.grp = name;
-    }
+    const ids = [...pages, ...(key === 'system' ? others : [])];
     const own = ids.flatMap((id) => {
       const entry = entries.get(id);
       return entry ? [[id, entry] as const] : [];

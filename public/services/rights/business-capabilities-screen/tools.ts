@@ -1,13 +1,15 @@
+import { PAGES, type PageId } from '../../../shared/pages.ts';
+
 /** A way into a page of the shell, as the list of tools explains it. */
 export interface Tool {
   readonly name: string;
   readonly line: string;
   readonly page: string;
   /** The module that it needs; without one it is always there. */
-  readonly module?: string;
+  readonly module: string | undefined;
 }
 
-type Row = readonly [name: string, line: string, page: string, module?: string];
+type Row = readonly [name: string, line: string, page: PageId];
 
 const ROWS: Readonly<Record<string, readonly Row[]>> = {
   'Books and reports': [
@@ -26,7 +28,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
       'recurringbilling',
     ],
     ['Invoices and printing', 'Invoice register, document preview and printing.', 'invoicing'],
-    ['Purchases and purchase orders', 'Supplier purchases, orders and receiving.', 'purchases', 'purchasing'],
+    ['Purchases and purchase orders', 'Supplier purchases, orders and receiving.', 'purchases'],
     ['Supplier bills', 'Supplier bill register and payments.', 'billsserver'],
     ['Recurring expenses', 'Saved expense terms with separate confirmation for each due posting.', 'recurringexpenses'],
     ['Expenses', 'Expense entry and history.', 'expenses'],
@@ -38,35 +40,27 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
       'Rental agreements',
       'Operating hire, actual custody, earned invoices and refundable deposits.',
       'rentalcontracts',
-      'rental',
     ],
-    ['Rental assets', 'Equipment and property identities with actual availability.', 'rentalassets', 'rental'],
+    ['Rental assets', 'Equipment and property identities with actual availability.', 'rentalassets'],
     [
       'Restaurant orders',
       'Saved menu prices, tables, kitchen preparation and reviewed till checkout.',
       'restaurantorders',
-      'restaurant',
     ],
-    [
-      'Workshop work orders',
-      'Customer assets, approved work and reviewed labour/parts invoices.',
-      'workshop',
-      'workshop',
-    ],
-    ['Customer assets', 'Vehicle and equipment records with retained workshop history.', 'workshopassets', 'workshop'],
-    ['Projects', 'Tasks, approved time and reviewed project invoices.', 'projects', 'projects'],
-    ['Service jobs', 'Saved work lines, completion and separately reviewed invoicing.', 'servicejobs', 'services'],
-    ['Appointments', 'Bookings, staff working hours and conversion to service jobs.', 'appointments', 'appointments'],
+    ['Workshop work orders', 'Customer assets, approved work and reviewed labour/parts invoices.', 'workshop'],
+    ['Customer assets', 'Vehicle and equipment records with retained workshop history.', 'workshopassets'],
+    ['Projects', 'Tasks, approved time and reviewed project invoices.', 'projects'],
+    ['Service jobs', 'Saved work lines, completion and separately reviewed invoicing.', 'servicejobs'],
+    ['Appointments', 'Bookings, staff working hours and conversion to service jobs.', 'appointments'],
     [
       'Services and mixed invoices',
       'Service catalogue and service sales; stock lines also need Inventory.',
       'services',
-      'services',
     ],
-    ['Products and valuation', 'Products, stock records, counts and valuation.', 'inventoryregister', 'inventory'],
-    ['Locations and transfers', 'Optional storage locations and auditable stock transfers.', 'transfers', 'inventory'],
-    ['Manufacturing', 'BOMs, production, WIP and costing. Setup is required.', 'mfg', 'manufacturing'],
-    ['Payroll', 'Employees, payroll runs, approval, posting and payments. Setup is required.', 'payrollops', 'payroll'],
+    ['Products and valuation', 'Products, stock records, counts and valuation.', 'inventoryregister'],
+    ['Locations and transfers', 'Optional storage locations and auditable stock transfers.', 'transfers'],
+    ['Manufacturing', 'BOMs, production, WIP and costing. Setup is required.', 'mfg'],
+    ['Payroll', 'Employees, payroll runs, approval, posting and payments. Setup is required.', 'payrollops'],
   ],
   Planning: [
     [
@@ -79,19 +73,9 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
       'The notes ICAP’s standard for small-sized entities requires, checked against the books.',
       'statementnotes',
     ],
-    ['Budgets and cost centres', 'Budgeting and cost-centre analysis.', 'budgets', 'advanced-accounting'],
-    [
-      'Fixed assets and depreciation',
-      'Asset register and depreciation posting.',
-      'assetsregister',
-      'advanced-accounting',
-    ],
-    [
-      'Recurring entries',
-      'Recurring journal schedules. Automatic invoicing is not included.',
-      'recurring',
-      'advanced-accounting',
-    ],
+    ['Budgets and cost centres', 'Budgeting and cost-centre analysis.', 'budgets'],
+    ['Fixed assets and depreciation', 'Asset register and depreciation posting.', 'assetsregister'],
+    ['Recurring entries', 'Recurring journal schedules. Automatic invoicing is not included.', 'recurring'],
   ],
   Administration: [
     ['Cash and bank reconciliation', 'Cash records, bank accounts and statement matching.', 'recon'],
@@ -117,5 +101,5 @@ export const TOOL_GROUPS: readonly { readonly title: string; readonly tools: rea
   ROWS,
 ).map(([title, rows]) => ({
   title,
-  tools: rows.map(([name, line, page, module]) => ({ name, line, page, ...(module && { module }) })),
+  tools: rows.map(([name, line, page]) => ({ name, line, page, module: PAGES[page].module })),
 }));

@@ -14,8 +14,9 @@ test('every screen has its page once, and its menu entry below the shell’s own
   const { shell } = openPages();
   shell.installModulePages();
   const entries = shell.$$('#side .grp-t, #side .nav').map((entry) => entry.dataset.go ?? entry.dataset.grp);
-  expect(entries.slice(3, 10)).toEqual([
-    ...['Sales & Purchases', 'pos', 'invoices', 'bills', 'payments', 'customerorders', 'salesnew'],
+  const inventory = entries.indexOf('Inventory');
+  expect(entries.slice(inventory + 1, inventory + 7)).toEqual([
+    ...['stock', 'grn', 'gdn', 'wip', 'inventoryregister', 'lowstock'],
   ]);
   expect(new Set(entries).size).toBe(entries.length);
   expect(shell.$$('.mod-host')).toHaveLength(58);

@@ -30,7 +30,7 @@ async function openSearch() {
 test.each([
   [null, '#/workspace/stockadj', 'stockadj', expect.stringContaining('/stock-adjustments')],
   [null, '#/workspace/Stock', 'dashboard', undefined],
-  [null, '#/ledger?tab=pl&from=2026-01-01', 'trialbalance', 'drawn with tab=pl&from=2026-01-01'],
+  [null, '#/ledger?tab=pl&from=2026-01-01', 'financialreports', 'drawn with tab=pl&from=2026-01-01'],
   [null, '#/customers?q=a', 'selectedrecord', 'drawn with q=a'],
   ['bills', undefined, 'bills', undefined],
 ])('page %s, address %s: opens %s', async (page, hash, opened, content) => {
