@@ -65,17 +65,24 @@ export async function uploadBatch(
   const answers = new Map(results.map((answer) => [answer.op_id, answer]));
 
   const reasons: string[] = [];
+  let uploaded = 0;
   // One transaction, so that the book is stored once for the whole batch.
   book.raw().transaction(() => {
     for (const [at, row] of rows.entries()) {
       const id = String(row.op_id);
+      // Somebody else who uploads has settled it meanwhile, and counts it.
+      if (!book.raw().get('SELECT 1 FROM sync_outbox WHERE op_id = ?', [id])) continue;
       const reason = operations[at] ? settle(book, id, answers.get(id)) : setAside(book, row);
-      if (reason === null) continue;
+      if (reason === null) {
+        uploaded += 1;
+        continue;
+      }
       reasons.push(reason);
       tried.add(id);
     }
   });
-  return { held: false, uploaded: rows.length - reasons.length, reasons };
+  const isSettledElsewhere = rows.length > 0 && uploaded + reasons.length === 0;
+  return isSettledElsewhere ? uploadBatch(book, send, { limit, tried }) : { held: false, uploaded, reasons };
 }
 
 /** A queued operation as the server takes it; null when it can't be read. */

@@ -26,8 +26,11 @@ export interface DeviceBook {
 
 export interface BookSync {
   readonly pullManager: BookDownload;
-  /** Uploads, then downloads. A call during a sync joins it and asks for one more pass. */
-  triggerManualSync(): Promise<void>;
+  /**
+   * Uploads, then downloads. A call during a sync joins it and asks for one more pass. `byItself`: nobody has asked for it, so
+   * it uploads only where the person lets the device do so.
+   */
+  triggerManualSync(options?: { byItself?: boolean }): Promise<void>;
   getStatus(): SyncStatus;
   destroy(): void;
 }

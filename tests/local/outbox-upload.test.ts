@@ -154,3 +154,10 @@ test('nothing goes while a document may not be stored on this device', async () 
   expect(await uploadBatch(book, send)).toMatchObject({ held: false, uploaded: 1 });
   expect(flags()).toEqual([false, false]);
 });
+
+test('what two send at once is counted by one of them', async () => {
+  const { book } = openQueue('Asma', 'Bilal');
+  const { send } = server();
+  const both = await Promise.all([uploadBatch(book, send), uploadBatch(book, send)]);
+  expect(both.map(({ uploaded }) => uploaded)).toEqual([2, 0]);
+});

@@ -3,7 +3,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { classify, interceptRouter, shouldQueue } from './bridge-router.ts';
-import { syncsByItself } from './own-accord.ts';
+import { syncsByItself, uploadsByItself } from './own-accord.ts';
 import { SyncPushManager } from './push-manager.ts';
 
 /** The phone's own uploads, between the syncs: what was sold should not wait for minutes in a pocket. */
@@ -59,7 +59,7 @@ export function createSyncLoop(platform: Platform): SyncLoop {
 
   const runByItself = () => {
     const isSound = globalThis.ZarlenDB?.sync?.getStatus().integrity.ok;
-    if (isSound && syncsByItself(platform)) void run();
+    if (isSound && syncsByItself(platform) && uploadsByItself(platform)) void run();
   };
   listen(platform.page, 'online', runByItself);
   platform.timers.every(EVERY_MS, runByItself);

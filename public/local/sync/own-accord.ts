@@ -7,3 +7,7 @@ export const syncsByItself = ({ network, storage }: Pick<Platform, 'network' | '
   globalThis.ZarlenUploader?.isAuthenticated() === true &&
   !globalThis.__ZARLEN_OWNER_OFFLINE__ &&
   storage.local.read(localKeys.ecoMode) !== 'true';
+
+/** Whether it may then also send. Otherwise what was entered waits until the person sends it. */
+export const uploadsByItself = ({ storage }: Pick<Platform, 'storage'>): boolean =>
+  storage.local.read(localKeys.autoUpload) !== 'off';

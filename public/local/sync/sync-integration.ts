@@ -4,7 +4,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import type { BookSync } from '../../shared/device-book.ts';
 import { type IntegrityRecord, listen, type SyncStatus, send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
-import { syncsByItself } from './own-accord.ts';
+import { syncsByItself, uploadsByItself } from './own-accord.ts';
 import type { SyncPullManager } from './pull-manager.ts';
 import type { SyncPushManager } from './push-manager.ts';
 import { readSetting, writeSetting } from './settings.ts';
@@ -12,6 +12,7 @@ import { readSetting, writeSetting } from './settings.ts';
 /** A sync that somebody asked for. Who asks during it shares it, and it goes round once more. */
 interface Task {
   owner: OwnerSnapshot;
+  uploads: boolean;
   isAskedAgain: boolean;
   ended: Promise<void>;
 }
@@ -59,21 +60,24 @@ export class SyncIntegration implements BookSync {
       listen(page, 'online', () => {
         this.#setOffline(false);
         send(page, 'zarlen:sync:online', this.getStatus());
-        if (this.#mayStart()) this.triggerManualSync().catch((error) => this.#reportOwnFailure(error));
+        if (this.#mayStart())
+          this.triggerManualSync({ byItself: true }).catch((error) => this.#reportOwnFailure(error));
       }),
       timers.every(EVERY_MS, () => void this.#syncInBackground()),
     ];
   }
 
-  triggerManualSync(): Promise<void> {
+  triggerManualSync({ byItself = false } = {}): Promise<void> {
     if (this.#isDestroyed) return Promise.reject(new Error('This sync session has ended'));
+    const uploads = !byItself || uploadsByItself(this.#platform);
     if (this.#task) {
       if (!this.#task.owner.holds()) return Promise.reject(previousSession());
+      this.#task.uploads ||= uploads;
       this.#task.isAskedAgain = true;
       return this.#task.ended;
     }
     const owner = businessOwner(() => [globalThis.__ZARLEN_V6_LOCAL__]);
-    const task: Task = { owner, isAskedAgain: false, ended: Promise.resolve() };
+    const task: Task = { owner, uploads, isAskedAgain: false, ended: Promise.resolve() };
     task.ended = task.ended
       .then(() => this.#goRound(task))
       .finally(() => {
@@ -120,7 +124,7 @@ export class SyncIntegration implements BookSync {
       await Promise.all([this.pullManager.settled(), this.pushManager.settled()]);
       verify();
       try {
-        await this.#syncOnce(verify);
+        await this.#syncOnce(task.uploads, verify);
       } catch (error) {
         // Who asked meanwhile has something to send of which this round knew nothing.
         if (!task.isAskedAgain) throw error;
@@ -128,7 +132,7 @@ export class SyncIntegration implements BookSync {
     } while (task.isAskedAgain);
   }
 
-  async #syncOnce(verify: () => void): Promise<void> {
+  async #syncOnce(uploads: boolean, verify: () => void): Promise<void> {
     if (!this.integrity.ok) {
       throw new Error(
         'Local database integrity check failed; sync is disabled until the database is repaired or restored.',
@@ -138,8 +142,10 @@ export class SyncIntegration implements BookSync {
     const outboxCount = this.pushManager.countOutbox();
     send(page, 'zarlen:sync:started', { cursor: this.#db.cursor(), head: 0, outboxCount });
     try {
-      await this.#exchange(verify);
-      send(page, 'zarlen:sync:complete', this.getStatus());
+      await this.#exchange(uploads, verify);
+      const status = this.getStatus();
+      // The numbers are those of the last upload.
+      send(page, 'zarlen:sync:complete', uploads ? status : { ...status, operationsPushed: 0, operationsFailed: 0 });
     } catch (error) {
       send(page, 'zarlen:sync:error', { status: 'error', error: error instanceof Error ? error.message : error });
       throw error;
@@ -147,19 +153,19 @@ export class SyncIntegration implements BookSync {
   }
 
   /** A device that can't upload still downloads. */
-  async #exchange(verify = () => {}): Promise<void> {
-    const [upload] = await Promise.allSettled([this.pushManager.startPush()]);
+  async #exchange(uploads: boolean, verify = () => {}): Promise<void> {
+    const [upload] = await Promise.allSettled([uploads && this.pushManager.startPush()]);
     verify();
     await this.pullManager.startPull();
     verify();
     if (upload.status === 'rejected') throw upload.reason;
-    this.#noteSync();
+    if (uploads || this.pushManager.countOutbox() === 0) this.#noteSync();
   }
 
   async #syncInBackground(): Promise<void> {
     if (!this.#mayStart() || this.#isBusy()) return;
     try {
-      await this.#exchange();
+      await this.#exchange(uploadsByItself(this.#platform));
     } catch (error) {
       this.#reportOwnFailure(error);
     }

@@ -26,7 +26,7 @@ export function startBookRefresh(
   async function refresh(): Promise<void> {
     if (!isStillDue()) return;
     try {
-      await sync.triggerManualSync();
+      await sync.triggerManualSync({ byItself: true });
     } catch (error) {
       // The sync's own events tell the screen. Whoever signs out during a sync has broken nothing.
       if (owner.holds()) console.error('[canonical background sync]', error);

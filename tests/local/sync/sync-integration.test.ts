@@ -101,7 +101,7 @@ test('a sync without a connection is never called done', async () => {
 });
 
 test('the book syncs by itself every five minutes and on reconnecting, unless the person wants it otherwise', async () => {
-  const { sync, platform, server, events } = startSync();
+  const { sync, platform, queue, server, events } = startSync();
   const { local } = platform.storage;
   const syncs = async (work: () => unknown) => {
     server.pull.mockClear();
@@ -123,6 +123,12 @@ test('the book syncs by itself every five minutes and on reconnecting, unless th
   expect(await syncs(() => sync.triggerManualSync())).toBe(1);
   local.write(localKeys.ecoMode, 'false');
   expect(await syncs(wait)).toBe(1);
+  // Whoever wants to send by hand still gets what is new.
+  local.write(localKeys.autoUpload, 'off');
+  queue('Asma');
+  expect([await syncs(wait), await syncs(reconnect), server.push.mock.calls.length]).toEqual([1, 1, 0]);
+  await Promise.all([sync.triggerManualSync(), platform.advance(1_000)]);
+  expect(server.push).toHaveBeenCalledTimes(1);
   expect(events).not.toContain('zarlen:sync:error');
   sync.destroy();
   expect([await syncs(wait), await syncs(reconnect)]).toEqual([0, 0]);
