@@ -96,7 +96,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     reading = read();
     if (!(await reading)) return;
     shell.posAll();
-    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) recallBill();
+    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) takeUp(interrupted);
     interrupted = undefined;
   }
 
@@ -160,6 +160,11 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
       shell.toast(last ? 'Hold or clear the current bill before recalling another.' : 'No held bills');
       return;
     }
+    takeUp(last);
+    shell.toast('Held bill recalled');
+  }
+
+  function takeUp(last: HeldBill): void {
     const pay = last.cmode === 'credit' ? last.pay : 'cash';
     Object.assign(bill, last, { pay, tender: 0, held: bill.held.slice(0, -1) });
     globalThis.ZarlenUndo?.clear('pos');
@@ -169,7 +174,6 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     // Its change is another customer's.
     callIfThere('hideCounterSaleDone');
     shell.posAll();
-    shell.toast('Held bill recalled');
   }
 
   for (const button of ['#posHoldBtn', '#posHold2', '#posRecall']) {

@@ -1,6 +1,6 @@
 import { type CounterState, emptyCounter } from '../../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
-import { localKeys } from '../../../shared/storage-keys.ts';
+import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import { freshChart } from '../book/chart.ts';
 import { readSwitches } from '../book/kept-switches.ts';
@@ -85,7 +85,9 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       drawInTurn(shell, [['renderAll']], '[tenant reset]');
       if (globalThis.ZarlenUploader?.isAuthenticated() === false) {
         callIfThere('showSource', 'error', 'Your session has ended — sign in again to see ledger figures');
-        if (wasAtWork) callIfThere('tellSessionEnded');
+        // After 15 quiet minutes the person is told so on coming back.
+        const isIdle = platform.storage.session.read(sessionKeys.endedIdle) !== undefined;
+        if (wasAtWork && !isIdle) callIfThere('tellSessionEnded');
       }
     },
 
