@@ -53,7 +53,11 @@ export function installSession(shell: Shell): SessionFunctions {
   globalThis.networkManager?.onStatusChange(({ status }) => {
     showNetwork(S.online);
     callIfThere('syncUI');
-    if (status === 'online' && S.offlineSession && !staysOffline) followNetwork(true);
+    if (status !== 'online' || staysOffline) return;
+    followNetwork(true);
+    // The line for changes may still hang on the connection that was lost.
+    callIfThere('closeSyncStream');
+    callIfThere('openSyncStream');
   });
   onTap('#netPill', () => {
     // A line that is dead can only be looked for.
