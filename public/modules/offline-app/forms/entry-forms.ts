@@ -73,6 +73,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     if (!body?.contains(document.activeElement)) $('input, select, textarea', body ?? undefined)?.focus();
   }
 
+  const isShown = () => $('#formSheet')?.classList.contains('on') === true;
+
   function endForm(): void {
     saveFn = null;
     if (button) button.hidden = true;
@@ -102,7 +104,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
       const answer = await answering;
       if (answer !== false && saveFn === owner) {
         shell.persist();
-        shell.closeSheets();
+        // Whoever has gone on meanwhile may have another sheet open.
+        if (isShown()) shell.closeSheets();
         callIfThere('warnIfCashBelowZero');
       }
     } catch (error) {
@@ -118,7 +121,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
 
   /** A control that is disabled loses the focus, and the field that was refused could not take it. */
   function refocus(focused: Element | null): void {
-    if (!$('#formSheet')?.classList.contains('on')) return;
+    if (!isShown()) return;
     const refused = $('[aria-invalid="true"]', body ?? undefined);
     if (refused) refused.focus();
     else if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
