@@ -72,7 +72,7 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await till.locator('.till').waitFor({ state: 'detached' });
   // The lock beside the menu is pressed by mistake.
   await till.getByRole('button', { name: 'Sign out' }).click();
-  await till.getByRole('dialog', { name: 'Leave this draft?' }).getByRole('button', { name: 'Cancel' }).click();
+  await till.getByRole('dialog', { name: 'Sign out?' }).getByRole('button', { name: 'Cancel' }).click();
   const arrive = async (route: Route) => {
     await new Promise((go) => setTimeout(go, 700));
     await route.continue();

@@ -115,6 +115,8 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
       },
     );
     const { answer, data } = answered;
+    // The worker's sentence recommends the book on the device, which staff don't have.
+    if (isHostedAccess() && isOfflineAnswer(answer, data)) data.error = 'Could not reach the server';
     if (method === 'GET' && isOfflineAnswer(answer, data)) {
       throw new ApiError(String(data.error || 'The server is unreachable'), { status: 0, code: 'API_UNREACHABLE' });
     }

@@ -88,7 +88,8 @@ export function paintMe(platform: Platform): void {
 async function leave(platform: Platform): Promise<void> {
   // On a phone the button is a bare sign between others.
   const isNamed = matchMedia('(min-width: 901px)').matches;
-  if (!(await mayLeave(platform, 'Sign out', isNamed ? undefined : ASKED))) return;
+  const calm = holdsDraft(platform.page) ? ASKED_OVER_BILL : isNamed ? undefined : ASKED;
+  if (!(await mayLeave(platform, 'Sign out', calm))) return;
   await signOut(platform);
 }
 
@@ -97,24 +98,21 @@ async function mayLeave({ page }: Platform, confirmText: string, otherwise?: Que
   await new Promise<void>((go) => {
     if (!globalThis.ZarlenDismissal?.guardRoute(go)) go();
   });
-  const bill = holdsDraft(page) ? (losesDraft(page) ? LOST_BILL : KEPT_BILL) : otherwise;
-  const question = holdsUnsentWork() ? UNSENT : bill;
+  const question = holdsUnsentWork() ? UNSENT : losesDraft(page) ? LOST_BILL : otherwise;
   return !question || ui.confirm({ ...question, confirmText });
 }
 
 const ASKED: Question = { title: 'Sign out?', danger: false };
+const ASKED_OVER_BILL: Question = {
+  ...ASKED,
+  message: 'The open bill is kept on this device until you sign in again.',
+};
 
 /** A browser without a PIN keeps the book only as long as somebody is signed in. */
 const UNSENT = {
   title: 'Sign out with unsent records?',
   message: 'Some records have not reached the server yet. Without a PIN this browser does not keep them.',
   danger: true,
-};
-
-const KEPT_BILL = {
-  title: 'Leave this draft?',
-  message: 'The open bill is kept on this device until you sign in again.',
-  danger: false,
 };
 
 /** Of a second tab, or of a browser that stores nothing. */
