@@ -48,12 +48,24 @@ export function choicesOf(page: Place, kind: keyof typeof PATHS): Promise<readon
   return list;
 }
 
-export interface ChoiceOptions {
-  /** What the record holds now. It stays chosen, and marked, also when nobody may choose it any more. */
+export interface OfferOptions {
+  /** What the record holds now. It stays there, marked, also when nobody may choose it any more. */
   readonly saved?: { readonly id: string | null | undefined; readonly name?: string | null | undefined };
   /** How a choice is written, where its name doesn't tell it from others. */
   readonly textOf?: (choice: Choice) => string;
-  readonly isRequired?: boolean;
+}
+
+/** What a list offers, each with the text for it. Editors of lines take it as it is. */
+export function offered(
+  choices: readonly Choice[],
+  { saved, textOf = ({ name }) => name }: OfferOptions = {},
+): (readonly [id: string, text: string])[] {
+  const open = choices.filter(({ active, archived }) => active !== false && active !== 0 && !archived);
+  const texts = open.map((choice) => [choice.id, textOf(choice)] as const);
+  if (!saved?.id || open.some(({ id }) => id === saved.id)) return texts;
+  const gone = choices.find(({ id }) => id === saved.id);
+  const name = gone ? textOf(gone) : (saved.name ?? '—');
+  return [[saved.id, say(['{name} (no longer offered)', { name }])], ...texts];
 }
 
 /** Markup of a field that chooses one of the records, or none at first. A long list is searched by name or code. */
@@ -61,30 +73,22 @@ export function choiceField(
   name: string,
   none: string,
   choices: readonly Choice[],
-  { saved, textOf = (choice) => choice.name, isRequired = false }: ChoiceOptions = {},
+  { isRequired = false, ...options }: OfferOptions & { readonly isRequired?: boolean } = {},
 ): string {
-  const offered = choices.filter(isOffered);
-  const option = (id: string, text: string, codes = '') => {
-    const chosen = safeHtml(id === saved?.id ? 'selected' : '');
-    return html`<option value="${id}" data-codes="${codes}" ${chosen}>${text}</option>`;
-  };
-  const options = offered.map((choice) => option(choice.id, textOf(choice), codesOf(choice)));
-  if (saved?.id && !offered.some(({ id }) => id === saved.id)) {
-    const gone = choices.find(({ id }) => id === saved.id);
-    const text = gone ? textOf(gone) : (saved.name ?? '—');
-    options.unshift(option(saved.id, say(['{name} (no longer offered)', { name: text }])));
-  }
+  const codes = new Map(choices.map((choice) => [choice.id, codesOf(choice)]));
+  const list = offered(choices, options).map(([id, text]) => {
+    const chosen = safeHtml(id === options.saved?.id ? 'selected' : '');
+    return html`<option value="${id}" data-codes="${codes.get(id)}" ${chosen}>${text}</option>`;
+  });
   drawn += 1;
   const id = `choice-${drawn}`;
-  const search = options.length > LONG_LIST ? narrowingField(id) : '';
+  const search = list.length > LONG_LIST ? narrowingField(id) : '';
   const required = safeHtml(isRequired ? 'required' : '');
   return html`${safeHtml(search)}<select id="${id}" name="${name}" ${required}>
-    <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(options.join(''))}</select>`;
+    <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}</select>`;
 }
 
-/** Labels and search fields find their list by its id. */
+/** The search field finds its list by the id. */
 let drawn = 0;
-
-const isOffered = ({ active, archived }: Choice) => active !== false && active !== 0 && !archived;
 
 const codesOf = ({ code, sku, barcode, phone }: Choice) => [code, sku, barcode, phone].filter(Boolean).join(' ');
