@@ -10,6 +10,8 @@ export interface Column<Row> {
   readonly cell: (row: Row) => string | TrustedMarkup;
   /** An amount or a quantity: its last digits stand below each other. */
   readonly isFigure?: boolean;
+  /** The number of a document, or any code: it stays on one line. */
+  readonly isCode?: boolean;
   /** Gives way where the screen is narrow. */
   readonly isExtra?: boolean;
 }
@@ -18,7 +20,7 @@ export interface Column<Row> {
  * A table of records, which a phone shows as cards. The first column names the record:
  *
  *   const bills = recordTable<Bill>('Bills', [
- *     { title: 'Bill', cell: ({ number }) => number },
+ *     { title: 'Bill', cell: ({ number }) => number, isCode: true },
  *     { title: 'Date', cell: ({ date }) => dateMarkup(date) },
  *     { title: 'Amount', cell: ({ total, currency }) => fmt.money(total, currency), isFigure: true },
  *     { title: 'Actions', cell: () => rowActions(rowAction('open', 'Open')) },
@@ -35,7 +37,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   const rowOf = (row: Row) => {
     const [name, ...others] = columns;
     return html`<tr data-record="${row.id}">
-      <th scope="row">${name && contentOf(row, name)}</th>
+      <th scope="row" ${name && classOf(name)}>${name && contentOf(row, name)}</th>
       ${safeHtml(others.map((column) => cellOf(row, column)).join(''))}
     </tr>`;
   };
@@ -69,7 +71,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
 /** A figure runs from the left in every language. */
 const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) => (isFigure ? cell(row) : ownText(cell(row)));
 
-function classOf({ isFigure, isExtra }: Column<never>) {
-  const classes = [isFigure && 'num', isExtra && 'wide-only'].filter(Boolean).join(' ');
+function classOf({ isFigure, isCode, isExtra }: Column<never>) {
+  const classes = [isFigure && 'num', isCode && 'nowrap', isExtra && 'wide-only'].filter(Boolean).join(' ');
   return safeHtml(classes && html`class="${classes}"`);
 }
