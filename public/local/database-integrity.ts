@@ -3,6 +3,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { IntegrityRecord } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
 
 export interface DatabaseIntegrity {
   /** Reports what is wrong in an open book, and changes nothing. */
@@ -92,7 +93,7 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
         try {
           return db.all(sql);
         } catch (error) {
-          throw new Error(`Database integrity query failed: ${error instanceof Error ? error.message : error}`);
+          throw new Error(`Database integrity query failed: ${messageOf(error)}`);
         }
       };
 

@@ -4,6 +4,7 @@ import { type AppFiles, type AppFolder, isMissing } from '../platform/phone-brid
 import type { Platform } from '../platform/platform.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
 import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { BOOK_DAMAGED } from './image-store.ts';
 
 /** Anything that can give a whole book as an SQLite file, such as an open database. */
@@ -148,11 +149,6 @@ export function createDeviceBookEncryption({
 
 export const installDeviceBookEncryption = (platform: Platform) =>
   publish('DeviceBookEncryption', createDeviceBookEncryption(platform));
-
-/** What a failure says; those of the phone's services need not be errors. */
-export function messageOf(failure: unknown): string {
-  return String((isRecord(failure) && failure.message) || failure);
-}
 
 /** The old file stays whole until the new one is proven: the phone may be switched off at any moment. */
 export async function replaceFile(

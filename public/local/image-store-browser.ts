@@ -1,8 +1,8 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
 import type { BookLock, HeldKey, SealedBytes } from '../shared/book-lock.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { BookFile } from './book-file.ts';
-import { messageOf } from './device-book-encryption.ts';
 import {
   assertSame,
   BOOK_DAMAGED,

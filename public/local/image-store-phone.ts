@@ -1,8 +1,9 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { isMissing, type PhoneBridge } from '../platform/phone-bridge.ts';
 import { fromBase64, toBase64 } from '../shared/base64.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { BookFile } from './book-file.ts';
-import { bookFile, type DeviceBookEncryption, messageOf, replaceFile } from './device-book-encryption.ts';
+import { bookFile, type DeviceBookEncryption, replaceFile } from './device-book-encryption.ts';
 import {
   assertSame,
   type BookNames,

@@ -12,6 +12,7 @@ import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
+import { messageOf } from '../shared/reason-of.ts';
 
 declare global {
   /** How the last save of the open book went. */
@@ -237,7 +238,7 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
       this._reportHealth(null);
     } catch (error) {
       this._dirty = true;
-      const message = String((error instanceof Error && error.message) || error || 'Persistence failed');
+      const message = messageOf(error || 'Persistence failed');
       this._reportHealth(message);
       console.error('[LocalDatabaseAdapter] durable persistence failed; writes frozen:', error);
       send(this.platform.page, 'zarlen:persistence-error', { message });

@@ -1,3 +1,5 @@
+import { reasonOf } from '../shared/reason-of.ts';
+
 declare global {
   var __LOGIN_MODULE__: unknown;
 }
@@ -20,7 +22,7 @@ export async function bootstrapApp(): Promise<true | undefined> {
     return isShown(app) && !isShown(login) ? true : undefined;
   } catch (error) {
     console.error('[app-bootstrap] Failed:', error);
-    showBootstrapError(error instanceof Error ? error.message : String(error));
+    showBootstrapError(reasonOf(error));
     return undefined;
   }
 }

@@ -13,6 +13,7 @@ import { fullBookAllowed } from '../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { opensWith, pageOf } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
 import { paintAccess, watchAdditions } from './rights/business-access-paint.ts';
 
@@ -144,7 +145,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       // A server that doesn't answer has taken no right away.
       if (definiteRefusal(error)) held = null;
       apply();
-      console.warn('Business access unavailable:', error instanceof Error ? error.message : error);
+      console.warn('Business access unavailable:', messageOf(error));
       return null;
     }
   }

@@ -4,6 +4,7 @@ import { inMarkup, say } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { listen, type PageEventName } from '../shared/events.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import {
   forgetOfflineCommand,
   listOfflineCommands,
@@ -84,7 +85,7 @@ export function mountOfflineCommands(
     try {
       await act(command, () => panel.isConnected);
     } catch (error) {
-      toast(error instanceof Error ? error.message : String(error), 'error');
+      toast(reasonOf(error), 'error');
     }
     button.disabled = false;
     await refresh();

@@ -7,6 +7,7 @@ import type { DownloadScreen } from '../shared/opening-books.ts';
 import { oncePerOwner } from '../shared/owner-flight.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
 import type { ConnectionInfo } from './api/network-manager.ts';
@@ -126,7 +127,7 @@ export function createOfflineDownload(platform: Platform): OfflineDownload {
       if (kept === 0) throw new Error('Nothing to keep: the screen read nothing from the server.');
       return { saved_at: clock.iso(), kept };
     } catch (error) {
-      return { error: (error instanceof Error ? error.message : String(error)).slice(0, MAX_ERROR) };
+      return { error: messageOf(error).slice(0, MAX_ERROR) };
     }
   }
 

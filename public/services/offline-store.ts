@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { businessKeys } from '../shared/storage-keys.ts';
 import { callServer } from './api/sync-server-call.ts';
 import { isDocumentCreatePath, isIndexedDbMoneyStore, offlineIdentityBlockedError } from './document-identity.ts';
@@ -234,5 +235,3 @@ async function listProducts(): Promise<Record<string, unknown>[]> {
     products.push(...rows);
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
 import { documentMoney } from './values/shell-document-money.ts';
@@ -68,7 +69,7 @@ export const installRefreshCounterStock = () =>
           }
           return changed;
         } catch (error) {
-          console.info('[counter] stock was not refreshed:', error instanceof Error ? error.message : error);
+          console.info('[counter] stock was not refreshed:', messageOf(error));
           return 0;
         } finally {
           state.counterStockRefreshing = false;

@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Clock } from '../platform/platform.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import type { NetworkManager } from './api/network-manager.ts';
 import type { OfflineAdapter } from './older/local-database-adapter.ts';
 import type { Outbox, OutboxOperation } from './older/local-database-outbox.ts';
@@ -166,5 +167,3 @@ function callAll<Value>(callbacks: readonly ((value: Value) => void)[], value: V
     }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

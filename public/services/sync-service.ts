@@ -2,6 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { Platform } from '../platform/platform.ts';
 import { ApiError } from '../shared/api-error.ts';
+import { messageOf } from '../shared/reason-of.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { callServer } from './api/sync-server-call.ts';
 import { CircuitBreaker } from './older/circuit-breaker.ts';
@@ -362,5 +363,3 @@ function isSilence(error: unknown): boolean {
   if (error instanceof TypeError || (isRecord(error) && error.status === 0)) return true;
   return /Failed to fetch|NetworkError|timeout|408/.test(messageOf(error));
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -3,12 +3,17 @@ const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 
 const NO_ANSWER = 'The server did not answer.';
 
-/** What went wrong, as a sentence for the person. The only home of an error's message: also for logs and records. */
-export function reasonOf(error: unknown, otherwise = NO_ANSWER): string {
-  const message = error instanceof Error ? error.message : '';
-  return (error instanceof TypeError && LOST_LINE.test(message) ? NO_ANSWER : message) || otherwise;
-}
+/** What went wrong, as a sentence for the person. `otherwise` is said where the failure has no words. */
+export const reasonOf = (error: unknown, otherwise = NO_ANSWER): string =>
+  error instanceof TypeError && LOST_LINE.test(error.message) ? NO_ANSWER : wordsOf(error) || otherwise;
+
+/** The failure's own words, for logs and records. */
+export const messageOf = (error: unknown): string => wordsOf(error) || String(error);
 
 /** The name of the failure, for the program. */
 export const codeOf = (error: unknown): unknown =>
   error instanceof Object && 'code' in error ? error.code : undefined;
+
+/** Failures of a phone's services need not be errors. */
+const wordsOf = (error: unknown): string =>
+  error instanceof Object && 'message' in error && error.message ? String(error.message) : '';

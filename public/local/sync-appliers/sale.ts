@@ -1,6 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import {
   type Apply,
   authoritativeTenant,
@@ -72,7 +73,7 @@ function readSale(change: SyncChange): Payload {
   try {
     return readPayload(change, 'sale', FIELDS);
   } catch (error) {
-    console.error('[appliers] Sale validation failed:', error instanceof Error ? error.message : error);
+    console.error('[appliers] Sale validation failed:', messageOf(error));
     throw error;
   }
 }

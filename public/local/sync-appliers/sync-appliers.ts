@@ -2,6 +2,7 @@ import type { OperationType } from '../../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { type EntityName, entityKind, entityNameOf } from '../../../packages/sync/entity-kinds.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { type Apply, authoritativeTenant, type SyncApplier, type SyncAppliers, WAITS } from './change.ts';
 import { reversalOf } from './document-stock.ts';
 import { applyExpense, applyPayment, applyPurchase } from './documents.ts';
@@ -27,7 +28,7 @@ export function applyHeldChanges(db: SqliteLike, tenantId: string): void {
     try {
       db.transaction(() => apply(db, change));
     } catch (error) {
-      console.warn(`[sync-appliers] ${change.op_type} still waits:`, error instanceof Error ? error.message : error);
+      console.warn(`[sync-appliers] ${change.op_type} still waits:`, messageOf(error));
     }
   }
 }

@@ -2,6 +2,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { classify, interceptRouter, shouldQueue } from './bridge-router.ts';
 import { syncsByItself, uploadsByItself } from './own-accord.ts';
 import { SyncPushManager } from './push-manager.ts';
@@ -51,7 +52,7 @@ export function createSyncLoop(platform: Platform): SyncLoop {
       await push.startPush();
       return countsOf(push.answers);
     } catch (error) {
-      return { ...countsOf(push.answers), error: error instanceof Error ? error.message : String(error) };
+      return { ...countsOf(push.answers), error: messageOf(error) };
     } finally {
       running = false;
     }

@@ -1,4 +1,5 @@
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 
 type Severity = 'CRITICAL' | 'WARNING' | 'INFO';
 type IssueType = 'schema' | 'data' | 'cursor' | 'conflict' | 'atomicity';
@@ -168,5 +169,3 @@ export class SyncIntegrityChecker {
     this.issues.push({ severity, type, message });
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -4,6 +4,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import type { BookSync } from '../../shared/device-book.ts';
 import { type IntegrityRecord, listen, type SyncStatus, send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { syncsByItself, uploadsByItself } from './own-accord.ts';
 import type { SyncPullManager } from './pull-manager.ts';
 import type { SyncPushManager } from './push-manager.ts';
@@ -147,7 +148,7 @@ export class SyncIntegration implements BookSync {
       // The numbers are those of the last upload.
       send(page, 'zarlen:sync:complete', uploads ? status : { ...status, operationsPushed: 0, operationsFailed: 0 });
     } catch (error) {
-      send(page, 'zarlen:sync:error', { status: 'error', error: error instanceof Error ? error.message : error });
+      send(page, 'zarlen:sync:error', { status: 'error', error: messageOf(error) });
       throw error;
     }
   }
@@ -201,7 +202,7 @@ export class SyncIntegration implements BookSync {
       const issues = [...record.issues, { code: 'PERSISTENCE_UNHEALTHY' }];
       return { ...record, ok: false, issueCount: record.issueCount + 1, issues };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       return { ok: false, issueCount: 1, issues: [{ code: 'INTEGRITY_CHECK_FAILED', message }] };
     }
   }

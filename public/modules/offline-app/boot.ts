@@ -1,6 +1,7 @@
 import { reachesServer } from '../../services/api/network-manager.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book/book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
@@ -122,7 +123,7 @@ async function reopenSession(shell: Shell): Promise<void> {
     if (!mayEnter || S.authed) return;
     shell.enterShell();
   } catch (error) {
-    console.warn('[session restore]', error instanceof Error ? error.message : error);
+    console.warn('[session restore]', messageOf(error));
   } finally {
     stopHearing();
     stopWaiting();

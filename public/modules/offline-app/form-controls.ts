@@ -1,8 +1,6 @@
 import type { ShellGround } from './context.ts';
 import type { KernelFunctions } from './kernel.ts';
 
-export { codeOf, reasonOf } from '../../shared/reason-of.ts';
-
 /** Reading and serving the controls of a form, in few words. */
 export function formControls({ $, $$, tap }: Pick<ShellGround, '$' | '$$'> & Pick<KernelFunctions, 'tap'>) {
   return {

@@ -4,6 +4,7 @@ import { areUploadsHeld } from '../../local/unconfirmed-saves.ts';
 import { listen } from '../../shared/events.ts';
 import type { HydrationCounts } from '../../shared/hydration.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { Shell } from './context.ts';
 import { ALL_RENDERS, drawInTurn } from './renders.ts';
 
@@ -85,7 +86,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
           : say(['{count} records synced from your other devices', { count }]),
       );
     } catch (error) {
-      console.error('[shell] hydrate after sync failed:', error instanceof Error ? error.message : error);
+      console.error('[shell] hydrate after sync failed:', messageOf(error));
     }
   }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/reason-of.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 
 /** A redraw by its name, with what it takes. */
@@ -60,7 +61,7 @@ export function drawInTurn(shell: Shell, renders: readonly Render[], tag: string
     } catch (error) {
       const isOrdinary = shell.isMissingCanonicalBook(error);
       const say = isOrdinary ? console.info : console.error;
-      say(tag, name, 'failed:', error instanceof Error ? error.message : error);
+      say(tag, name, 'failed:', messageOf(error));
       if (!isOrdinary) failure ??= error;
     }
   }

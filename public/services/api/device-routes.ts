@@ -7,6 +7,7 @@ import type { LocalRouter } from '../../shared/local-router.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import type { OfflineAdapter } from '../../shared/offline-adapter.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { isDocumentCreatePath } from '../document-identity.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceDocuments } from './device-documents.ts';
@@ -104,7 +105,7 @@ export function createDeviceRoutes(platform: Platform, { mode, documents, source
     const route = `/api${routeOf(path)}`;
     const query = Object.fromEntries(new URLSearchParams(path.split('?')[1]));
     const result = await router.dispatch(method, route, options.body, query).catch((cause: unknown) => {
-      const reason = cause instanceof Error ? cause.message : String(cause);
+      const reason = messageOf(cause);
       throw new ApiError(`Local route ${route} threw: ${reason}`, { status: 500, cause });
     });
     call.verify();

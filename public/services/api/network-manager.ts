@@ -1,6 +1,7 @@
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 
 export type NetworkStatus =
   | { status: 'online' | 'offline'; timestamp: string }
@@ -233,5 +234,3 @@ export function noteServerAnswer({ status }: Response): void {
   // Those of 500 and above may come from something in between.
   if (status < 500 && globalThis.networkManager?.isOnline === false) globalThis.networkManager.scheduleImmediateCheck();
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -3,6 +3,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import type { OfflineSales } from '../../shared/offline-sales.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { type Call, routeOf } from './call.ts';
 
@@ -27,7 +28,7 @@ export function createOfflineCatalogue({ page }: Pick<Platform, 'page'>): LearnF
    */
   function tell(error: unknown): void {
     if (globalThis.ZarlenOfflineCopies?.downloading()) throw error;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.warn('[api] Selling without a connection is not ready:', message);
     if (told.has(message)) return;
     told.add(message);

@@ -8,6 +8,7 @@ import {
 } from '../../../packages/sync/wire.ts';
 import { ApiError, gotNoAnswer } from '../../shared/api-error.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf, reasonOf } from '../../shared/reason-of.ts';
 import type { QueuedOperation } from '../../shared/uploader.ts';
 
 /**
@@ -253,10 +254,7 @@ function isAcknowledgement(row: Record<string, unknown>): row is Omit<SyncResult
   return [row.entity_id, row.reason].every((text) => text == null || typeof text === 'string');
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : '');
-
-const unknownOutcome = (error: unknown) =>
-  messageOf(error) || 'Upload outcome is unavailable; keep these records queued.';
+const unknownOutcome = (error: unknown) => reasonOf(error, 'Upload outcome is unavailable; keep these records queued.');
 
 function statusOf(error: unknown): number | undefined {
   return error instanceof Object && 'status' in error && typeof error.status === 'number' ? error.status : undefined;

@@ -2,6 +2,7 @@ import { ENTITY_KINDS, type EntityName, entityKind } from '../../../packages/syn
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { nameKey } from '../../shared/own-codes.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { ShellBook } from '../../shared/shell-records.ts';
 import { fromMinor, isAbsent, type Payload } from './pull-book/amounts.ts';
 import { DOCUMENTS } from './pull-book/documents.ts';
@@ -109,7 +110,7 @@ function applyChange(change: SyncChange, book: PulledBook): void {
   } catch (error) {
     if (!isSkippable || error instanceof FailClosed) throw error;
     counts.skipped += 1;
-    console.warn('[pull-book] skipped a change:', error instanceof Error ? error.message : error);
+    console.warn('[pull-book] skipped a change:', messageOf(error));
   }
   counts.cursor = Math.max(counts.cursor, book.seq);
 }

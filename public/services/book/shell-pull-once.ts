@@ -5,6 +5,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../values/answer-reading.ts';
@@ -113,7 +114,7 @@ async function pull(needs: PullNeeds, timers: Platform['timers'], onStatus: (mes
     if (isStored && isBehind && position > from) timers.after(0, needs.pullNow);
     return changed;
   } catch (error) {
-    console.warn('[pull] download failed:', error instanceof Error ? error.message : error);
+    console.warn('[pull] download failed:', messageOf(error));
     if (owner.holds()) noteFailure(needs, error);
     retryWhenAllowed(needs, timers, error);
     return 0;
@@ -220,7 +221,7 @@ function redraw({ renderAll }: PullNeeds): void {
 function noteFailure({ PULL_STATE, syncUI }: PullNeeds, error: unknown): void {
   // A book that waits for its rebuild is told of in its own words.
   if (globalThis.ZarlenUploader?.isEpochBlocked()) return;
-  PULL_STATE.pullError = error instanceof Error ? error.message : String(error);
+  PULL_STATE.pullError = messageOf(error);
   syncUI();
 }
 

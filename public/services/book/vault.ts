@@ -1,7 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
-import { messageOf } from '../../local/device-book-encryption.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { Vault, VaultBackend, VaultLoadResult, VaultSaveResult, VaultSource } from '../../shared/vault.ts';
 import { type Backend, durableBackends, localBackend, parseRecord, type VaultRecord } from './vault-backends.ts';
 

@@ -4,6 +4,7 @@ import { replaceFile } from '../../local/device-book-encryption.ts';
 import type { AppFiles } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 
 interface SaveNeeds {
@@ -31,7 +32,7 @@ const saveModule = (platform: Platform) =>
         } catch (error) {
           // No application took the file: it goes where the person can find it.
           if (files) return saveVisible(toast, files, name, text);
-          toast(['Export failed: {reason}', { reason: reasonOf(error) }]);
+          toast(['Export failed: {reason}', { reason: reasonOf(error, say('unknown error')) }]);
           return false;
         }
       },
@@ -54,8 +55,6 @@ async function saveVisible(toast: SaveNeeds['toast'], files: AppFiles, name: str
       await files.delete(folder, `${name}.new`).catch(() => {});
     }
   }
-  toast(['Could not save: {reason}', { reason: reasonOf(failure) }]);
+  toast(['Could not save: {reason}', { reason: reasonOf(failure, say('unknown error')) }]);
   return false;
 }
-
-const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || say('unknown error');

@@ -5,6 +5,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import '../../shared/split-payment-modal.ts';
 import { createModal, type Modal } from '../../core/modal.ts';
 import { get, post } from '../api.ts';
@@ -113,5 +114,3 @@ const optionOf = ({ id, invoiceNo, customerName, due, currency, asOf }: PaymentO
   html`<option value="${id}">${invoiceNo} — ${customerName} · ${fmt.money(due, currency, asOf)}</option>`;
 
 const noSales = () => html`<option value="">${say('No Invoices with Balance Due')}</option>`;
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 
 const SALE = '/sales/new';
@@ -34,7 +35,7 @@ export function installRouteWarmUp({ page, timers }: Platform): void {
     } catch (error) {
       if (!isCurrent(owner)) return;
       warmed = null;
-      console.warn('[route] Sale preload unavailable:', error instanceof Error ? error.message : error);
+      console.warn('[route] Sale preload unavailable:', messageOf(error));
     }
   }
 

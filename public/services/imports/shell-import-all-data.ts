@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
@@ -80,7 +81,7 @@ const importModule = shellFunctionModule(
         tell(host.querySelector('[data-summary]'), summaryOf(answer.summary));
       } catch (error) {
         if (!isInPlace()) return;
-        host.textContent = `${say('Verification failed:')} ${(error instanceof Error && error.message) || say('server unavailable')}`;
+        host.textContent = `${say('Verification failed:')} ${reasonOf(error, say('server unavailable'))}`;
       }
     },
 );

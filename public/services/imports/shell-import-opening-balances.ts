@@ -7,7 +7,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { FiscalPeriod } from '../../shared/shell-records.ts';
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, csvTable } from '../files/shell-csv.ts';
-import { type ImportOutcome, reasonOf, unreached } from './shell-import/outcome.ts';
+import { type ImportOutcome, unreached, whyStopped } from './shell-import/outcome.ts';
 import { askUntilAnswered, type RefusedRow } from './shell-import/parts.ts';
 import { problemOf } from './shell-import/read-file.ts';
 import { showImportRefusals } from './shell-import/refusals.ts';
@@ -76,7 +76,7 @@ const openingModule = (platform: Platform) =>
         try {
           file = csvTable(needs.parseCSV(text)).rows;
         } catch (error) {
-          return refuse(reasonOf(error));
+          return refuse(whyStopped(error));
         }
         if (file.length === 0) return refuse('That file has no rows', { error: 'no rows' });
 
@@ -123,7 +123,7 @@ const openingModule = (platform: Platform) =>
             if (there.size === 0) {
               const isUncertain = wasOnline && !definiteRefusal(error);
               if (isUncertain) return refuse(unreached({ answered: 0, error, isUncertain }));
-              return refuse(['Opening balances not posted: {reason}', { reason: reasonOf(error) }]);
+              return refuse(['Opening balances not posted: {reason}', { reason: whyStopped(error) }]);
             }
             for (const { row } of rows.filter((_, at) => there.has(at))) {
               const problem = 'row {number}: the opening balance of "{name}" is already posted';

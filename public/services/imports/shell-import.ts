@@ -8,7 +8,7 @@ import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
 import type { DayOrder } from './shell-import/days.ts';
 import type { ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind } from './shell-import/kinds.ts';
-import { type ImportOutcome, noteOf, reasonOf, unreached } from './shell-import/outcome.ts';
+import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
 import { postInParts } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
 import { importProgress, showImportRefusals } from './shell-import/refusals.ts';
@@ -101,7 +101,7 @@ const importModule = (platform: Platform) =>
         try {
           table = csvTable(needs.parseCSV(text));
         } catch (error) {
-          return refuse(reasonOf(error));
+          return refuse(whyStopped(error));
         }
         const count = table.rows.length;
         if (count === 0) return refuse('That file has no rows', { error: 'no rows' });

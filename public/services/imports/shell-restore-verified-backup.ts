@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { SyncBuckets } from '../../shared/shell-queue.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
@@ -103,7 +104,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           }
           if (!isInPlace()) return;
           host.querySelector('[data-failure]')?.remove();
-          const message = (error instanceof Error && error.message) || say('server unavailable');
+          const message = reasonOf(error, say('server unavailable'));
           const text = `${inMarkup('Restore failed:').markup} <span dir="auto">${needs.esc(message)}</span>`;
           host.insertAdjacentHTML('afterbegin', `<div class="note warn" role="alert" data-failure>${text}</div>`);
         }

@@ -3,6 +3,7 @@ import { type Phrase, say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { gotNoAnswer } from '../../shared/api-error.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { RESET_CONFIRMATION } from '../../shared/reset-confirmation.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { SyncBuckets } from '../../shared/shell-queue.ts';
@@ -77,9 +78,7 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
             block();
             if (isSame()) toast(UNCERTAIN, OUTCOME_MS);
           } else {
-            toast(
-              (error instanceof Error && error.message) || say('Could not clear the books. Local records were kept.'),
-            );
+            toast(reasonOf(error, say('Could not clear the books. Local records were kept.')));
           }
         }
       },

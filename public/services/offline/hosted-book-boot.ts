@@ -8,6 +8,7 @@ import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { oncePerOwner } from '../../shared/owner-flight.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
 import { startBookRefresh } from '../book/book-refresh.ts';
 import { ensureV6OfflineAuthorityAsync } from './offline-authority-registration.ts';
@@ -123,8 +124,7 @@ const REASONS: Readonly<Record<string, string>> = {
   BOOK_KEY_MISSING: 'This phone has lost the key of its books, so they cannot be opened.',
 };
 
-const reasonOf = (error: unknown): string =>
-  REASONS[String(isRecord(error) && error.code)] ?? (error instanceof Error ? error.message : String(error));
+const reasonOf = (error: unknown): string => REASONS[String(isRecord(error) && error.code)] ?? messageOf(error);
 
 declare global {
   /** What the audit of the open book found. */

@@ -1,5 +1,6 @@
 import type { LocalRouter, RouterAnswer } from '../../shared/local-router.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { createStored } from '../api/device-save.ts';
 import { getV6OfflineCreate, OFFLINE_IDENTITY_BLOCKED } from '../document-identity.ts';
 
@@ -218,5 +219,5 @@ const isPromise = (value: unknown): value is PromiseLike<unknown> =>
 
 const failed = (error: unknown): RouterAnswer => ({
   status: 500,
-  json: { error: (error instanceof Error && error.message) || 'Route handler error' },
+  json: { error: reasonOf(error, 'Route handler error') },
 });

@@ -1,5 +1,6 @@
 import type { Platform } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { AuthorityResult } from '../../shared/write-through.ts';
 import { isDocumentId } from '../document-identity.ts';
 import type { Body } from './offline-body-map-values.ts';
@@ -35,7 +36,7 @@ export function createDurableWriteThrough(
       if (!isCurrent()) throw new Error('The business changed before purchase acknowledgement.');
       return { ok: true, engaged: true, id: result.id, result };
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       return { ok: false, engaged: true, id: String(body.id), reason };
     }
   }

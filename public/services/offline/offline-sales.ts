@@ -3,6 +3,7 @@ import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import type { OfflineSales } from '../../shared/offline-sales.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { ensureV6OfflineAuthority } from './offline-authority-registration.ts';
 import type { DurableDocuments } from './offline-durable.ts';
 import {
@@ -73,7 +74,7 @@ export function createOfflineSales(
       await refreshStockPolicy();
       stockPolicyError = undefined;
     } catch (error) {
-      stockPolicyError = error instanceof Error ? error.message : String(error);
+      stockPolicyError = messageOf(error);
     }
   }
   for (const event of ['zarlen:sync:complete', 'zarlen:offline-sales-ready'] as const)

@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';
@@ -168,7 +169,7 @@ async function run(
 ): Promise<void> {
   if (!shown.isCurrent()) return;
   button.disabled = true;
-  const message = await action().catch((error: unknown) => (error instanceof Error ? error.message : String(error)));
+  const message = await action().catch((error: unknown) => reasonOf(error));
   if (!shown.isCurrent()) return;
   outcome.textContent = message;
   button.disabled = false;

@@ -3,6 +3,7 @@ import { exactToNumber } from '../../../packages/database/offline/frame-amounts.
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { outboxRowToOperation, type SendOperations, uploadBatch } from '../../local/outbox-upload.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { messageOf, reasonOf } from '../../shared/reason-of.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../shared/write-through.ts';
 import { getV6OfflineCreate } from '../document-identity.ts';
 import { isOfflineStockRefusal } from './offline-stock-policy.ts';
@@ -102,7 +103,7 @@ export function createWriteThrough({ clock }: Pick<Platform, 'clock'>, drafts: O
         return true;
       },
       (error: unknown) => {
-        answer.reason = `Draft storage is not confirmed. Keep this form open. ${messageOf(error)}`;
+        answer.reason = `Draft storage is not confirmed. Keep this form open. ${reasonOf(error, '')}`;
         return false;
       },
     );
@@ -118,7 +119,7 @@ export function createWriteThrough({ clock }: Pick<Platform, 'clock'>, drafts: O
         const result = create(path, body);
         return { ok: true, id: result.id, result };
       } catch (error) {
-        const reason = codeOf(error) || messageOf(error) || 'refused';
+        const reason = codeOf(error) || reasonOf(error, 'refused');
         noteRefusal(path, reason);
         return isOfflineStockRefusal(error) ? keepDraft(path, body, error) : { ok: false, reason, engaged: true };
       }
@@ -177,7 +178,7 @@ async function drainOutbox(
     try {
       return await send(operations);
     } catch (error) {
-      failure = { error: messageOf(error) || String(error), failed: operations.length };
+      failure = { error: messageOf(error), failed: operations.length };
       throw error;
     }
   };
@@ -196,7 +197,5 @@ function quoteSale({ items, discountMinor, taxRatePpm }: SaleQuery): SaleQuote {
   const totals = calculateSale({ lines, discountMinor, taxRatePpm });
   return Object.fromEntries(QUOTED.map((name) => [name, exactToNumber(totals[name], 'A sale')])) as SaleQuote;
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : '');
 
 const codeOf = (error: unknown) => (error instanceof Object && 'code' in error && error.code ? String(error.code) : '');

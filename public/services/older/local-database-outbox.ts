@@ -1,5 +1,6 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { LegacyLocalDatabase, LegacyRecord } from './local-database-store.ts';
 
 /** A request that waits for the server in the older store. */
@@ -58,7 +59,7 @@ export class Outbox {
 
   /** The third failure is the last: the operation no longer waits. */
   async markFailed(opId: string, error: unknown): Promise<void> {
-    const lastError = error instanceof Error ? error.message : String(error);
+    const lastError = messageOf(error);
     await this.#change(opId, (operation) => {
       const retries = operation.retries + 1;
       return { retries, lastError, status: retries >= MOST_TRIES ? 'failed' : 'pending' };

@@ -6,6 +6,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import { canReplayMissing, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
@@ -83,7 +84,7 @@ function intentCard(
       const outcome = await action();
       if (outcome && dialog.isCurrent()) settle(outcome);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = reasonOf(error);
       if (!dialog.isCurrent()) return;
       if (error instanceof ApiError && error.settled && definiteRefusal(error)) settle(message);
       else status.textContent = message;

@@ -3,6 +3,7 @@ import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, recoverOriginalSubmission } from '../api.ts';
 import { captureRecoverySession, type SubmissionIntent } from '../recovery/submission-intents.ts';
 import { openPendingSubmissions, type RecoveryTransport } from './pending-submissions-dialog.ts';
@@ -58,7 +59,7 @@ export function installRecoveryUI(
 
   function showFailure(error: unknown): void {
     button.hidden = false;
-    say('Recovery unavailable — retry', {}, 'Retry', error instanceof Error ? error.message : String(error));
+    say('Recovery unavailable — retry', {}, 'Retry', reasonOf(error));
   }
 
   async function recount(): Promise<void> {

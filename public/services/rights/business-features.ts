@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { listen, send } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, postToServer, put } from '../api.ts';
 import { type OwnedWorkflow, ownedViewWorkflow } from '../view-workflow.ts';
 import { drawFeatures } from './business-features/feature-list.ts';
@@ -111,7 +112,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
     } catch (error) {
       if (!flow.active()) return;
       const advice = 'Your selections are kept. Reload to review a revision conflict.';
-      tell(status, 'Not saved:', messageOf(error), advice);
+      tell(status, 'Not saved:', reasonOf(error), advice);
     } finally {
       isBusy = false;
       save.disabled = false;
@@ -134,7 +135,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       void mountAgain(host, options);
     } catch (error) {
       if (!flow.active()) return;
-      tell(status, messageOf(error));
+      tell(status, reasonOf(error));
       button.disabled = false;
     } finally {
       isBusy = false;
@@ -191,7 +192,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
 async function mountAgain(host: HTMLElement, options: Options): Promise<void> {
   const mounting = mountBusinessCapabilities(host, options);
   const status = host.firstElementChild;
-  await mounting.catch((error: unknown) => tell(status, messageOf(error)));
+  await mounting.catch((error: unknown) => tell(status, reasonOf(error)));
 }
 
 function moduleSwitches(
@@ -219,5 +220,3 @@ function moduleSwitches(
 }
 
 const optionFor = (value: string, text: string) => element('option', { value, 'data-i18n': text }, say(text));
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,6 +1,7 @@
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease, type ReleaseEvent } from '../../shared/release-events.ts';
 import type {
   SearchNavigation,
@@ -244,7 +245,7 @@ function read<Found>(find: () => Found): Found | UnreadableDestination {
   try {
     return find();
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = reasonOf(error);
     return { path: null, label: 'Selected record', error: reason };
   }
 }

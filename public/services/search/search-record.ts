@@ -3,6 +3,7 @@ import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import type { PageTargets } from '../../shared/events.ts';
 import { ownerSnapshot } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
@@ -138,7 +139,7 @@ export function openSearchRecord(
       tell(status, ['Current selected record · {time}', { time: savedTime(new Date().toISOString()) }]);
     } catch (error) {
       if (!view.isCurrent()) return;
-      const reason = ((error instanceof Error && error.message) || 'read failed').replace(/\.$/, '');
+      const reason = reasonOf(error, 'read failed').replace(/\.$/, '');
       const sentence = 'Current record unavailable: {reason}. The search result is not a confirmation.';
       status.setAttribute('role', 'alert');
       tell(status, [sentence, { reason }]);

@@ -6,6 +6,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { listen } from '../../shared/events.ts';
 import type { SessionTaken } from '../../shared/expected-owner.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import type { StepUpPost } from '../api/step-up.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
 
@@ -51,7 +52,7 @@ export function installSessionTaken({ page }: Platform): void {
       forget();
       if (shellOwnsPage()) shell?.autoUpload?.();
     } catch (error) {
-      toast(error instanceof Error ? error.message : String(error), 'warn');
+      toast(reasonOf(error), 'warn');
     } finally {
       done();
     }

@@ -3,6 +3,7 @@ import { html, safeHtml, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import { get, getFromServer } from '../api.ts';
@@ -76,7 +77,7 @@ async function askWhoIsSignedIn({ storage }: Platform): Promise<SignedInAnswer> 
     return { isRefused: false, message, ...(isRecord(answer) && { names: answer }) };
   } catch (error) {
     const status = error instanceof ApiError ? error.status : undefined;
-    return { isRefused: status === 401 || status === 403, message: messageOf(error, 'Server unavailable') };
+    return { isRefused: status === 401 || status === 403, message: reasonOf(error, 'Server unavailable') };
   }
 }
 
@@ -135,12 +136,9 @@ function showStartFailure(error: unknown): void {
   const place = hosted('view') ?? document.body;
   place.innerHTML = html`<section class="start-failure" role="alert">
     <h1>App Initialization Failed</h1>
-    <p>${messageOf(error, 'The app could not start. Check the console for details.')}</p>
+    <p>${reasonOf(error, 'The app could not start. Check the console for details.')}</p>
     <details><summary>Error Details</summary><pre>${error instanceof Error ? error.stack : error}</pre></details>
     ${safeHtml(retryButton())}
     <p>Check browser console (F12) for full error details</p>
   </section>`;
 }
-
-const messageOf = (error: unknown, otherwise: string) =>
-  error instanceof Error && error.message ? error.message : otherwise;

@@ -4,6 +4,7 @@ import { syncsByItself } from '../../local/sync/own-accord.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, type SyncStatus } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { reachesServer } from '../api/network-manager.ts';
 import { keeping } from '../offline/offline-records.ts';
 import { getPendingSyncOperations, pullServerUpdates, syncPendingOperations } from '../offline-store.ts';
@@ -111,7 +112,7 @@ async function syncAndTell(
     } else if (received > 0) ui.toast(['Downloaded {count} updates', { count: received }]);
     else if (sent === 0) ui.toast(nothingNew);
   } catch (error) {
-    ui.toast(`${say('Sync failed:')} ${say(error instanceof Error ? error.message : String(error))}`, 'warn');
+    ui.toast(`${say('Sync failed:')} ${say(reasonOf(error))}`, 'warn');
   }
 }
 

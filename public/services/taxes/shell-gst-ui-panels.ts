@@ -1,6 +1,7 @@
 import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import { block } from '../shell-assets/parts.ts';
 
@@ -122,6 +123,6 @@ async function group(screen: HTMLElement, load: () => Promise<Mount>): Promise<v
     const mount = await load();
     await mount(screen);
   } catch (error) {
-    console.warn('Settings grouping unavailable', error instanceof Error ? error.message : error);
+    console.warn('Settings grouping unavailable', messageOf(error));
   }
 }

@@ -6,6 +6,7 @@ import type { CounterState } from '../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { BusinessSettings, ReviewedTaxRate, ShellSettings, TaxLocation } from '../../shared/shell-records.ts';
 import type { Uploader } from '../../shared/uploader.ts';
@@ -120,7 +121,7 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     if (needs.S.biz !== biz || needs.S.taxExcl !== taxExcl) needs.apply();
     purchaseRules = keepPurchaseRules(uploader, answers.rates, isLatest);
   } catch (error) {
-    console.warn('[shell] tax rules could not be read:', error instanceof Error ? error.message : error);
+    console.warn('[shell] tax rules could not be read:', messageOf(error));
     if (isLatest()) needs.retryTaxLearn();
     return undefined;
   }
@@ -197,7 +198,7 @@ async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: 
     await storeBook('Offline catalogue storage was not confirmed');
     if (isCurrent()) sales.catalogueError = undefined;
   } catch (error) {
-    if (isCurrent()) sales.catalogueError = error instanceof Error ? error.message : String(error);
+    if (isCurrent()) sales.catalogueError = messageOf(error);
   }
 }
 
@@ -219,7 +220,7 @@ async function keepPurchaseRules(uploader: Uploader, rates: unknown, isLatest: (
     engine.cachePurchaseTaxRules(book, codes, rates);
     await globalThis.ZarlenDB?.db?.flush();
   } catch (error) {
-    console.warn('[shell] purchase tax rules were not renewed:', error instanceof Error ? error.message : error);
+    console.warn('[shell] purchase tax rules were not renewed:', messageOf(error));
   }
 }
 

@@ -3,6 +3,7 @@ import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
@@ -56,7 +57,7 @@ async function drawPack(host: HTMLElement, card: TaxCard, platform: Platform): P
       draw(location, { codes: readTaxCodes(codes), rates: readTaxRates(rates) });
     } catch (error) {
       if (!isLatest()) return;
-      const message = error instanceof Error ? error.message : String(error);
+      const message = reasonOf(error);
       write = () => tell(status, 'Country taxes are unavailable. Reconnect and retry.', message);
       write();
       area.replaceChildren(

@@ -3,6 +3,7 @@ import { tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
@@ -63,7 +64,7 @@ export async function mountTaxLocation(
     draw({ card, platform, host, status, again }, readTaxCountries(countries), readTaxLocations(locations));
   } catch (error) {
     if (!card.active()) return;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = reasonOf(error);
     tell(status, 'Tax location unavailable. Reconnect and retry.', message);
     host.append(pressing('Retry', again));
   }

@@ -3,6 +3,7 @@ import { type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import type { TaxRuleReviewRow } from '../values/tax-settings-contract.ts';
 import { percentOf } from './shell-tax-state.ts';
@@ -70,7 +71,7 @@ async function drawReviews(host: HTMLElement, card: TaxCard, platform: Platform)
       rules = cursor ? [...rules, ...page.rules] : page.rules;
       draw(day, page.next);
     } catch (error) {
-      if (isLatest()) clear('Tax review records unavailable.', error instanceof Error ? error.message : String(error));
+      if (isLatest()) clear('Tax review records unavailable.', reasonOf(error));
     } finally {
       if (isLatest()) load.disabled = false;
     }

@@ -3,6 +3,7 @@ import { type Phrase, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { administers } from '../../shared/roles.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
@@ -197,7 +198,7 @@ export function sendOnSubmit(tax: TaxForm): void {
     fields.disabled = !isFaulty;
     tell(save, isFaulty ? texts.correct : texts.retry);
     setBusy(false);
-    tell(status, ...tax.explain(error instanceof Error ? error.message : String(error), code));
+    tell(status, ...tax.explain(reasonOf(error), code));
     // Somebody has to do something else first, and would go on pressing the button.
     if (answer !== 403 && code !== 'STEP_UP_CANCELLED') return;
     status.setAttribute('role', 'alert');

@@ -1,8 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { workingOnline } from './restore.ts';
 
 /** Backups that the server makes: one to keep as a file, and those that it stores itself. */

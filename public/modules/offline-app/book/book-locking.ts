@@ -1,7 +1,8 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 
 /** Locking the books, by hand and after idle time, and what the person is told of the lock. */

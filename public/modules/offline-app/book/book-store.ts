@@ -3,12 +3,12 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BookListName, ShellBook } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, reasonOf } from '../form-controls.ts';
 import { drawInTurn } from '../renders.ts';
 import { emptyLists, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
 

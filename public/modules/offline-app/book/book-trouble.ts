@@ -7,8 +7,8 @@ import { discardDeviceBook } from '../../../services/book/device-copy.ts';
 import { OPENED_TOO_LATE } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, reasonOf } from '../form-controls.ts';
 import { KEY_LOST } from './book-store.ts';
 
 /**

@@ -4,10 +4,10 @@ import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.
 import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
 import { CANCELLED, type ImportCSV } from '../../../services/imports/shell-import.ts';
 import { applyPartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 import { normName } from '../lookups.ts';
 import { drawInTurn } from '../renders.ts';
 

@@ -4,8 +4,9 @@ import { confirm } from '../../../core/questions.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { type BookLockFunctions, installBookLocking } from './book-locking.ts';
 import { replaceDeviceBook } from './book-trouble.ts';
 

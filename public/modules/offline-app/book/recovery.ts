@@ -6,9 +6,10 @@ import { RebuildError } from '../../../services/book/device-rebuild/rebuild-erro
 import type { RebuildSummary } from '../../../services/book/device-rebuild.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /**
  * The screen that covers the shell while this device needs a rebuild, and the file of the kept records. The sync screen

@@ -5,9 +5,10 @@ import type { SaveFile } from '../../../services/files/shell-save-file.ts';
 import { type DocumentIssue, issueDocument } from '../../../services/papers/issue-document.ts';
 import type { DocumentAction } from '../../../services/report-document-access.ts';
 import type { DrawnReport, ReportState } from '../../../shared/drawn-report.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** Reports and ledgers as files. They hold the very figures that the person saw, or nothing is written. */
 export interface ReportFileFunctions {

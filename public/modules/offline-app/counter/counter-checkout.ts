@@ -9,10 +9,10 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { SaleDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { DocumentLine, Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, reasonOf } from '../form-controls.ts';
 import { problemPhrase } from './counter-refusals.ts';
 
 declare module '../../../shared/document-posting.ts' {

@@ -11,8 +11,8 @@ import {
 import { printThermalReceipt } from '../../../services/papers/thermal-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** The sale that was finished last, at the top of the counter, with its receipt. */
 export interface CounterReceiptFunctions {

@@ -2,10 +2,11 @@ import { say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** Opens and saves the entry forms. How one is written stands at the top of `shell-form-runtime.ts`. */
 export interface EntryFormFunctions {

@@ -28,12 +28,12 @@ import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Party, StockItem } from '../../../shared/shell-records.ts';
 import { newBusinessSettings } from '../book/records.ts';
 import type { Shell } from '../context.ts';
 import { problemPhrase } from '../counter/counter-refusals.ts';
-import { reasonOf } from '../form-controls.ts';
 import { finishSave } from './finish-save.ts';
 
 /** Goods as the person entered them. */

@@ -5,10 +5,10 @@ import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { MODULE_PAGES, PAGES, type PageId, pageOf } from '../../../shared/pages.ts';
 import { publish } from '../../../shared/publish.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** The screens of the book server inside the shell, and the modules that switch them on. */
 export interface ModulePageFunctions {

@@ -6,9 +6,9 @@ import { searchDestination } from '../../../services/search-destination.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { SearchDestination, UnreadableDestination } from '../../../shared/search-navigation.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** The search box of the top bar, and the page that shows a record from it. */
 export interface SearchFunctions {

@@ -7,8 +7,8 @@ import type { JournalPacket, JournalPoster, PostingState } from '../../../servic
 import type { JournalSpec, JournalSpecLine } from '../../../services/offline/write-through.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { accountMeant } from '../../../shared/own-codes.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 import { PERIOD_IS_CLOSED } from '../forms/local-documents.ts';
 
 /** Lends the shell to the poster of journal entries, and offers what an earlier posting left open on this device. */

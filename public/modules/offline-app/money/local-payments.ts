@@ -6,8 +6,8 @@ import type { LocalJournalIntent } from '../../../services/ledger/local-journal-
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 import { drawInTurn } from '../renders.ts';
 

@@ -5,11 +5,12 @@ import { type Capture, type CaptureSource, startCapture } from '../../../service
 import { QV_EXAMPLES, type VoiceLanguage } from '../../../services/commands/shell-qv-sheet.ts';
 import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import { listen as hear, send } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { keepsBooks } from '../../../shared/roles.ts';
 import type { VoiceReport } from '../../../shared/voice-services.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** The sheet in which somebody says or types one entry. It only collects words: they are reviewed elsewhere. */
 export interface QuickVoiceFunctions {

@@ -2,10 +2,10 @@ import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { fieldId, markupField, textField } from '../../../services/forms/shell-form-runtime.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { AccountClass } from '../../../shared/shell-records.ts';
 import type { SpokenAccount, SpokenEntry } from '../../../shared/voice-entry.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** The box of a form in which the whole entry is said or typed as one sentence. */
 export interface SpokenEntryFunctions {

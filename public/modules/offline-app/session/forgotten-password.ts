@@ -1,8 +1,9 @@
 import { busy } from '../../../core/busy-button.ts';
 import { say } from '../../../core/phrases.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { showRestoring } from './opening-note.ts';
 
 const NO_ANSWER =

@@ -1,9 +1,9 @@
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 import { leftBehind } from './reconnect.ts';
 

@@ -1,8 +1,9 @@
 import { busy } from '../../../core/busy-button.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** Where else the person is signed in. */
 export interface LiveSessionFunctions {

@@ -1,9 +1,10 @@
 import { say } from '../../../core/phrases.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { keptIdentity, workAs } from '../../../services/session/offline-identity.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** Working without the server, and the choice between both. */
 export interface OfflineEntryFunctions {

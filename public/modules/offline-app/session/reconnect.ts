@@ -6,12 +6,13 @@ import { reachesServer } from '../../../services/api/network-manager.ts';
 import { send } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import { storeOpenSale } from '../../../shared/sale-draft.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { UploadRunResult } from '../../../shared/shell-queue.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import type { ShowInForm } from './second-step.ts';
 
 /** The sheet that signs in again before an upload, and signing out. */

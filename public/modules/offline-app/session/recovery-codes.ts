@@ -5,10 +5,11 @@ import { tell } from '../../../core/phrases.ts';
 import { saveFile } from '../../../core/save-file.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 
 /** The codes that let somebody in who has forgotten the password. Each set is shown once. */

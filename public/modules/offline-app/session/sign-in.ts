@@ -5,9 +5,10 @@ import { startSqlEngine } from '../../../local/sql-engine.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { isLongPassphrase } from '../../../shared/passphrase.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import type { ShowInForm } from './second-step.ts';
 
 /** The card with which everything begins. */

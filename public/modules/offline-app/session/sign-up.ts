@@ -3,11 +3,12 @@ import { busy } from '../../../core/busy-button.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BusinessSettings } from '../../../shared/shell-records.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 
 /** Creating an account and a business. */
 export interface SignUpFunctions {

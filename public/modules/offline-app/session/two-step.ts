@@ -2,10 +2,11 @@ import { busy } from '../../../core/busy-button.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Fields, Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, formControls, reasonOf } from '../form-controls.ts';
+import { formControls } from '../form-controls.ts';
 import { ENTER_CODE, type ShowInForm } from './second-step.ts';
 
 /** Turning two-step sign-in on and off. */

@@ -1,8 +1,8 @@
 import { busy } from '../../../core/busy-button.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { administers } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 const REFRESHED_BY = [
   'zarlen:tenant-active',

@@ -3,9 +3,9 @@ import { keptTaxRates, percentOf, stdRuleInForce } from '../../../services/taxes
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { ReviewedTaxRate } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** Brings a standard tax rate that the owner chose here to the server. */
 export interface TaxRateChoiceFunctions {

@@ -5,11 +5,11 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../../shared/shell-queue.ts';
 import type { BookPayment, DispatchNote, DocumentLine, Party, SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { reasonOf } from '../form-controls.ts';
 
 /** What waits to be sent, and sending it. */
 export interface UploadFunctions {

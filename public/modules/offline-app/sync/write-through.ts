@@ -8,10 +8,10 @@ import type {
   PurchaseDraft,
   SaleDraft,
 } from '../../../shared/document-posting.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
-import { codeOf, reasonOf } from '../form-controls.ts';
 
 /**
  * Hands documents to the offline engine, and sends the engine's own queue. Once a document is posted, its record in the

@@ -1,5 +1,6 @@
 import type { BookAdapter } from '../../../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../../../packages/database/sqlite-like.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
 
 export type Book = Pick<BookAdapter, 'all'>;
 
@@ -8,7 +9,7 @@ export function read(db: Book, sql: string, params: SqlValue[] = []): SqlRow[] {
   try {
     return db.all(sql, params);
   } catch (error) {
-    console.warn('[hydrate] skipped a query:', error instanceof Error ? error.message : error);
+    console.warn('[hydrate] skipped a query:', messageOf(error));
     return [];
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { WorkspaceNeeds } from '../../../shared/workspace.ts';
 import { focusBack } from '../../dialogs/focus-back.ts';
 
@@ -68,7 +69,7 @@ export function createBusinessPanel(
       const businesses = readBusinesses(await shell.get('/auth/shops'));
       if (isWanted()) list(businesses);
     } catch (error) {
-      if (isWanted()) say(messageOf(error) || 'Business list unavailable. Reconnect and retry.');
+      if (isWanted()) say(reasonOf(error, 'Business list unavailable. Reconnect and retry.'));
     }
   }
 
@@ -95,7 +96,7 @@ export function createBusinessPanel(
       } catch (error) {
         if (!listed.holds()) return;
         // The reason takes the place of the sentence above the list, so that the person can try again.
-        list(businesses, messageOf(error) || 'Switch not confirmed. Sign in to the intended business before retrying.');
+        list(businesses, reasonOf(error, 'Switch not confirmed. Sign in to the intended business before retrying.'));
         show();
       }
     }
@@ -131,5 +132,3 @@ export function readBusinesses(answer: unknown): Business[] {
   if (!Array.isArray(rows) || !rows.every(isComplete)) throw new Error('Business list is incomplete');
   return rows;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '');

@@ -1,5 +1,6 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { definiteRefusal, gotNoAnswer } from '../../../shared/api-error.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { ImportReply, ImportStop } from './parts.ts';
 
 /** How an import ended. */
@@ -34,7 +35,7 @@ export function noteOf({ refused, stopped }: ImportReply, total: number): string
       'stopped: {count} row(s) not sent, from imported row {from}',
       { count: total - stopped.answered, from },
     ]);
-    const reason = stopped.error ? ` (${reasonOf(stopped.error)})` : '';
+    const reason = stopped.error ? ` (${whyStopped(stopped.error)})` : '';
     notes.push(`${rest}${reason}. ${say(stopped.isUncertain ? UNCERTAIN : 'Import those rows again to finish')}`);
   }
   return notes.join('; ');
@@ -45,14 +46,14 @@ const UNCERTAIN =
 
 /** Why nothing was imported. */
 export function unreached(stopped: ImportStop): Phrase {
-  const reason = reasonOf(stopped.error);
+  const reason = whyStopped(stopped.error);
   if (definiteRefusal(stopped.error)) return ['Nothing imported: {problems}', { problems: reason }];
   if (!stopped.isUncertain) return ['Import could not reach the server: {reason}', { reason }];
   return [`Import could not reach the server: {reason}. ${UNCERTAIN}`, { reason }];
 }
 
-export function reasonOf(error: unknown): string {
+export function whyStopped(error: unknown): string {
   // Browsers have words of their own for it, for programmers.
   if (gotNoAnswer(error)) return say('the connection was lost');
-  return (error instanceof Error && error.message) || say('the server could not be reached');
+  return reasonOf(error, say('the server could not be reached'));
 }

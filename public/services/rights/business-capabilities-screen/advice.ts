@@ -4,6 +4,7 @@ import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { definiteRefusal, gotNoAnswer } from '../../../shared/api-error.ts';
 import type { BusinessAdvisor, ChartAccount, HeadSuggestion, TypeAdvice } from '../../../shared/business-advisor.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import type { Presets } from './presets.ts';
 
@@ -43,7 +44,7 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
       try {
         show(await readAdvice(words.value), words.value);
       } catch (error) {
-        result.replaceChildren(alarm('Suggestions unavailable:', reasonOf(error)));
+        result.replaceChildren(alarm('Suggestions unavailable:', whyNot(error)));
       }
     });
 
@@ -92,7 +93,7 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
     } catch (error) {
       const done: Phrase[] = added.length > 0 ? [['Added: {names}.', { names: added.join(', ') }]] : [];
       status.setAttribute('role', 'alert');
-      tell(status, ...done, 'Stopped:', reasonOf(error), 'Nothing else was changed.');
+      tell(status, ...done, 'Stopped:', whyNot(error), 'Nothing else was changed.');
       for (const control of controls) control.disabled = false;
     }
   }
@@ -213,7 +214,7 @@ function openOutcome(error: unknown): undefined {
   if (definiteRefusal(error)) throw error;
 }
 
-function reasonOf(error: unknown): string {
+function whyNot(error: unknown): string {
   if (gotNoAnswer(error)) return 'the server could not be reached';
-  return (error instanceof Error && error.message) || 'server error';
+  return reasonOf(error, 'server error');
 }

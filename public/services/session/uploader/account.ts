@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { send } from '../../../shared/events.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Fields, Uploader } from '../../../shared/uploader.ts';
 import { notifySettingsSave } from '../../api/settings-save-notice.ts';
@@ -126,7 +127,6 @@ export function phoneTimeZone(): string {
 
 const typed = (code: string) => String(code ?? '').trim();
 const codesOf = ({ recovery_codes }: Fields) => listOf(recovery_codes).map(String);
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
@@ -109,5 +110,3 @@ function identityOf(answer: CompleteIdentity, stock: unknown, session: UploaderS
     regulated_stock_requires_connection: needsConnection,
   };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
 import type { Fields, SignInOptions, Uploader } from '../../../shared/uploader.ts';
 import { fieldsOf } from '../../values/answer-reading.ts';
 import { phoneTimeZone } from './account.ts';
@@ -197,7 +198,7 @@ export function createSignIn(
       const opening = enter(attempt, sessionOf(answer, email, { shopName, role: 'owner' }), 'replace');
       const session = await opening.catch((error) => {
         // The account exists by now, and the server never shows these again.
-        throw reworded(error, error instanceof Error ? error.message : String(error), { recovery_codes: codes });
+        throw reworded(error, messageOf(error), { recovery_codes: codes });
       });
       return { tenantId: session.tenantId, shopName: session.shopName, role: session.role, recoveryCodes: codes };
     },

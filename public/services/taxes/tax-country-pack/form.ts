@@ -3,6 +3,7 @@ import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { fiscalToday } from '../../fiscal-date.ts';
 import { SERVICE_TAX_CODE } from '../../tax-review-policy.ts';
 import type { TaxCodeRecord, TaxLocationRevision } from '../../values/tax-settings-contract.ts';
@@ -193,7 +194,7 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
     setBusy(false);
     save.focus({ preventScroll: true });
     const isTooEarly = error instanceof ApiError && error.code === 'TAX_LOCATION_RATE_PERIOD';
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = reasonOf(error);
     tell(
       status,
       isTooEarly ? 'A rate cannot start before your tax location changes. Choose a later start date.' : reason,

@@ -2,9 +2,10 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
-import { attempt, type CounterValues, messageOf, NO_FIGURE, write, writeList } from './values.ts';
+import { attempt, type CounterValues, NO_FIGURE, write, writeList } from './values.ts';
 
 /** How the counter takes money. */
 export const PAYS = [
@@ -29,7 +30,7 @@ export function posPay(values: CounterValues): string[] {
   try {
     total = calc().totalMinor;
   } catch (error) {
-    warnings.push(messageOf(error, 'Exact sale preview is unavailable.'));
+    warnings.push(reasonOf(error, 'Exact sale preview is unavailable.'));
   }
   const handed = posTenderMinor();
 
@@ -84,7 +85,7 @@ export function posCredit(values: CounterValues): void {
   try {
     write(host, creditPanel(values, calc().totalMinor));
   } catch (error) {
-    write(host, html`<p class="note">${inMarkup(messageOf(error, 'Customer credit evidence unavailable'))}</p>`);
+    write(host, html`<p class="note">${inMarkup(reasonOf(error, 'Customer credit evidence unavailable'))}</p>`);
   }
 }
 
@@ -115,7 +116,7 @@ function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Er
   try {
     return posCreditState(total);
   } catch (error) {
-    return new Error(messageOf(error, 'Customer credit evidence is unavailable'));
+    return new Error(reasonOf(error, 'Customer credit evidence is unavailable'));
   }
 }
 

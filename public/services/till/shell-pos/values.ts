@@ -83,6 +83,3 @@ export function attempt<Result>(read: () => Result): Result | undefined {
     return undefined;
   }
 }
-
-export const messageOf = (error: unknown, otherwise: string): string =>
-  (error instanceof Error && error.message) || otherwise;
