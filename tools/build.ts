@@ -5,6 +5,7 @@ import * as esbuild from 'esbuild';
 import { version } from '../package.json';
 import { digest, type Files, list, writeTree } from './build/files.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
+import { namedWidths } from './build/widths.ts';
 
 export interface BuildOptions {
   /** Gets `public/` (the web root), `server/` and `release.json`. */
@@ -45,7 +46,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const sheets = await list('public', /\.css$/);
   const routes = await list('server', /^routes\/.+\.ts$/);
   const readable = { minify: !dev };
-  const look = { ...readable, external: ['/assets/*'] };
+  const look = { ...readable, external: ['/assets/*'], plugins: [namedWidths] };
   const documents = [...pages.keys(), ...(await list('public', /\.md$/))];
   const plugins = [sheetsAsText(look), recordsAsText];
   const [modules, alone, classics, styles, server] = await Promise.all([

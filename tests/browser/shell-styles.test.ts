@@ -27,7 +27,9 @@ test('up to 900 px the menu is a drawer, from the side at which reading starts',
   expect(await box()).toMatchObject({ right: 900 });
 });
 
-test('a screen of the hosted front end looks the same inside the shell as outside', async ({ shop }) => {
+test('a page looks the same to owners, inside the shell, as to staff, and its own sheet holds against both frames', async ({
+  shop,
+}) => {
   const page = await shop.open({ signedIn: false });
   await openFrame(page);
   const differences = await page.evaluate(() => {
@@ -47,6 +49,9 @@ test('a screen of the hosted front end looks the same inside the shell as outsid
       place?.append(body);
       return [...body.querySelectorAll<HTMLElement>('*')];
     };
+    const sheet = document.createElement('style');
+    sheet.textContent = '@layer page { .btn { background: rgb(1, 2, 3) } td { padding: 1px; white-space: pre } }';
+    document.head.append(sheet);
     const installed = [ZarlenModuleStyles?.install(), ZarlenModuleStyles?.install()];
     const inside = draw(document.querySelector('#p-dashboard'), 'mod-body');
     const outside = draw(document.body, '');
@@ -60,7 +65,12 @@ test('a screen of the hosted front end looks the same inside the shell as outsid
         'text-align',
         'white-space',
         'display',
+        'direction',
+        'box-sizing',
+        'overflow-wrap',
         'gap',
+        'width',
+        'height',
       ];
       const sides = ['top', 'right', 'bottom', 'left'].flatMap((side) => [
         `padding-${side}`,
@@ -70,13 +80,28 @@ test('a screen of the hosted front end looks the same inside the shell as outsid
       ]);
       return [...names, ...sides].map((name) => `${name}: ${style.getPropertyValue(name)}`);
     };
+    const own = ['.btn', 'td'].map((name) => {
+      const { backgroundColor, padding } = getComputedStyle(inside.find((element) => element.matches(name)) ?? sheet);
+      return name === 'td' ? padding : backgroundColor;
+    });
     const found = inside.flatMap((element, at) => {
       const expected = outside[at] ? look(outside[at]) : [];
       return look(element)
         .filter((line) => !expected.includes(line))
         .map((line) => `${element.tagName}.${element.className} ${line}`);
     });
-    return { installed, sheets: document.querySelectorAll('#riridarez-module-style').length, found };
+    return { installed, sheets: document.querySelectorAll('#riridarez-module-style').length, own, found };
   });
-  expect(differences).toEqual({ installed: [true, true], sheets: 1, found: [] });
+  expect(differences).toEqual({ installed: [true, true], sheets: 1, own: ['rgb(1, 2, 3)', '1px'], found: [] });
+});
+
+test('a long page prints on as many sheets as it needs, and no empty one', async ({ shop }) => {
+  const page = await shop.open({ signedIn: false });
+  await openFrame(page);
+  await page.evaluate(() => {
+    const shown = document.querySelector('#zarlenRoot .page.on');
+    if (shown) shown.innerHTML = '<p style="height: 1900px">A long report</p>';
+  });
+  const paper = await page.pdf({ format: 'A4' });
+  expect(paper.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(2);
 });

@@ -57,7 +57,7 @@ export function showFrame(): void {
   }
   if (!app || !view) return;
   if (!hosted('sideNav')) {
-    addStyle(look);
+    addStyle(look, 'shell');
     view.insertAdjacentHTML('beforebegin', BEFORE_VIEW());
     view.insertAdjacentHTML('afterend', AFTER_VIEW());
   }

@@ -5,7 +5,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
-const BILL_BESIDE_GOODS = '(min-width: 760px)';
+const BILL_BESIDE_GOODS = 'not (max-width: 640px)';
 
 /** The counter without a mouse. */
 export function installCounterKeys(shell: Shell): Record<string, never> {
