@@ -44,14 +44,14 @@ export interface Lines<Line> {
   /** Said instead of taking the last line away. */
   keepsOne?: string;
   /** Called after every change; for an entered field with its line, whose other members may follow here. */
-  changed(line?: Line, field?: FieldOf<Line>): void;
+  changed?(line?: Line, field?: FieldOf<Line>): void;
 }
 
 /** It is entered when it has a field, and only shown otherwise. */
 export interface LineColumn<Line> {
   label: string;
   field?: FieldOf<Line>;
-  /** Any text. Without it and without choices, the field takes a number. */
+  /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
   /** What can be chosen for the line; nothing where it has no choice. */
   choices?: (line: Line) => readonly LineChoice[] | undefined;
@@ -94,7 +94,7 @@ export function lineEditor<Line extends object>(
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');
         const entered = enteredIn(line, column);
-        if (!control) cell?.querySelector('.num')?.replaceChildren(figureOf(line, column));
+        if (!control) cell?.querySelector('[data-shown]')?.replaceChildren(figureOf(line, column));
         else if (control.value !== entered && control !== document.activeElement) control.value = entered;
       });
     });
@@ -108,7 +108,7 @@ export function lineEditor<Line extends object>(
     const problem = problemWith(line, column);
     control.setAttribute('aria-invalid', String(problem !== ''));
     tell(control.nextElementSibling, ...(problem ? [problem] : []));
-    changed(line, column.field);
+    changed?.(line, column.field);
     show();
   }
 
@@ -119,7 +119,7 @@ export function lineEditor<Line extends object>(
     }
     lines.splice(at, 1);
     host.children[at]?.remove();
-    changed();
+    changed?.();
     show();
     host.children[Math.min(at, lines.length - 1)]?.querySelector<HTMLElement>('[data-remove]')?.focus();
   }
@@ -142,7 +142,7 @@ export function lineEditor<Line extends object>(
     add(line) {
       lines.push({ ...line });
       host.append(rowOf(line));
-      changed();
+      changed?.();
       show();
       host.lastElementChild?.querySelector<HTMLElement>('[data-field]')?.focus();
     },
@@ -152,15 +152,15 @@ export function lineEditor<Line extends object>(
 
 function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
   const label = element('span', { 'data-i18n': column.label }, say(column.label));
+  const isName = column.isText || column.choices !== undefined;
   const control = controlOf(line, column);
-  if (!control) return element('div', { class: 'f lines__figure' }, label, element('span', { class: 'num' }));
-  return element(
-    'label',
-    { class: column.choices ? 'f lines__choice' : 'f' },
-    label,
-    control,
-    element('small', { role: 'alert' }),
-  );
+  if (control) {
+    const remark = element('small', { role: 'alert' });
+    return element('label', { class: isName ? 'f lines__name' : 'f' }, label, control, remark);
+  }
+  const kind: Readonly<Record<string, string>> = isName ? { dir: 'auto' } : { class: 'num' };
+  const shown = element('span', { 'data-shown': '', 'data-no-i18n': '', ...kind });
+  return element('div', { class: isName ? 'f lines__name' : 'f lines__figure' }, label, shown);
 }
 
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {

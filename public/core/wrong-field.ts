@@ -8,8 +8,9 @@ export class WrongField extends Error {
   }
 }
 
-/** Puts the focus into the field that an error speaks of, if it speaks of one. */
+/** Puts the focus into the field that an error speaks of, or else into one that is marked as wrong. */
 export function showWrongField(form: HTMLFormElement, error: unknown): void {
-  const wrong = error instanceof WrongField && form.elements.namedItem(error.field);
+  const named = error instanceof WrongField && form.elements.namedItem(error.field);
+  const wrong = named || form.querySelector('[aria-invalid="true"]');
   if (wrong instanceof HTMLElement) wrong.focus();
 }

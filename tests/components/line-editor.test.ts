@@ -49,7 +49,8 @@ beforeEach(() => {
 
 const row = (at: number) => host.children[at] as HTMLElement;
 const control = (at: number, field: string) => row(at).querySelector(`[data-field="${field}"]`) as HTMLInputElement;
-const total = (at: number) => row(at).lastElementChild?.previousElementSibling?.querySelector('.num')?.textContent;
+const total = (at: number) =>
+  row(at).lastElementChild?.previousElementSibling?.querySelector('[data-shown]')?.textContent;
 
 function enter(at: number, field: string, value: string): void {
   control(at, field).focus();

@@ -261,7 +261,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
     // On a small screen it may stand behind the buttons.
     if (result.end !== 'nothing') status.scrollIntoView({ block: 'center' });
-    showWrongField(sheet, problem);
+    if (problem) showWrongField(sheet, problem);
     // A button that was switched off meanwhile has lost the focus.
     if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
   }
