@@ -19,8 +19,9 @@
  *       const { el, close } = dialog.open(expenseMarkup(expense));
  *     A question before something is sent: `confirmReviewedAction(page.active, …)`.
  *  5. After a change of its own it calls `page.redraw()`: the page is drawn anew, and the focus stays where it was.
- *  6. What most pages have is there already: `page-head.ts`, `actions.ts` for its buttons, `register.ts` and `filters.ts` for a
- *     list that is searched, `record-table.ts`, `record-dialog.ts` for the form of one record, and `choices.ts`.
+ *  6. What most pages have is there already: `page-head.ts`, `tabs.ts`, `actions.ts` for buttons, `register.ts` with
+ *     `filters.ts` for a list that is searched and `record-table.ts` for its rows, `record-view.ts` to show one record,
+ *     `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
  */
 import { focusAgain } from '../core/keep-focus.ts';
 import type { Modal, ModalOptions } from '../core/modal.ts';
