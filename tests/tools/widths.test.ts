@@ -11,10 +11,6 @@ test('sheets ask for a width by the name that app.css gives it', () => {
   );
 });
 
-test.for([
-  ['@media (max-width: 700px) { a { top: 0 } }', 'a width of its own'],
-  ['@media (width > 700px) { a { top: 0 } }', 'a width of its own'],
-  ['@media (--telephone) { a { top: 0 } }', 'names no width --telephone'],
-] as const)('%s is refused', ([sheet, reason]) => {
-  expect(() => writeOutWidths(sheet, widths)).toThrow(reason);
+test('a width that app.css doesn’t name is refused', () => {
+  expect(() => writeOutWidths('@media (--telephone) { a { top: 0 } }', widths)).toThrow('names no width --telephone');
 });

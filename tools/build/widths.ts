@@ -23,15 +23,12 @@ export const namedWidths: Plugin = {
 export const widthsIn = (sheet: string): ReadonlyMap<string, string> =>
   new Map(Array.from(sheet.matchAll(NAMES), ([, name = '', condition = '']) => [name, condition]));
 
-/** Refuses a width without a name: there would soon be as many as sheets, and a page would change at each of them. */
-export function writeOutWidths(sheet: string, widths: ReadonlyMap<string, string>): string {
-  return sheet.replace(NAMES, '').replace(/@media[^{]+/g, (query) => {
-    if (/\bwidth\b/.test(query))
-      throw new Error(`${query.trim()} has a width of its own; ${NAMED_IN} names those to ask for`);
-    return query.replace(/\((--[\w-]+)\)/g, (_, name) => {
+/** Widths without a name are refused by the lint, before a build sees them. */
+export const writeOutWidths = (sheet: string, widths: ReadonlyMap<string, string>): string =>
+  sheet.replace(NAMES, '').replace(/@media[^{]+/g, (query) =>
+    query.replace(/\((--[\w-]+)\)/g, (_, name) => {
       const condition = widths.get(name);
       if (!condition) throw new Error(`${NAMED_IN} names no width ${name}`);
       return condition;
-    });
-  });
-}
+    }),
+  );
