@@ -13,7 +13,7 @@ import { reasonOf } from '../shared/reason-of.ts';
  * ```ts
  * const lines = lineEditor<OrderLine>(host, {
  *   columns: [
- *     { label: 'Product Item', field: 'product_id', choices: () => products },
+ *     { label: 'Product Item', field: 'product_id', choices: () => offered(products) },
  *     { label: 'Ordered Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
  *     { label: 'Line Total', show: (line) => totalOf(line) },
  *   ],
@@ -53,7 +53,7 @@ export interface LineColumn<Line> {
   field?: FieldOf<Line>;
   /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
-  /** What can be chosen for the line; nothing where it has no choice. */
+  /** What can be chosen for the line, as `offered` gives it; nothing where it has no choice. */
   choices?: (line: Line) => readonly LineChoice[] | undefined;
   /** Fails with the sentence that says what is wrong with the field. */
   check?: (line: Line) => unknown;
@@ -171,9 +171,9 @@ function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): C
   const offered = choices(line);
   if (!offered) return undefined;
   const value = enteredIn(line, column);
-  // What was chosen before may have gone from the list.
+  // The list must never show another choice than the line holds.
   const isThere = offered.some(([choice]) => choice === value);
-  const options = [...(isThere ? [] : [[value, value] as const]), ...offered];
+  const options = [...(isThere ? [] : [[value, UNKNOWN] as const]), ...offered];
   return element(
     'select',
     { 'data-field': field },
