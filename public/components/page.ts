@@ -18,7 +18,8 @@
  *       const expense = readExpense(await dialog.get(`/expenses/${encodeURIComponent(id)}`));
  *       const { el, close } = dialog.open(expenseMarkup(expense));
  *     A question before something is sent: `confirmReviewedAction(page.active, …)`.
- *  5. After a change of its own it calls `page.redraw()`: the page is drawn anew, and the focus stays where it was.
+ *  5. After a change of its own it calls `page.redraw()`, or `reload()` of the list in it: what is there stays until the new
+ *     is complete, and the focus stays where it was.
  *  6. What most pages have is there already: `page-head.ts`, `tabs.ts`, `actions.ts` for buttons, `register.ts` with
  *     `filters.ts` for a list that is searched and `record-table.ts` for its rows, `record-view.ts` to show one record,
  *     `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
@@ -76,8 +77,19 @@ export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer 
 /** A page that `draw` fills whenever somebody opens it. */
 export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => CALLS): PageFunction {
   return async (container, params) => {
-    const calls = callsOf();
     let shown = beginDrawing(container);
+    const own = callsOf();
+    const calls: OwnedTransport = {
+      ...own,
+      async get(...call) {
+        try {
+          return await own.get(...call);
+        } finally {
+          // It is dropped, and the page may still wait for it when its person comes back.
+          if (!place.active()) readAtNextVisit(shown.root);
+        }
+      },
+    };
     // A page that was drawn anew is still the same page: its dialogs stay open, and their calls go on.
     const view = {
       get isConnected() {
@@ -111,9 +123,7 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       if (!isComplete) {
         next.end();
         next.root.remove();
-        // The next visit reads again.
-        before.root.dataset.readingFailed = '';
-        return;
+        return readAtNextVisit(before.root);
       }
       next.root.style.display = before.root.style.display;
       shown = next;
@@ -129,6 +139,10 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       if (place.active()) throw error;
     }
   };
+}
+
+function readAtNextVisit(root: HTMLElement): void {
+  root.dataset.readingFailed = '';
 }
 
 /** What a page depends on. It goes on when its person comes back to it, or unlocks the book. */

@@ -43,6 +43,7 @@ test('a page that was left sends nothing, gets nothing and says nothing, until i
   const late = page.get('/names');
   location.hash = '#/elsewhere';
   await expect(late).rejects.toThrow('This view has changed');
+  expect(document.querySelector('#host [data-reading-failed]')).not.toBeNull();
   await expect(page.post('/names', 'Dawud')).rejects.toThrow('This view has changed');
   page.toast('Not for who has left');
   expect([posted, document.querySelector('.toast')]).toEqual([[], null]);

@@ -6,6 +6,7 @@ import { expectedOwner, noteSessionTaken } from '../../shared/expected-owner.ts'
 import type { RequestOptions } from '../../shared/http-client.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { apiPath } from '../session/uploader/transport.ts';
@@ -211,10 +212,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
 /** Gives a check that fails once the person, the business or the sign-in is another one. */
 export function captureOwner(): () => void {
   const verifySignIn = globalThis.ZarlenUploader?.captureAuthentication();
-  const verifyBusiness = captureApiRequestOwner(() => {
-    const session = globalThis.ZarlenTenantSession;
-    return [session?.generation(), session?.context(), globalThis.__ZARLEN_API_TOKEN];
-  });
+  const verifyBusiness = captureApiRequestOwner(signedIn);
   return () => {
     verifyBusiness();
     verifySignIn?.();

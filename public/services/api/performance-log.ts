@@ -1,6 +1,6 @@
 import type { Clock, Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
-import { ownerSnapshot } from '../../shared/owner-snapshot.ts';
+import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import type {
   InvoiceStage,
   PerformanceLog,
@@ -127,11 +127,7 @@ export function createPerformanceLog(identity: () => readonly unknown[], clock: 
 /** Gives the page's log, which is made at the first call. */
 export function installPerformanceLog({ clock, page, phone, timers }: Platform): PerformanceLog {
   if (globalThis.__PERF_LOGS__) return globalThis.__PERF_LOGS__;
-  const owner = () => {
-    const session = globalThis.ZarlenTenantSession;
-    return [session, session?.generation(), session?.context(), globalThis.__ZARLEN_API_TOKEN];
-  };
-  const log = createPerformanceLog(owner, clock);
+  const log = createPerformanceLog(signedIn, clock);
   onRelease(page, 'document', log.clear);
   listen(page, 'zarlen:route-change', log.endInvoiceAttempt);
 

@@ -4,7 +4,7 @@ import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
-import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import '../../shared/split-payment-modal.ts';
 import { createModal, type Modal } from '../../core/modal.ts';
@@ -40,9 +40,8 @@ export async function openReceivePaymentModal(): Promise<void> {
 
 /** The dialog ends when one of these changes. */
 function placeOf(lease: () => boolean): readonly unknown[] {
-  const session = globalThis.ZarlenTenantSession;
   const page = document.querySelector('#zarlenRoot .page.on')?.id;
-  return [lease(), location.hash, page, session, session?.generation(), session?.context()?.tenantId];
+  return [lease(), location.hash, page, ...signedIn()];
 }
 
 function reviewChoice({ el, close }: Modal, flow: OwnedWorkflow, sales: readonly PaymentOption[]): void {

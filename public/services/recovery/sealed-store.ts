@@ -1,6 +1,6 @@
 import { answerOf, indexedStore } from '../../platform/indexed-store.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { type OwnerSnapshot, ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 
 /** A record that only its owner's key opens, and only under the key of the record for which it was sealed. */
 export interface SealedRecord {
@@ -111,7 +111,7 @@ export function recordOwner(): RecordOwner | null {
     tenantId,
     userId,
     scope: JSON.stringify([tenantId, userId]),
-    session: businessOwner(() => [globalThis.__ZARLEN_API_TOKEN]),
+    session: ownerSnapshot(signedIn),
   };
 }
 

@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
-import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, recoverOriginalSubmission } from '../api.ts';
 import { captureRecoverySession, type SubmissionIntent } from '../recovery/submission-intents.ts';
@@ -107,7 +107,7 @@ export function installRecoveryUI(
     const recovery = globalThis.ZarlenSubmissionRecovery;
     if (!recovery || isOpening || dialog?.isConnected) return;
     isOpening = true;
-    const owner = businessOwner(() => [globalThis.__ZARLEN_API_TOKEN, location.href]);
+    const owner = ownerSnapshot(() => [...signedIn(), location.href]);
     try {
       const intents = await storedIntents();
       if (!owner.holds()) return;

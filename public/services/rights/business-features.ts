@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { listen, send } from '../../shared/events.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, postToServer, put } from '../api.ts';
 import { type OwnedWorkflow, ownedViewWorkflow } from '../view-workflow.ts';
@@ -53,10 +54,7 @@ function release(host: HTMLElement, mounted: AbortController): void {
   if (host.isConnected) host.replaceChildren();
 }
 
-function identity(): unknown[] {
-  const session = globalThis.ZarlenTenantSession;
-  return [location.hash, session, session?.context(), session?.generation()];
-}
+const identity = () => [location.hash, ...signedIn()];
 
 interface Screen {
   readonly host: HTMLElement;

@@ -4,7 +4,7 @@ import { tell } from '../../core/phrases.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { installPerformanceLog } from '../api/performance-log.ts';
 import { type DocumentLease, documentLease, documentPlatform } from '../document-delivery.ts';
 import { ownedViewModal } from '../view-workflow.ts';
@@ -48,7 +48,7 @@ export function mountSupportDetails(host: HTMLElement | null, platform: Platform
 
 function review(host: HTMLElement, platform: Platform): void {
   const lease = documentLease(platform.page);
-  const owner = businessOwner(() => [globalThis.__ZARLEN_API_TOKEN]);
+  const owner = ownerSnapshot(signedIn);
   const isCurrent = () => host.isConnected && lease() && owner.holds();
   if (!isCurrent()) return;
 

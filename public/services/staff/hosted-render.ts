@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { esc, hashParts, html, icons, safeHtml, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { get } from '../api.ts';
 import { moduleForRoute } from '../module-routes.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
@@ -13,14 +14,7 @@ const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
 
 /** Everything of which a page is drawn. When it changes, what is still on its way is dropped. */
-const identity = () => [
-  location.hash,
-  shellOwnsPage(),
-  globalThis.__ZARLEN_ME__,
-  globalThis.ZarlenTenantSession?.context(),
-  globalThis.ZarlenTenantSession?.generation(),
-  state.settings,
-];
+const identity = () => [location.hash, shellOwnsPage(), globalThis.__ZARLEN_ME__, ...signedIn(), state.settings];
 
 /** Draws the page that the address names, or why it can't be shown. Only the newest call draws. */
 export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> {
