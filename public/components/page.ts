@@ -1,11 +1,11 @@
 /**
  * A page: a screen that works with the book server, for staff and for owners. How the next one is written:
  *
- *  1. It is a file `public/modules/expenses.ts` with one exported function, and stands in the table of `page-routes.ts`:
+ *  1. It has a row in `shared/pages/`, a line in `modules/page-routes.ts` and a file `modules/expenses.ts` with one function:
  *       export const expensesPage = definePage(async (page) => {
  *         const expenses = readExpenses(await page.get('/expenses'));
  *         page.root.innerHTML = expensesMarkup(expenses);
- *         page.root.querySelector('[data-new]')?.addEventListener('click', () => openExpense(page));
+ *         serveActions(page, page.root, { add: () => openExpense(page) });
  *       });
  *     It reads first and draws then. When that reading fails, who shows the page says why and offers to try again.
  *  2. It calls the server by `page.get`, `post` and the others, and nothing else. Once the person has left, or the business or
