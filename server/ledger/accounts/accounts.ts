@@ -32,7 +32,7 @@ export const accountTerms = record({
   opening_balance_minor: optional(minor),
 });
 
-/** Opens an account. Gives the account that has the code already, if there is one. */
+/** Opens an account, or a deleted one again. Gives the account that has the code already, if there is one. */
 export function openAccount(
   call: LedgerCall,
   id: string,
@@ -40,14 +40,19 @@ export function openAccount(
   stamps?: FieldStamps,
 ): { id: string; isNew: boolean } {
   const { book, tenant } = call;
-  const held = book.get('SELECT * FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
-  if (held) {
+  const said = { name, ...(sub && { sub_classification: sub }) };
+  const held = book.get('SELECT id, sync_state FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
+  if (held && held.sync_state !== 'deleted') {
     const heldId = String(held.id);
     keepAlias(call, id, heldId);
-    const said = { name, ...(sub && { sub_classification: sub }) };
-    if (held.sync_state === 'deleted') editMaster(call, 'account', heldId, { ...said, type, active: 1 });
-    else editMaster(call, 'account', heldId, said, stamps ?? {});
+    editMaster(call, 'account', heldId, said, stamps ?? {});
     return { id: heldId, isNew: false };
+  }
+  // A device that hasn't heard of the deletion may still post to the old account, and that must not end up in the new one.
+  if (held && held.id !== id) book.run("UPDATE accounts SET code = code || '~' || id WHERE id = ?", [String(held.id)]);
+  if (findMaster(call, 'account', id)) {
+    editMaster(call, 'account', id, { code, ...said, type, active: 1 });
+    return { id, isNew: false };
   }
   if (parentId) checkParent(call, parentId, type);
   const terms = { code, name, type, sub_classification: sub ?? null, parent_id: parentId, currency };

@@ -197,7 +197,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         if (opening !== 0) stateOpening(call, { ...terms, id }, opening);
         return outcome;
       }
-      const code = known ? terms.code : codeOfNew(call, terms, opening);
+      const code = codeOfNew(call, terms, opening);
       const opened = openAccount(call, id, { ...terms, code, sub }, edited);
       if (opening !== 0) stateOpening(call, { ...terms, code, id: opened.id }, opening);
       return { duplicate: !opened.isNew, entityId: opened.id };

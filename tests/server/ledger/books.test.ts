@@ -60,10 +60,14 @@ test('an account is free until something is posted to it', async ({ server }) =>
 
   await owner.delete(path);
   await expect(owner.get(path)).rejects.toMatchObject({ status: 404 });
-  // The code may be used again; devices get the same account back.
-  expect(
-    (await device(owner).push([device(owner).operation('account', { id: randomUUID(), ...fields })])).results,
-  ).toMatchObject([{ entity_id: account.id }]);
+  // Another account may have the code, and what still names the old one doesn't meet it.
+  const id = randomUUID();
+  const open = async (opened: string, name: string) => {
+    const terminal = device(owner);
+    const { results } = await terminal.push([terminal.operation('account', { ...fields, id: opened, name })]);
+    return results[0].entity_id ?? opened;
+  };
+  expect([await open(id, 'Bonuses'), await open(account.id, 'Gifts')]).toEqual([id, account.id]);
   expect((await accountsOf(owner)).get('6150').name).toBe('Bonuses');
 });
 
