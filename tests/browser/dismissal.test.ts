@@ -86,6 +86,28 @@ test.for([
   expect(await back(page)).toEqual(HOME);
 });
 
+test('where the browser is slow to take a closed sheet out of the history, the next sheet stays open', async ({
+  shop,
+}) => {
+  const page = await openShell(shop);
+  await page.click('[data-go=sales]');
+  await page.click('#create');
+  await page.evaluate(() => {
+    const back = history.back.bind(history);
+    history.back = () => {
+      setTimeout(back, 2500);
+      Reflect.deleteProperty(history, 'back');
+    };
+  });
+  await page.click('#chooser button[data-close]');
+  await page.waitForTimeout(2200);
+  await page.click('#create');
+  await page.waitForTimeout(2800);
+  expect(await where(page)).toEqual({ ...SALES, open: ['chooser'] });
+  expect(await back(page)).toEqual(SALES);
+  expect(await back(page)).toEqual(HOME);
+});
+
 test('a page that was loaded again with a sheet open needs no second Back', async ({ shop }) => {
   const page = await openShell(shop);
   await page.click('[data-go=sales]');

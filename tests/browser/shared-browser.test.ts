@@ -1,4 +1,4 @@
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer, Client } from '../server/harness.ts';
 import { type Shop, test } from './harness.ts';
@@ -23,24 +23,6 @@ async function inOtherTab(page: Page, path: string, data: object): Promise<void>
 const shellOf = (page: Page, business: string) =>
   page.locator('#dodevaVhell:not(.locked) #workspaceBusiness', { hasText: business }).waitFor({ state: 'attached' });
 
-/** What has just been opened may close again when a late answer arrives. Then it is opened anew, as a person would. */
-const tapThrough = (...steps: readonly Locator[]) =>
-  expect
-    .poll(
-      async () => {
-        let isDone = false;
-        for (const step of steps) {
-          isDone = await step.click({ timeout: 4000 }).then(
-            () => true,
-            () => false,
-          );
-        }
-        return isDone;
-      },
-      { timeout: 60_000 },
-    )
-    .toBe(true);
-
 /** The owner of the corner shop runs this one, too. */
 async function secondShop({ server, owner }: Shop): Promise<{ tenant_id: string }> {
   const partner = await server.signUp({ shop_name: 'Second shop' });
@@ -64,18 +46,14 @@ test('who owns a shop and works in another changes between both', async ({ shop 
   const cashier = await shop.server.hire(shop.owner, 'cashier');
   const page = await shop.open({ signedIn: false, width: 360 });
   await signIn(page, cashier);
-  await tapThrough(
-    page.locator('#app #menuBtn'),
-    page.getByRole('button', { name: 'Choose business' }),
-    page.getByRole('button', { name: 'Own shop' }),
-  );
+  await page.locator('#app #menuBtn').click();
+  await page.getByRole('button', { name: 'Choose business' }).click();
+  await page.getByRole('button', { name: 'Own shop' }).click();
   await shellOf(page, 'Own shop');
 
-  await tapThrough(
-    page.getByRole('button', { name: 'More options' }),
-    page.locator('#workspaceBusiness'),
-    page.getByRole('button', { name: 'Corner shop' }),
-  );
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.locator('#workspaceBusiness').click();
+  await page.getByRole('button', { name: 'Corner shop' }).click();
   await page.locator('#meChip').waitFor();
 });
 
@@ -84,11 +62,9 @@ test('on the phone the way to the own shop leads over the sign-in', async ({ sho
   const cashier = await shop.server.hire(shop.owner, 'cashier');
   const page = await shop.open({ signedIn: false, phone: true });
   await signIn(page, cashier);
-  await tapThrough(
-    page.locator('#app #menuBtn'),
-    page.getByRole('button', { name: 'Choose business' }),
-    page.getByRole('button', { name: 'Own shop' }),
-  );
+  await page.locator('#app #menuBtn').click();
+  await page.getByRole('button', { name: 'Choose business' }).click();
+  await page.getByRole('button', { name: 'Own shop' }).click();
   await signIn(page, cashier);
   await shellOf(page, 'Own shop');
 });
