@@ -76,6 +76,7 @@ export function openRegister<List extends Listed<Identified>>(
     const own = newest;
     const isWanted = () => own === newest && host.isConnected && page.active();
     if (!isWanted()) return;
+    number = asked;
 
     const wait = () => {
       if (!isWanted()) return;
@@ -93,7 +94,6 @@ export function openRegister<List extends Listed<Identified>>(
       pages = pagesOf(list);
       // The last record of the last page has gone.
       if (list.rows.length === 0 && asked > 1) return await ask(Math.min(pages, asked - 1), keepsRows);
-      number = asked;
       shown = list.rows;
       show((next) => (shown.length > 0 ? draw(next, list) : drawEmpty(next)));
       about?.(list);
@@ -132,7 +132,10 @@ export function openRegister<List extends Listed<Identified>>(
     });
     delete host.dataset.readingFailed;
     // Who has gone elsewhere meanwhile stays there.
-    if (left && document.activeElement === document.body) focusAgain(left.control, left.before, host);
+    const isLost = () => document.activeElement === document.body;
+    if (left && isLost()) focusAgain(left.control, left.before, host);
+    // Nothing of what was there has stayed, such as after a failure.
+    if (left && isLost()) host.querySelector<HTMLElement>('[tabindex="0"], button')?.focus({ preventScroll: true });
     left = undefined;
   }
 

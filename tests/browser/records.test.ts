@@ -83,8 +83,11 @@ test('a list shows the newest search, tries again after a failure and keeps the 
   await page.getByRole('alert').getByText('The book is closed.').waitFor();
   expect(await names()).toEqual([]);
   fails = false;
-  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'Retry' }).press('Enter');
   await expect.poll(names).toEqual(['Aslam', 'Bushra']);
+  expect(await page.getByRole('region', { name: 'Customers' }).evaluate((it) => it === document.activeElement)).toBe(
+    true,
+  );
 });
 
 test('what a record holds survives a save unchanged, also when nobody may choose it any more', async ({ shop }) => {
