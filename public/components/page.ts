@@ -128,8 +128,9 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       next.root.style.display = before.root.style.display;
       shown = next;
       before.end();
+      const { activeElement: focused } = document;
       before.root.replaceWith(next.root);
-      if (before.focused) focusAgain(before.focused, before.root, next.root);
+      if (focused && before.root.contains(focused)) focusAgain(focused, before.root, next.root);
     }
 
     try {
@@ -189,8 +190,6 @@ function beginDialog(parent: OwnedView, calls: OwnedTransport): Dialog {
 interface Drawing {
   readonly root: HTMLElement;
   readonly signal: AbortSignal;
-  /** The control that has the focus, or lost it when it was switched off for the time of its work. */
-  focused: Element | null;
   end(): void;
 }
 
@@ -203,7 +202,6 @@ function beginDrawing(root: HTMLElement): Drawing {
   const drawing: Drawing = {
     root,
     signal,
-    focused: null,
     end() {
       drawings.delete(drawing);
       over.abort();
@@ -211,11 +209,5 @@ function beginDrawing(root: HTMLElement): Drawing {
   };
   drawings.add(drawing);
   onRelease(window, 'record', drawing.end, { signal });
-  const follow = ({ type, target }: FocusEvent) => {
-    if (type === 'focusin') drawing.focused = target as Element;
-    else if (!drawing.focused?.matches(':disabled')) drawing.focused = null;
-  };
-  root.addEventListener('focusin', follow, { signal });
-  root.addEventListener('focusout', follow, { signal });
   return drawing;
 }
