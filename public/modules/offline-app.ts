@@ -95,6 +95,7 @@ import { installBusinessTimeZone } from './offline-app/settings/business-time-zo
 import { installTaxRateChoice } from './offline-app/settings/tax-rate-choice.ts';
 import { installTaxSettings } from './offline-app/settings/tax-settings.ts';
 import { installTaxState } from './offline-app/settings/tax-state.ts';
+import { installDeviceMerge } from './offline-app/sync/device-merge.ts';
 import { installPendingSubmissions } from './offline-app/sync/pending-submissions.ts';
 import { installPull } from './offline-app/sync/pull.ts';
 import { installServerRefusals } from './offline-app/sync/server-refusals.ts';
@@ -199,6 +200,7 @@ const SECTIONS: readonly Section[] = [
   installBookStore,
   installPinGate,
   installRedraw,
+  installDeviceMerge,
   // Dashboard, attention list, briefing, director view, board pack. Returns and document counters.
   installWriteThrough,
   installUpload,

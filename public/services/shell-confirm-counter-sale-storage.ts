@@ -33,10 +33,10 @@ export interface ConfirmSaleNeeds {
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
   persistNow(current: () => boolean): Promise<boolean>;
-  posAll(): void;
   queue(): void;
+  redrawPage(id: string): void;
   renderCounterSaleReview(): void;
-  /** Tells the person, offers the receipt and draws what the sale changed. */
+  /** Tells the person and offers the receipt. */
   counterSaleStored(review: PostedSale, isShown: () => boolean): void;
   /** The book that is open now doesn't have the sale. */
   counterSaleLost(review: PostedSale): void;
@@ -62,8 +62,8 @@ export const installConfirmCounterSaleStorage = () =>
         bookLocked: true,
         captureWriteView: true,
         persistNow: true,
-        posAll: true,
         queue: true,
+        redrawPage: true,
         renderCounterSaleReview: true,
         counterSaleStored: true,
         counterSaleLost: true,
@@ -90,9 +90,9 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
   if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, nextBill());
   // An undone step would put what was sold on the next bill.
   globalThis.ZarlenUndo?.clear('pos');
-  needs.posAll();
+  if (outcome === 'stored') needs.queue();
+  needs.redrawPage('pos');
   if (outcome === 'lost') return needs.counterSaleLost(review);
-  needs.queue();
   needs.counterSaleStored(review, isShown);
 }
 

@@ -22,9 +22,6 @@ export interface CounterStockNeeds {
   /** What waits to be sent; null when nobody knows. */
   pendingCount(): number | null;
   persist(): void;
-  posAll(): void;
-  renderDashboard(): void;
-  renderStock(): void;
   /** For whom stock is read now; null when nobody can. */
   stockReadContext(): OwnerSnapshot | null;
   stockReadIsCurrent(read: OwnerSnapshot): boolean;
@@ -49,9 +46,6 @@ export const installRefreshCounterStock = () =>
         S: true,
         pendingCount: true,
         persist: true,
-        posAll: true,
-        renderDashboard: true,
-        renderStock: true,
         stockReadContext: true,
         stockReadIsCurrent: true,
         tillLocation: true,
@@ -105,13 +99,6 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   }
   if (changed === 0) return 0;
   needs.persist();
-  for (const draw of [needs.renderStock, needs.posAll, needs.renderDashboard]) {
-    try {
-      draw();
-    } catch {
-      // The next drawing has the same figures.
-    }
-  }
   return changed;
 }
 

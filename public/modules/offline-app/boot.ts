@@ -6,7 +6,6 @@ import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import { tellBookTrouble } from './book/book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
-import { BOOT_RENDERS, drawInTurn } from './renders.ts';
 import { showRestoring } from './session/opening-note.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
@@ -36,16 +35,16 @@ export function finishStart(shell: Shell): Partial<ShellFunctions> {
   tellBookTrouble(shell);
   shell.callIfThere('paint');
   shell.callIfThere('restore');
-  drawInTurn(shell, BOOT_RENDERS, '[boot render]');
+  shell.callIfThere('apply');
+  shell.callIfThere('bookChanged');
   hydrate(shell);
   keepStorage(shell);
   return {};
 }
 
 function followSession(shell: Shell): void {
-  const { $, callIfThere } = shell;
+  const { callIfThere } = shell;
   const { page, storage } = shell.platform;
-  const isLocked = () => $('#dodevaVhell')?.classList.contains('locked') ?? true;
 
   listen(page, 'zarlen:tenant-reset', () => callIfThere('clearTenantView'));
   listen(page, 'zarlen:tenant-active', (identity) => callIfThere('openTenantView', identity));
@@ -59,15 +58,9 @@ function followSession(shell: Shell): void {
     if (globalThis.DodevaVhell?.owns === false) storage.session.write(sessionKeys.endedByServer, '1');
     shell.tellSessionEnded();
   });
-  listen(page, 'zarlen:book-ready', () => {
-    if (!isLocked()) callIfThere('renderAll');
-  });
-  listen(page, 'zarlen:device-copy-ready', () => {
-    const dashboard = $('#p-dashboard');
-    const isShown = !dashboard || dashboard.classList.contains('on');
-    if (isShown && !isLocked()) callIfThere('renderDashboard');
-  });
-  listen(page, 'zarlen:book-error', () => callIfThere('buildHub'));
+  listen(page, 'zarlen:book-ready', () => callIfThere('bookChanged'));
+  listen(page, 'zarlen:device-copy-ready', () => callIfThere('redrawPage', 'dashboard'));
+  listen(page, 'zarlen:book-error', () => callIfThere('redrawPage', 'reports'));
   listen(page, 'pageshow', () => callIfThere('checkShownPage'));
 }
 

@@ -1,5 +1,4 @@
 import type { KeyValueStore } from '../../platform/platform.ts';
-import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
@@ -99,7 +98,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
 
   async function retryBook(): Promise<void> {
     await globalThis.__zarlenBootCanonicalDatabase?.();
-    callIfThere('buildHub');
+    callIfThere('redrawPage', 'reports');
   }
 
   function openForm(control: HTMLElement, kind: string): void {
@@ -122,7 +121,6 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     if (setting in DEVICE_SWITCHES) keepOnDevice(local, setting as keyof typeof DEVICE_SWITCHES, S[setting]);
     else keepSwitches(shell);
     apply();
-    callIfThere('syncUI');
     shell.persist();
   }
 
@@ -256,9 +254,9 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       ? 'Raw Material · Work in Process · Finished Goods'
       : 'Finished goods · FIFO / LIFO / WAC';
     if (subtitle) subtitle.textContent = classes;
-    if (shell.shownPage() === 'stock') callIfThere('renderStock');
     dressBottomBar(has.stock === true);
-    callIfThere('buildHub');
+    // They write over that line, and offer what the business needs.
+    for (const page of ['stock', 'reports']) callIfThere('redrawPage', page);
     globalThis.ZarlenBusinessAccess?.apply();
 
     const need = PAGE_NEEDS[shell.shownPage() as keyof typeof PAGE_NEEDS];
@@ -286,8 +284,6 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     stock.setAttribute('aria-disabled', String(!hasStock));
   }
 
-  // The menu translates only what is marked, and this line is composed.
-  onLanguageChange(platform.page, bizSub);
   return { apply, bizSub, sendBusinessType };
 }
 

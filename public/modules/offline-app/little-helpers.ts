@@ -1,7 +1,6 @@
 import { html } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
 import { csvCell, toCSV } from '../../services/files/csv-cell.ts';
-import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 
@@ -80,7 +79,6 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     const period = $('#repPeriod');
     if (period) period.textContent = `Period ${periodToDate()} · tap any report to open it`;
   }
-  onLanguageChange(shell.platform.page, renderDateLines);
 
   return {
     partyOptions: (list = []) =>

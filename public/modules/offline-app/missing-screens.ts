@@ -4,7 +4,7 @@ import { listen } from '../../shared/events.ts';
 import { MODULE_PAGES } from '../../shared/pages.ts';
 import { hasPage } from '../page-routes.ts';
 import type { Shell } from './context.ts';
-import type { PromisedFunctions } from './promised.ts';
+import { SHELL_PAGES } from './renders.ts';
 
 /** Screens that this version doesn't have: nothing leads there, and who comes by an address reads why it is empty. */
 export interface MissingScreenFunctions {
@@ -19,22 +19,8 @@ declare module './context.ts' {
   interface ShellFunctions extends MissingScreenFunctions {}
 }
 
-/** The pages that stay empty without what is promised. */
-const DRAWN_BY: Partial<Record<keyof PromisedFunctions, readonly string[]>> = {
-  renderDashboard: ['dashboard'],
-  buildHub: ['reports', 'report', 'builder'],
-  renderBoardPack: ['boardpack'],
-  renderCOA: ['coa'],
-  renderParties: ['customers', 'suppliers'],
-  renderLedger: ['debtors', 'creditors'],
-  renderTxn: ['invoices', 'bills', 'payments', 'journal'],
-  renderLedgerView: ['ledger', 'cashbook'],
-  renderAssets: ['assets'],
-  renderPayroll: ['payroll'],
-  renderGRN: ['grn'],
-  renderGDN: ['gdn'],
-  renderWIP: ['wip'],
-};
+/** Pages that are empty without what draws another one. */
+const DRAWN_WITH = { report: 'reports', builder: 'reports', cashbook: 'ledger' } as const;
 
 interface Way {
   readonly go?: string;
@@ -138,10 +124,12 @@ function noteOf(kind: string, text: string): HTMLElement {
 }
 
 function missingScreens({ offers }: Shell): string[] {
-  const undrawn = Object.entries(DRAWN_BY).filter(([name]) => !offers(name as keyof PromisedFunctions));
+  const isUndrawn = (id: string) => SHELL_PAGES[id]?.draws.some(([name]) => !offers(name)) === true;
+  const undrawn = Object.keys(SHELL_PAGES).filter(isUndrawn);
+  const undrawnWith = Object.entries(DRAWN_WITH).flatMap(([id, other]) => (isUndrawn(other) ? id : []));
   const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
   const unspoken = [];
   if (!globalThis.ZarlenAiEntry) unspoken.push('workspace-ai');
   if (!offers('loadCommandReview')) unspoken.push('workspace-voice');
-  return [...undrawn.flatMap(([, pages]) => pages), ...unserved.map(({ id }) => id), ...unspoken];
+  return [...undrawn, ...undrawnWith, ...unserved.map(({ id }) => id), ...unspoken];
 }

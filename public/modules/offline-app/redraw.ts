@@ -1,19 +1,33 @@
+import { element } from '../../core/element.ts';
+import { keepingFocus } from '../../core/keeping-focus.ts';
 import { esc, html } from '../../core/markup.ts';
-import { say } from '../../core/phrases.ts';
-import { areUploadsHeld } from '../../local/unconfirmed-saves.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
 import { listen } from '../../shared/events.ts';
-import type { HydrationCounts } from '../../shared/hydration.ts';
-import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { Shell } from './context.ts';
-import { ALL_RENDERS, drawInTurn } from './renders.ts';
+import { ALWAYS_SHOWN, type Render, SHELL_PAGES } from './renders.ts';
 
-/** Drawing every list again, and taking in what the device book received. */
+/** Which pages show the book as it is. `renders.ts` says who draws them. */
 export interface RedrawFunctions {
-  /** Draws every list, whatever becomes of one of them, and then fails with the first real failure. */
+  /**
+   * The book has changed. As soon as the code that changed it has run, the page on the screen is drawn anew; every other one
+   * when somebody next opens it. `persist` and `queue` say it by themselves: call it for what needs no saving.
+   */
+  bookChanged(): void;
+  /** Something that only this page shows has changed. */
+  redrawPage(id: string): void;
+  /** As `bookChanged`, but draws at once, and fails with the first real failure. */
   renderAll(): void;
-  refreshOfflineSalesBook(): void;
-  runSyncRefresh(): void;
+  /** Rises with every change. The screens of the book server go by it, too. */
+  bookVersion(): number;
+  /** Draws every page without the business that goes: nothing of it may stay where nobody looks. */
+  emptyPages(): void;
+
+  /** Somebody comes to a page: what it shows of the book, and once it is on the screen the rest. */
+  drawArrival(id: string): void;
+  drawAfterPaint(id: string): void;
+
   renderCashbook(): void;
   /** Every value that goes into markup goes through it. */
   esc(value: unknown): string;
@@ -25,96 +39,146 @@ declare module './context.ts' {
   interface ShellFunctions extends RedrawFunctions {}
 }
 
-const LOOK_EVERY_MS = 250;
-const LONGEST_WAIT_MS = 10_000;
+/** Other devices and the server's screens change what pages show. What arrives of it here is told by its own way. */
+const CHANGED_ELSEWHERE = ['zarlen:server-write', 'zarlen:remote-change'] as const;
 
 export function installRedraw(shell: Shell): RedrawFunctions {
-  const { D, S, platform, callIfThere } = shell;
-  const { clock, page, timers } = platform;
-  /** When the first page arrived that isn't in the lists yet. */
-  let waitingSince: number | null = null;
+  const { $, S, platform } = shell;
+  /** The version at which each page was drawn, whole. */
+  const drawnAt = new Map<string, number>();
+  let version = 0;
+  let day: string | undefined;
+  let isAsked = false;
+  let isDrawing = false;
 
-  function renderAll(): void {
-    const failure = shell.withReadCache(() => drawInTurn(shell, ALL_RENDERS, '[renderAll]'));
-    if (failure) throw failure;
+  /** Nobody sees a page behind the sign-in; the first one is drawn when that opens. */
+  const isOnScreen = (id: string) =>
+    id === shell.callIfThere('shownPage') && !$('#dodevaVhell')?.classList.contains('locked');
+
+  function bookVersion(): number {
+    const today = shell.isoToday();
+    // What is due, and what "today" means, changes at midnight by itself.
+    if (day !== today) version += 1;
+    day = today;
+    return version;
   }
 
-  /** Null while there is nothing to merge, or nothing into which it may be merged. */
-  function mergeDeviceBook(): (HydrationCounts & { readonly changed?: number }) | null {
-    const { ZarlenDB: device, ZarlenHydrate: hydration, __ZARLEN_V6_LOCAL__: book } = globalThis;
-    const person = globalThis.ZarlenTenantSession?.context();
-    if (!device?.db || !hydration || !book || !person || !fullBookAllowed(person.role)) return null;
-    if (!shell.bookIsOpen() || shell.bookLocked()) return null;
-    // The lists must never know a document that this device may still lose.
-    if (areUploadsHeld(book)) return null;
-    // During a rebuild the two hold books of different generations.
-    if (globalThis.ZarlenUploader?.isEpochBlocked()) return null;
-    const { tenantId, userId } = book.identity;
-    if (tenantId !== person.tenantId || userId !== person.userId) return null;
-    const { db } = device;
-    const hydrate = () => hydration.hydrate(db, D);
-    return shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
+  /** One after the other, whatever becomes of each. Gives what failed. */
+  function drawInTurn(renders: readonly Render[]): unknown[] {
+    const wasDrawing = isDrawing;
+    isDrawing = true;
+    const failures = renders.flatMap(([name, ...values]) => {
+      try {
+        Reflect.apply(shell.callIfThere, undefined, [name, ...values]);
+        return [];
+      } catch (error) {
+        const log = shell.isMissingCanonicalBook(error) ? console.info : console.error;
+        log('[redraw]', name, 'failed:', messageOf(error));
+        return [error];
+      }
+    });
+    isDrawing = wasDrawing;
+    return failures;
   }
 
-  function refreshOfflineSalesBook(): void {
-    try {
-      if (!mergeDeviceBook()) return;
-      // The redraw ends with the sync screen.
-      renderAll();
-      shell.persist();
-    } catch (error) {
-      console.error('[shell] local sale refresh failed:', error);
-      shell.toast('The sale is saved in the local ledger. Reopen the book to refresh its lists.');
-    }
+  /** A device book that isn't open yet is no fault: the page is drawn again when it is. */
+  const faultIn = (failures: readonly unknown[]) => failures.find((error) => !shell.isMissingCanonicalBook(error));
+
+  function draw(id: string): unknown {
+    const page = SHELL_PAGES[id];
+    const section = $(`#p-${id}`);
+    if (!page || !section) return undefined;
+    section.style.opacity = '';
+    // What changes while it is drawn may be missing from it.
+    drawnAt.set(id, bookVersion());
+    let failures: unknown[] = [];
+    keepingFocus(section, () => {
+      failures = shell.withReadCache(() => drawInTurn(page.draws));
+    });
+    if (failures.length > 0) drawnAt.delete(id);
+    const fault = faultIn(failures);
+    sayOutdated(section, id, fault !== undefined);
+    return fault;
   }
 
-  function runSyncRefresh(): void {
-    try {
-      const counts = mergeDeviceBook();
-      if (!counts) return;
-      const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
-      // Before the redraw, which may fail: what arrived is in the lists.
-      if (total > 0) shell.persist();
-      renderAll();
-      callIfThere('refreshCounterStock');
-      callIfThere('refreshCounterPolicy');
-      const count = counts.changed ?? total;
-      if (total === 0 || count === 0) return;
-      shell.toast(
-        count === 1
-          ? say('1 record synced from your other devices')
-          : say(['{count} records synced from your other devices', { count }]),
-      );
-    } catch (error) {
-      console.error('[shell] hydrate after sync failed:', messageOf(error));
-    }
+  const isDue = (id: string) => drawnAt.get(id) !== bookVersion();
+
+  /** Figures that couldn't be drawn anew are still there, and must not pass for those of now. */
+  function sayOutdated(section: HTMLElement, id: string, isOutdated: boolean): void {
+    $('[data-outdated]', section)?.remove();
+    if (!isOutdated) return;
+    const text = element('p', {});
+    tell(text, ['Could not load {screen}', { screen: $('h1', section)?.textContent.trim() ?? '' }]);
+    const retry = element('button', { type: 'button', class: 'btn', 'data-i18n': 'Retry' }, say('Retry'));
+    retry.addEventListener('click', () => shell.redrawPage(id));
+    section.prepend(element('div', { class: 'note', role: 'alert', 'data-outdated': '' }, text, retry));
   }
 
-  /** One refresh for a run of pages; a long one is shown every ten seconds. */
-  function refreshWhenQuiet(): void {
-    const since = waitingSince ?? clock.elapsed();
-    waitingSince = since;
-    timers.after(LOOK_EVERY_MS, () => {
-      const isBusy = globalThis.ZarlenDB?.pull?.status === 'pulling';
-      if (isBusy && clock.elapsed() - since < LONGEST_WAIT_MS) return refreshWhenQuiet();
-      waitingSince = null;
-      runSyncRefresh();
+  function drawShown(): unknown {
+    const failures = shell.withReadCache(() => drawInTurn(ALWAYS_SHOWN));
+    const id = shell.callIfThere('shownPage') ?? '';
+    const fault = isOnScreen(id) && isDue(id) ? draw(id) : undefined;
+    return faultIn(failures) ?? fault;
+  }
+
+  function bookChanged(): void {
+    version += 1;
+    // A drawing that changes something would never come to an end. The next visit draws the page again.
+    if (isAsked || isDrawing) return;
+    isAsked = true;
+    // A change often says so more than once, and may lead to another page.
+    queueMicrotask(() => {
+      isAsked = false;
+      drawShown();
     });
   }
 
-  listen(page, 'sync:applied', () => {
-    if (waitingSince === null) refreshWhenQuiet();
+  for (const event of CHANGED_ELSEWHERE) {
+    listen(platform.page, event, () => {
+      version += 1;
+    });
+  }
+  // Pages compose names and sentences.
+  onLanguageChange(platform.page, () => {
+    if (drawnAt.size > 0) bookChanged();
   });
-  listen(page, 'zarlen:offline-sale-saved', ({ tenantId }) => {
-    if (tenantId === globalThis.ZarlenTenantSession?.context()?.tenantId) refreshOfflineSalesBook();
-  });
-  // The shell's book is usually read before the device book is open.
-  listen(page, 'zarlen:book-ready', refreshOfflineSalesBook);
 
   return {
-    renderAll,
-    refreshOfflineSalesBook,
-    runSyncRefresh,
+    bookChanged,
+    bookVersion,
+
+    redrawPage(id) {
+      drawnAt.delete(id);
+      if (isOnScreen(id)) draw(id);
+    },
+
+    renderAll() {
+      version += 1;
+      const fault = drawShown();
+      if (fault) throw fault;
+    },
+
+    emptyPages() {
+      drawInTurn([['apply'], ...ALWAYS_SHOWN]);
+      // The bill and the taxes are also drawn without a visit.
+      for (const id of new Set(['pos', 'settings', ...drawnAt.keys()])) draw(id);
+      drawnAt.clear();
+    },
+
+    drawArrival(id) {
+      const page = SHELL_PAGES[id];
+      if (!page || (page.redraw !== 'always' && !isDue(id))) return;
+      const section = page.isHeavy && $(`#p-${id}`);
+      if (!section) draw(id);
+      // The old figures are out of sight until the new ones are there.
+      else if (isDue(id)) section.style.opacity = '0';
+    },
+
+    drawAfterPaint(id) {
+      const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
+      if (isHeavy) draw(id);
+      drawInTurn(asks);
+    },
 
     renderCashbook() {
       const { DodevaVhellCashbook: register, DodevaVhellLedger: amounts } = globalThis;

@@ -1,69 +1,77 @@
-import { messageOf } from '../../shared/reason-of.ts';
-import type { Shell, ShellFunctions } from './context.ts';
+/**
+ * What draws each of the shell's own pages. A section that brings a page
+ *
+ *  1. adds a function that draws it from the book as it then is, as often as it is called, and keeps what the person has
+ *     chosen there: `renderCOA()`;
+ *  2. adds the page's row to `SHELL_PAGES`: `coa: { draws: [['renderCOA']] }`.
+ *
+ * Whoever changes the book says `shell.bookChanged()` and names no page. The page on the screen is drawn at once, every other
+ * when somebody next opens it; until then it costs nothing. So nobody reads figures out of a page that isn't shown: ask the
+ * book. What stands outside the pages, in the menu or the top bar, belongs to `ALWAYS_SHOWN`; which pages and entries a
+ * business has, `apply` shows when a setting changes.
+ */
+import type { ShellFunctions } from './context.ts';
 
 /** A redraw by its name, with what it takes. */
-type Render = {
+export type Render = {
   [Name in keyof ShellFunctions]: ShellFunctions[Name] extends (...values: infer Given) => void
     ? readonly [name: Name, ...values: Given]
     : never;
 }[keyof ShellFunctions];
 
-/** Every list of the shell, in the order in which `renderAll` draws them. */
-export const ALL_RENDERS: readonly Render[] = [
-  ['renderStock'],
-  ['renderGRN'],
-  ['renderGDN'],
-  ['renderWIP'],
-  ['renderCashbook'],
-  ['renderCOA'],
-  ['renderParties'],
-  ['renderLedger', 'deb'],
-  ['renderLedger', 'cred'],
-  ['renderAssets'],
-  ['renderPayroll'],
-  ['renderTxn'],
-  ['buildLedgerPicker'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['posAll'],
-  ['apply'],
-  ['gstUI'],
-  ['syncUI'],
-];
-
-/** What is drawn when the page starts, before anybody has signed in. */
-export const BOOT_RENDERS: readonly Render[] = [
-  ['gstUI'],
-  ['renderCOA'],
-  ['renderParties'],
-  ['renderLedger', 'deb'],
-  ['renderLedger', 'cred'],
-  ['renderAssets'],
-  ['renderPayroll'],
-  ['renderTxn'],
-  ['buildLedgerPicker'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['posAll'],
-  ['apply'],
-  ['syncUI'],
-];
-
-/**
- * Draws one after the other, whatever becomes of each: a list that was left out would go on showing what it showed before.
- * Gives the first failure that is more than a device book that isn't open yet.
- */
-export function drawInTurn(shell: Shell, renders: readonly Render[], tag: string): unknown {
-  let failure: unknown;
-  for (const [name, ...values] of renders) {
-    try {
-      Reflect.apply(shell.callIfThere, undefined, [name, ...values]);
-    } catch (error) {
-      const isOrdinary = shell.isMissingCanonicalBook(error);
-      const say = isOrdinary ? console.info : console.error;
-      say(tag, name, 'failed:', messageOf(error));
-      if (!isOrdinary) failure ??= error;
-    }
-  }
-  return failure;
+export interface ShellPage {
+  /** What the page shows of the book. */
+  readonly draws: readonly Render[];
+  /** When a visit draws it again. By default once the book has changed; `always` where it shows more than the book. */
+  readonly redraw?: 'always';
+  /** So much work that a phone shows the page first. */
+  readonly isHeavy?: true;
+  /** What every visit asks of the device or the server. */
+  readonly asks?: readonly Render[];
 }
+
+const daily = (id: string): ShellPage => ({ draws: [['renderDailyScreen', id]], redraw: 'always' });
+const parties: ShellPage = { draws: [['renderParties']] };
+const documents: ShellPage = { draws: [['renderTxn']] };
+
+export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
+  dashboard: {
+    draws: [['renderDateLines'], ['renderDashboard']],
+    asks: [['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
+  },
+  // The bill on it is no part of the book.
+  pos: { draws: [['posAll']], redraw: 'always', isHeavy: true },
+  stock: { draws: [['renderStock']], asks: [['refreshCounterStock'], ['refreshServerStockValuation']] },
+  grn: { draws: [['renderGRN']] },
+  gdn: { draws: [['renderGDN']] },
+  wip: { draws: [['renderWIP']] },
+  invoices: documents,
+  bills: documents,
+  payments: documents,
+  journal: documents,
+  cashbook: { draws: [['renderCashbook']] },
+  coa: { draws: [['renderCOA']] },
+  ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']] },
+  customers: parties,
+  suppliers: parties,
+  debtors: { draws: [['renderLedger', 'deb']] },
+  creditors: { draws: [['renderLedger', 'cred']] },
+  assets: { draws: [['renderAssets']] },
+  payroll: { draws: [['renderPayroll']], asks: [['checkPayrollGate']] },
+  reports: { draws: [['renderDateLines'], ['buildHub']] },
+  boardpack: { draws: [['renderBoardPack']], redraw: 'always' },
+  // Its cards end with the connection and the lock.
+  settings: { draws: [['gstUI']], redraw: 'always' },
+  sync: { draws: [], asks: [['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']] },
+  parties: daily('parties'),
+  party: daily('party'),
+  more: daily('more'),
+  collections: daily('collections'),
+  payables: daily('payables'),
+  actions: daily('actions'),
+  capabilities: daily('capabilities'),
+  setup: daily('setup'),
+};
+
+/** The line below the business's name, the top bar, and the marks of what waits to be sent. */
+export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI']];

@@ -144,10 +144,10 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
       else run();
     };
 
-    if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
-    afterPaint(() => needs.drawAfterPaint(id));
     needs.drawArrival(id);
     restore();
+    if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
+    afterPaint(() => needs.drawAfterPaint(id));
     timers.nextFrame(restore);
   }
 

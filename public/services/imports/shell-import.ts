@@ -23,7 +23,6 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
   readonly root: HTMLElement;
   chartShapedFile(kind: string, table: CsvTable): Phrase | '';
   /** Draws again what shows imported records. */
-  drawImported(): void;
   importOpeningBalances(text: string): Promise<ImportOutcome>;
   parseCSV(text: string): string[][];
   persist(): void;
@@ -61,7 +60,6 @@ const USES = {
   S: true,
   acctOf: true,
   chartShapedFile: true,
-  drawImported: true,
   editParty: true,
   editRecord: true,
   ensureUid: true,
@@ -199,12 +197,11 @@ function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], 
 
 /** Ends an import that did something: shows the records, keeps them, sends them soon. */
 function finish(
-  { drawImported, queue, toast }: ImportNeeds,
+  { queue, toast }: ImportNeeds,
   kind: string,
   counts: Required<Pick<ImportOutcome, 'n' | 'created' | 'updated' | 'skipped' | 'rejected'>> & { errors?: string[] },
   note = '',
 ): ImportOutcome {
-  drawImported();
   queue();
   const { created, updated, skipped, rejected } = counts;
   const done = say([

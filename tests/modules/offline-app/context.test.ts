@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
-import { drawInTurn } from '../../../public/modules/offline-app/renders.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 
@@ -60,21 +59,4 @@ test('a group of values is one record for all who use it', () => {
   const { PULL_STATE } = shell;
   PULL_STATE.bookCursor = 12;
   expect(shell.PULL_STATE.bookCursor).toBe(12);
-});
-
-test('one list that fails to draw leaves no other one out, and the device book may be missing', () => {
-  const missing = Object.assign(new Error('no book'), { code: 'NO_CANONICAL_BOOK' });
-  const broken = new Error('broken');
-  const log = { info: vi.spyOn(console, 'info'), error: vi.spyOn(console, 'error') };
-  for (const spy of Object.values(log)) spy.mockImplementation(() => {});
-  const syncUI = vi.fn();
-  const failing = (error: Error) => () => {
-    throw error;
-  };
-  const shell = openShell('', [() => ({ renderCOA: failing(missing), posAll: failing(broken), syncUI })]);
-
-  expect(drawInTurn(shell, [['renderCOA'], ['renderStock'], ['posAll'], ['syncUI']], '[renderAll]')).toBe(broken);
-  expect(syncUI).toHaveBeenCalledOnce();
-  expect(log.info.mock.calls).toEqual([['[renderAll]', 'renderCOA', 'failed:', 'no book']]);
-  expect(log.error.mock.calls).toEqual([['[renderAll]', 'posAll', 'failed:', 'broken']]);
 });

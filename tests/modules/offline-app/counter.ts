@@ -6,6 +6,7 @@ import { installHeldBills } from '../../../public/modules/offline-app/counter/co
 import { installCounterScreen } from '../../../public/modules/offline-app/counter/counter-screen.ts';
 import { installCounterStock } from '../../../public/modules/offline-app/counter/counter-stock.ts';
 import { installUnpostedUndo } from '../../../public/modules/offline-app/counter/unposted-undo.ts';
+import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installTaxState } from '../../../public/modules/offline-app/settings/tax-state.ts';
 import { installLedgerSummaryContract } from '../../../public/services/ledger-summary-contract.ts';
 import { counterPage } from '../../../public/services/shell-assets/counter-page.ts';
@@ -46,7 +47,12 @@ export function openCounter(
     installHeldBills,
     installCounterStock,
     installTaxState,
-    () => ({ persist: () => {}, ratePpm: (percent: unknown) => Math.round(Number(percent) * 10_000) }),
+    installRedraw,
+    () => ({
+      shownPage: () => 'pos',
+      persist: () => {},
+      ratePpm: (percent: unknown) => Math.round(Number(percent) * 10_000),
+    }),
     ...more,
   ];
   const shell = openShell(counterPage(), sections, platform);

@@ -6,6 +6,7 @@ import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
 import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installTenantView } from '../../../public/modules/offline-app/session/tenant-view.ts';
+import { installDeviceMerge } from '../../../public/modules/offline-app/sync/device-merge.ts';
 import { createBookLock } from '../../../public/services/book/book-lock.ts';
 import { createVault } from '../../../public/services/book/vault.ts';
 import { createTenantSession } from '../../../public/services/tenant-session.ts';
@@ -51,6 +52,7 @@ export function openPage(platform: FakePlatform = fakePlatform(), more: Section 
       installBookStore,
       installPinGate,
       installRedraw,
+      installDeviceMerge,
       () => ({
         err: (id, message) => void shell.$(`#${id}`)?.replaceChildren(message),
         lockApp,

@@ -8,6 +8,7 @@ import { installModulePageSection } from '../../../public/modules/offline-app/fr
 import { installModuleScreens } from '../../../public/modules/offline-app/frame/module-screens.ts';
 import { installRouting } from '../../../public/modules/offline-app/frame/routing.ts';
 import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installModulePagesInstaller } from '../../../public/services/frame/shell-install-module-pages.ts';
 import { createShellNavigation } from '../../../public/services/frame/shell-navigation.ts';
 import { shellMarkup } from '../../../public/services/shell-assets/markup.ts';
@@ -29,20 +30,20 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   vi.stubGlobal('ZarlenModuleStyles', { install: () => true });
   vi.stubGlobal('__ZARLEN_MODULES__', null);
   installModulePagesInstaller();
-  const book = { version: 0 };
   const sections = [
     ...[installSheets, installDrawers, installRouting, installHandOffs],
     ...[installModuleScreens, installModulePageSection, installDelegation, installWayBack],
+    installRedraw,
   ];
   const ground: Section = () => ({
     bookLocked: () => false,
-    bookVersion: () => book.version,
-    persist: vi.fn(),
+    persist: vi.fn(() => shell.bookChanged()),
   });
   const shell = openShell(shellMarkup(), [...sections, ground, ...more], platform);
   shell.S.authed = true;
+  shell.$('#dodevaVhell')?.classList.remove('locked');
   return {
-    ...{ shell, platform, business, session, book },
+    ...{ shell, platform, business, session },
     shown: () => shell.shownPage(),
     said: () => shell.$('#toast')?.textContent,
     click: (selector: string) => shell.$(selector)?.click(),

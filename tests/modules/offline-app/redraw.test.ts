@@ -1,98 +1,143 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { send } from '../../../public/shared/events.ts';
-import { karim, otherShop } from '../../fakes/karim.ts';
-import { newBrowser, openShop, type Page } from './owner.ts';
+import { closePages, openPages } from './pages.ts';
 
-const renderStock = vi.fn();
-const renderDashboard = vi.fn();
-const hydrate = vi.fn();
+const renderCOA = vi.fn();
+const renderTxn = vi.fn();
+const syncUI = vi.fn();
 
 beforeEach(() => {
-  newBrowser();
-  hydrate.mockReset().mockImplementation(() => counts({ items: 0 }, 0));
+  for (const draw of [renderCOA, renderTxn, syncUI]) draw.mockReset();
 });
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+afterEach(closePages);
 
-const counts = (lists: object, changed: number) => Object.defineProperty({ ...lists }, 'changed', { value: changed });
-
-async function openSyncing() {
-  const page = await openShop(() => ({ renderStock, renderDashboard }));
-  const device = { db: { all: () => [] }, pull: { status: 'idle' } };
-  vi.stubGlobal('ZarlenDB', device);
-  vi.stubGlobal('ZarlenHydrate', { hydrate });
-  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
-  renderStock.mockReset();
-  renderDashboard.mockReset();
-  return { ...page, device };
+/** The chart of accounts is on the screen, and drawn. */
+function openChart() {
+  const pages = openPages({ more: [() => ({ renderCOA, renderTxn, syncUI })] });
+  pages.shell.go('coa');
+  renderCOA.mockReset();
+  const { shell, platform } = pages;
+  /** How often each was drawn since. */
+  const drawn = () => [renderCOA.mock.calls.length, renderTxn.mock.calls.length];
+  const change = async () => {
+    shell.bookChanged();
+    await platform.settle();
+  };
+  return { ...pages, drawn, change };
 }
 
-const applied = ({ platform }: Page) => send(platform.page, 'sync:applied', { cursor: 1, head: 1, rows: 1 });
+test('a change draws the page on the screen, and no other before somebody opens it', async () => {
+  const { shell, drawn, change } = openChart();
+  await change();
+  await change();
+  expect([drawn(), syncUI.mock.calls.length]).toEqual([[2, 0], 2]);
+  shell.go('invoices');
+  expect(drawn()).toEqual([2, 1]);
+  shell.go('coa');
+  shell.go('invoices');
+  expect(drawn()).toEqual([2, 1]);
+  await change();
+  shell.go('coa');
+  expect(drawn()).toEqual([3, 2]);
+});
 
-test('a run of pages is taken in once, when it has gone quiet', async () => {
-  const page = await openSyncing();
-  page.device.pull.status = 'pulling';
-  for (const _ of [1, 2, 3, 4, 5]) {
-    applied(page);
-    await page.platform.advance(100);
-  }
-  expect(hydrate).not.toHaveBeenCalled();
-  page.device.pull.status = 'idle';
-  await page.platform.advance(250);
-  expect(hydrate).toHaveBeenCalledOnce();
-  await page.platform.advance(5_000);
-  expect(hydrate).toHaveBeenCalledOnce();
+test('what changes several times, and leads to another page, is drawn once and there', async () => {
+  const { shell, platform, drawn } = openChart();
+  shell.persist();
+  shell.bookChanged();
+  shell.go('invoices');
+  shell.persist();
+  await platform.settle();
+  expect(drawn()).toEqual([0, 2]);
+  shell.bookChanged();
+  shell.go('coa');
+  await platform.settle();
+  expect(drawn()).toEqual([1, 2]);
+});
 
-  page.device.pull.status = 'pulling';
-  applied(page);
-  await page.platform.advance(10_000);
-  expect(hydrate).toHaveBeenCalledTimes(2);
+test('a page that could not be drawn says so, and is drawn again at the next visit', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { shell, drawn, change } = openChart();
+  renderCOA.mockImplementation(() => {
+    throw new Error('broken');
+  });
+  await change();
+  const note = () => shell.$('#p-coa [data-outdated]');
+  expect([drawn(), note()?.textContent]).toEqual([[1, 0], 'Could not load Chart of AccountsRetry']);
+  expect(() => shell.renderAll()).toThrow('broken');
+  expect(syncUI).toHaveBeenCalledTimes(2);
+  shell.go('invoices');
+  renderCOA.mockImplementation(() => {});
+  shell.go('coa');
+  expect([drawn(), note()]).toEqual([[3, 1], null]);
+});
+
+test('while the device book isn’t open its pages wait for it without a word', () => {
+  const log = vi.spyOn(console, 'info').mockImplementation(() => {});
+  const { shell, drawn } = openChart();
+  renderTxn.mockImplementation(() => {
+    throw Object.assign(new Error('no book'), { code: 'NO_CANONICAL_BOOK' });
+  });
+  shell.go('invoices');
+  expect([log.mock.calls, shell.$('[data-outdated]')]).toEqual([
+    [['[redraw]', 'renderTxn', 'failed:', 'no book']],
+    null,
+  ]);
+  shell.go('coa');
+  shell.go('invoices');
+  expect(drawn()).toEqual([0, 2]);
 });
 
 test.each([
-  [{ items: 2, bills: 1 }, 1, '1 record synced from your other devices', 1],
-  [{ items: 3 }, 2, '2 records synced from your other devices', 1],
-  [{ items: 3 }, 0, '', 1],
-  [{ items: 0 }, 0, '', 0],
-])('of %j, of which %i arrived, the person hears “%s”', async (lists, changed, told, saves) => {
-  const page = await openSyncing();
-  hydrate.mockImplementation(() => counts(lists, changed));
-  page.shell.toast('');
-  const before = page.shell.bookVersion();
-  page.shell.runSyncRefresh();
-  expect(page.text('#toast')).toBe(told);
-  expect(page.shell.bookVersion() - before).toBe(saves);
-  expect(renderStock).toHaveBeenCalledOnce();
+  ['a write to the server', ({ platform }) => send(platform.page, 'zarlen:server-write')],
+  ['another day', ({ platform }) => platform.advance(24 * 3_600_000)],
+] satisfies [string, (pages: ReturnType<typeof openChart>) => unknown][])(
+  'after %s a page is drawn anew when it is next opened',
+  async (_, happens) => {
+    const pages = openChart();
+    const { shell, drawn } = pages;
+    shell.go('invoices');
+    shell.go('coa');
+    const before = drawn()[1] ?? 0;
+    await happens(pages);
+    shell.go('invoices');
+    shell.go('coa');
+    shell.go('invoices');
+    expect((drawn()[1] ?? 0) - before).toBeGreaterThan(0);
+  },
+);
+
+test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {
+  const { shell, platform, drawn } = openChart();
+  renderTxn.mockImplementation(() => shell.persist());
+  shell.go('invoices');
+  await platform.settle();
+  expect(drawn()).toEqual([0, 1]);
+  shell.go('coa');
+  shell.go('invoices');
+  expect(drawn()).toEqual([1, 2]);
 });
 
-test('a sale of this business shows at once; one of another, or of another person’s book, never', async () => {
-  const page = await openSyncing();
-  const saved = (tenantId: string) => send(page.platform.page, 'zarlen:offline-sale-saved', { id: 'sale', tenantId });
-  saved(otherShop.tenantId);
-  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { ...karim, userId: 'asma' } });
-  saved(karim.tenantId);
-  expect(hydrate).not.toHaveBeenCalled();
-  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
-  saved(karim.tenantId);
-  expect(hydrate).toHaveBeenCalledWith(page.device.db, page.shell.D);
-
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  hydrate.mockImplementation(() => {
-    throw new Error('unreadable');
+test('who works with the keyboard stays on the row that is drawn anew', async () => {
+  const { shell, change } = openChart();
+  const page = shell.$('#p-coa tbody');
+  renderCOA.mockImplementation(() => {
+    if (page)
+      page.innerHTML = '<tr><td><button data-acc="1000">Cash</button><button data-acc="1010">Bank</button></td></tr>';
   });
-  saved(karim.tenantId);
-  expect(page.text('#toast')).toContain('The sale is saved in the local ledger.');
+  await change();
+  shell.$('[data-acc="1010"]')?.focus();
+  await change();
+  expect(document.activeElement?.textContent).toBe('Bank');
 });
 
-test('a list that fails keeps no other from being drawn', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { shell } = await openSyncing();
-  renderStock.mockImplementation(() => {
-    throw new Error('broken');
-  });
-  expect(() => shell.renderAll()).toThrow('broken');
-  expect(renderDashboard).toHaveBeenCalledOnce();
+test('nothing of a business stays in a page that it leaves', () => {
+  const { shell, drawn } = openChart();
+  shell.go('invoices');
+  shell.go('dashboard');
+  shell.emptyPages();
+  expect(drawn()).toEqual([1, 2]);
+  shell.go('coa');
+  expect(drawn()).toEqual([2, 2]);
 });

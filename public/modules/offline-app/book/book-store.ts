@@ -9,7 +9,6 @@ import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
-import { drawInTurn } from '../renders.ts';
 import { emptyLists, replaceLists, takeOver, takeSnapshot } from './snapshot.ts';
 
 /**
@@ -20,7 +19,7 @@ export interface BookStoreFunctions {
   snapshot(): BookSnapshot;
   /** Saves now; false when the save did not land. Never fails. Say nothing to the person once `current` answers false. */
   persistNow(current?: () => boolean): Promise<boolean>;
-  /** Asks for a save soon; promises nothing. */
+  /** The book has changed: pages show it, and it is saved soon. Promises nothing. */
   persist(): void;
   /** Saves the shell's book and the device book; false when one of them isn't stored. */
   saveBooks(): Promise<boolean>;
@@ -45,8 +44,6 @@ export interface BookStoreFunctions {
   markCleared(): void;
   clearedDeliberately(): boolean;
   unmarkCleared(): void;
-  /** Rises with every request to save. */
-  bookVersion(): number;
   /** How the latest save ended. */
   lastSaveReport(): VaultSaveResult | null;
 }
@@ -100,7 +97,6 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   let savedAt = '';
   let stopTimer: (() => void) | undefined;
   let report: VaultSaveResult | null = null;
-  let version = 0;
   let clearedKey: string = businessKeys.cleared;
   /** The book that could not be read at the last try. Its storage may be damaged for good. */
   let unread: string | null | undefined;
@@ -143,6 +139,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     const tenantId = business();
     if (!tenantId || !takeOver(shell, tenantId, saved)) return false;
     savedAt = typeof stamp === 'string' ? stamp : '';
+    shell.callIfThere('apply');
+    shell.bookChanged();
     return true;
   }
 
@@ -196,7 +194,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   }
 
   function persist(): void {
-    version += 1;
+    shell.bookChanged();
     if (!STORE_STATE.STORE_KEY || !business()) return;
     stopTimer?.();
     stopTimer = platform.timers.after(SAVE_AFTER_MS, persistNow);
@@ -239,7 +237,6 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (copy.plain && globalThis.ZarlenBookLock?.sealing()) sealAgain = true;
     if (savedAt && copy.saved_at <= savedAt) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
-    drawInTurn(shell, [['renderAll']], '[store]');
     // Sealed copies always come this way.
     if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');
     return true;
@@ -353,7 +350,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       shell.setPullCursor(cursor);
       local.remove(clearedKey);
     }
-    drawInTurn(shell, [['renderAll'], ['syncUI']], '[store]');
+    shell.bookChanged();
     return saved;
   }
 
@@ -393,7 +390,6 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     markCleared: () => void local.write(clearedKey, '1'),
     clearedDeliberately: () => local.read(clearedKey) === '1',
     unmarkCleared: () => void local.remove(clearedKey),
-    bookVersion: () => version,
     lastSaveReport: () => report,
   };
 }

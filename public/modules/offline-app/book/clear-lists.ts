@@ -3,7 +3,6 @@ import { confirm } from '../../../core/questions.ts';
 import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
 import type { BookDocument, Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { drawInTurn } from '../renders.ts';
 import { CLEARABLE } from './book-store.ts';
 
 /** Emptying lists on this device, and taking lists out to edit them. */
@@ -29,20 +28,6 @@ export interface ClearPreview {
 declare module '../context.ts' {
   interface ShellFunctions extends ClearListFunctions {}
 }
-
-const RENDERS = [
-  ['renderCOA'],
-  ['renderParties'],
-  ['renderLedger', 'deb'],
-  ['renderLedger', 'cred'],
-  ['renderTxn'],
-  ['buildLedgerPicker'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['posAll'],
-  ['buildHub'],
-  ['syncUI'],
-] as const;
 
 export function installClearLists(shell: Shell): ClearListFunctions {
   const { $, $$, D, PULL_STATE, tap, toast } = shell;
@@ -95,7 +80,6 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     });
     if (!isSure) return;
     clearCategory(kind);
-    shell.withReadCache(() => drawInTurn(shell, RENDERS, '[clear]'));
     shell.persist();
     const removed = ['Removed {total} {name}', { total, name: name.toLowerCase() }] as const;
     tell(

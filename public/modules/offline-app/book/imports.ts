@@ -9,7 +9,6 @@ import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { normName } from '../lookups.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** Lists from a spreadsheet: templates to fill, and their import. */
 export interface ImportFunctions {
@@ -22,18 +21,6 @@ declare module '../context.ts' {
   interface ShellFunctions extends ImportFunctions {}
 }
 
-const READ_FROM_THE_LEDGER = [
-  ['renderCOA'],
-  ['renderParties'],
-  ['renderLedger', 'deb'],
-  ['renderLedger', 'cred'],
-  ['renderTxn'],
-  ['buildLedgerPicker'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['buildHub'],
-] as const;
-
 export function installImports(shell: Shell): ImportFunctions {
   const { $, $$, D, root, tap, toast } = shell;
   const picker = $<HTMLInputElement>('#csvFile');
@@ -45,11 +32,6 @@ export function installImports(shell: Shell): ImportFunctions {
     normName,
     parseCSV,
     root,
-    drawImported() {
-      // Figures that the device book hasn't confirmed are never drawn.
-      const isReady = globalThis.__ZarlenCanonicalRead?.available();
-      shell.withReadCache(() => drawInTurn(shell, [...(isReady ? READ_FROM_THE_LEDGER : []), ['posAll']], '[import]'));
-    },
     editParty(
       party: Party,
       { name, phone, ...more }: { name: string; phone: string } & Partial<Party>,

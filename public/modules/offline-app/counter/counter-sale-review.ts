@@ -5,7 +5,6 @@ import type { PostedSale } from '../../../services/shell-confirm-counter-sale-st
 import { send } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Shell } from '../context.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** A sale that was posted, while it isn't certain that this device has stored it: the counter waits for it. */
 export interface SaleReviewFunctions {
@@ -106,10 +105,6 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       send(platform.page, 'zarlen:counter-sale-saved', review);
       shell.showCounterSaleDone(review);
       $('#posQ')?.focus({ preventScroll: true });
-      platform.timers.after(0, () => {
-        if (!isShown()) return;
-        shell.withReadCache(() => drawInTurn(shell, CHANGED_BY_SALE, '[counter]'));
-      });
     },
 
     counterSaleLost({ no }) {
@@ -134,11 +129,3 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
 }
 
 const LOST_MS = 8_000;
-
-const CHANGED_BY_SALE = [
-  ['buildHub'],
-  ['renderTxn'],
-  ['renderCOA'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-] as const;

@@ -1,6 +1,5 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
-import { onLanguageChange } from '../../../services/i18n/merchant-i18n-redraw.ts';
 import { attempt, type CounterValues, write } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import type { Shell } from '../context.ts';
@@ -31,7 +30,7 @@ const OTHER_TOTAL = 'The total is {total} now. Tell the customer, then complete 
 const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-pcat', 'data-pay', 'data-tender'] as const;
 
 export function installCounterScreen(shell: Shell): CounterScreenFunctions {
-  const { $, $$, D, S, COUNTER_STATE: bill, callIfThere, platform } = shell;
+  const { $, $$, D, S, COUNTER_STATE: bill, callIfThere } = shell;
   const page = $('#p-pos');
   const grid = $('#posGrid');
   let portion = PORTION;
@@ -279,10 +278,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       },
     });
   }
-  // Names of controls are composed.
-  onLanguageChange(platform.page, () => {
-    if (page?.classList.contains('on')) posAll();
-  });
 
   return { posAll, posBill, posPay, showCounterWarnings };
 }

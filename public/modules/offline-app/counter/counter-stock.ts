@@ -53,7 +53,7 @@ const OUTDATED_BY = [
 ] as const;
 
 export function installCounterStock(shell: Shell): CounterStockFunctions {
-  const { $, D, S, STOCK_VALUATION_STATE, platform, callIfThere } = shell;
+  const { $, D, S, STOCK_VALUATION_STATE, platform } = shell;
   let revision = 0;
   for (const event of OUTDATED_BY) {
     listen(platform.page, event, () => {
@@ -84,15 +84,15 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       }
     },
 
-    refreshCounterStock: shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell, {
-      renderDashboard: () => callIfThere('renderDashboard'),
-    }),
+    refreshCounterStock: shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell),
 
     renderStock() {
       const { DodevaVhellStock: register, Money: money } = globalThis;
       const isShown = $('#p-stock')?.classList.contains('on');
       // An empty book is drawn at once: another business's goods must not stay.
       if (!register || !money || (!isShown && D.items.length > 0)) return;
+      const timing = isShown ? globalThis.DodevaVtartup : undefined;
+      timing?.mark('stock-open-start');
       register.render({
         $,
         items: D.items,
@@ -101,6 +101,7 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
         money,
         ...STOCK_VALUATION_STATE,
       });
+      timing?.mark('stock-rendered');
     },
 
     stockReadContext() {

@@ -35,8 +35,6 @@ const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100',
 const STEP = 10;
 const SERIES = 1_000;
 
-const RENDERS = [['renderCOA'], ['buildHub']] as const;
-
 export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   const { D } = shell;
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
@@ -81,7 +79,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
         fresh: true,
       };
       D.accounts.push(head);
-      finishSave(shell, { renders: RENDERS });
+      shell.queue();
       return head;
     },
 
@@ -90,7 +88,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
       const problem = head ? problemWith(head, edit) : 'Account not found';
       if (!head || problem) return refuse(problem ?? '');
       shell.editRecord(head, { c: edit.code, n: edit.name, k: edit.kind, s: edit.sub });
-      return finishSave(shell, { renders: RENDERS, message: ['{name} updated', { name: edit.code }] });
+      return finishSave(shell, { message: ['{name} updated', { name: edit.code }] });
     },
 
     deleteAccountHead(code) {
@@ -103,7 +101,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
         D.acctTombs = [...(D.acctTombs ?? []), { c: code, uid: head.uid, n: head.n, was: { ...head } }];
       }
       D.accounts = D.accounts.filter(({ c }) => c !== code);
-      return finishSave(shell, { renders: RENDERS, page: 'coa', message: ['{code} deleted', { code }] });
+      return finishSave(shell, { page: 'coa', message: ['{code} deleted', { code }] });
     },
 
     openAccountHead(code) {

@@ -58,7 +58,6 @@ export function installAssetForms(shell: Shell): object {
         ...marksOfNew(shell),
       });
       return finishSave(shell, {
-        renders: [['renderAssets'], ['buildHub']],
         // The register is a page of a module that may be off.
         page: shell.moduleIsEnabled('advanced-accounting') ? 'assets' : undefined,
         message: ['{name} added to the register', { name }],
@@ -85,7 +84,6 @@ export function installAssetForms(shell: Shell): object {
         ...marksOfNew(shell),
       });
       return finishSave(shell, {
-        renders: [['renderPayroll'], ['buildHub']],
         page: 'payroll',
         message: ['{name} added to payroll', { name }],
       });

@@ -127,7 +127,6 @@ export function installDispatchForm(shell: Shell): object {
     }
     const values = { number, quantity, name: goods?.n ?? '', cost: documentMoney.amount(cost) };
     finishSave(shell, {
-      renders: [['renderGDN'], ['renderStock'], ['posAll'], ['renderDashboard']],
       page: isShown ? 'gdn' : undefined,
       message: ['{number} · {quantity} × {name} dispatched at cost {cost}', values],
     });

@@ -164,8 +164,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
 
     async function saved(): Promise<void> {
       if (isOwned()) await shell.pullNow();
-      if (!isOwned()) return;
-      for (const redraw of ['renderStock', 'posAll', 'buildHub'] as const) callIfThere(redraw);
+      if (isOwned()) shell.bookChanged();
     }
 
     setLoading(true);

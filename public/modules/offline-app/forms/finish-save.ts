@@ -1,11 +1,8 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { Shell } from '../context.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** What follows the saving of a record. */
 interface SavedRecord {
-  /** The lists that show it. */
-  renders?: Parameters<typeof drawInTurn>[1];
   message?: Phrase | undefined;
   /** Where it stands now. */
   page?: string | undefined;
@@ -14,8 +11,7 @@ interface SavedRecord {
 }
 
 /** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
-export function finishSave(shell: Shell, { renders = [], message, page, added }: SavedRecord): true {
-  shell.withReadCache(() => drawInTurn(shell, renders, '[form]'));
+export function finishSave(shell: Shell, { message, page, added }: SavedRecord): true {
   shell.queue();
   if (added && shell.callIfThere('goBackWith', ...added)) {
     // Where it was needed.

@@ -23,7 +23,6 @@ const NOT_REGISTERED =
   'This business is not tax registered, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
 const NO_COST = 'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost';
 
-const RENDERS = [['renderStock'], ['posAll'], ['buildHub']] as const;
 const NONE = markupField('');
 
 /** Stock items for who works offline. With a connection the editor of the stock screens opens instead. */
@@ -60,7 +59,7 @@ export function installItemForm(shell: Shell): object {
       const terms = { n: name, g: category || 'General', p: price.major, t: tax === '0' ? 0 : 1 } as const;
       if (item) {
         shell.editRecord(item, terms);
-        return finishSave(shell, { renders: RENDERS, message: ['{name} updated', { name }] });
+        return finishSave(shell, { message: ['{name} updated', { name }] });
       }
       if (!cost || !quantity) return false;
       const inStock = quantity.scaled > 0n;
@@ -71,7 +70,6 @@ export function installItemForm(shell: Shell): object {
       }
       D.items.push({ c: code, ...terms, k: cost.major, s: quantity.text, oq: quantity.text, fresh: true });
       return finishSave(shell, {
-        renders: RENDERS,
         page: 'stock',
         added: ['item', code],
         message: inStock

@@ -5,7 +5,6 @@ import { fieldId, moneyField } from '../../../services/forms/shell-form-runtime.
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { ALL_RENDERS } from '../renders.ts';
 import { finishSave } from './finish-save.ts';
 
 /** An item whose opening stock can't be sent, and how much of it there is, in ten-thousandths. */
@@ -127,7 +126,6 @@ export function installItemValuation(shell: Shell): object {
     // Not an edit of the item: the server may have it already, and only waits for its opening stock.
     for (const { item, minor } of costs) item.k = shell.majorOf(minor ?? 0n);
     return finishSave(shell, {
-      renders: ALL_RENDERS,
       message: [
         count === 1
           ? '{count} item valued · sync again to upload their opening stock'

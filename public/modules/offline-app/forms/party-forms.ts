@@ -17,7 +17,6 @@ const PARTIES = {
     kind: 'customer',
     prefix: 'CUST-',
     page: 'debtors',
-    side: 'deb',
     label: 'Customer name',
     examples: ['e.g. Bilal Traders', '03xx-xxxxxxx'],
     needs: 'Enter a customer name',
@@ -28,7 +27,6 @@ const PARTIES = {
     kind: 'supplier',
     prefix: 'SUPP-',
     page: 'creditors',
-    side: 'cred',
     label: 'Supplier name',
     examples: ['e.g. Lahore Packaging Co', '042-xxxxxxx'],
     needs: 'Enter a supplier name',
@@ -61,7 +59,7 @@ export function installPartyForms(shell: Shell): object {
   };
 
   function saveParty(list: PartyList, edit: PartyEdit, party: Party | undefined, more: Partial<Party> = {}): boolean {
-    const { kind, prefix, page, side, added } = PARTIES[list];
+    const { kind, prefix, page, added } = PARTIES[list];
     const { name, phone, opening } = edit;
     const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {
@@ -77,9 +75,7 @@ export function installPartyForms(shell: Shell): object {
         fresh: true,
       });
     }
-    const till = list === 'customers' ? ([['posPay']] as const) : [];
     return finishSave(shell, {
-      renders: [['renderParties'], ['renderLedger', side], ['buildHub'], ...till],
       message: [party ? '{name} updated' : added, { name }],
       page: party ? undefined : page,
       added: party ? undefined : [kind, code],

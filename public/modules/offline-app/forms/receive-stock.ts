@@ -75,19 +75,6 @@ const NO_ITEM = {
   button: 'Add item',
 };
 
-const RENDERS = [
-  ['renderParties'],
-  ['renderLedger', 'cred'],
-  ['renderTxn'],
-  ['renderCOA'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['renderStock'],
-  ['renderGRN'],
-  ['posAll'],
-  ['buildHub'],
-] as const;
-
 /** Goods that come in from a supplier: stock rises, and what is owed. Posted on this device. */
 export function installReceiveStock(shell: Shell): object {
   const { $, D, S, FORMS_STATE: FORMS, platform } = shell;
@@ -290,7 +277,7 @@ export function installReceiveStock(shell: Shell): object {
     takeIn(receipt, postedAmount(posted.inventory_cost));
     D.bills.unshift(bill);
     const message = savedMessage(bill.no, receipt, owed);
-    return finishSave(shell, { renders: RENDERS, page: 'grn', added: ['grn', receipt.item.c], message });
+    return finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c], message });
   }
 
   /** Null when the book doesn't say it exactly. */

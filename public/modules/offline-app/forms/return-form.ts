@@ -67,17 +67,6 @@ const TITLES = {
   saveLabel: 'Complete Return',
 };
 
-const RENDERS = [
-  ['renderStock'],
-  ['renderTxn'],
-  ['renderParties'],
-  ['renderLedger', 'deb'],
-  ['renderLedgerView'],
-  ['renderDashboard'],
-  ['posAll'],
-  ['buildHub'],
-] as const;
-
 /** The server posts returns: it knows what was sold, at which discounts and tax, and what came back already. */
 export function installReturnForm(shell: Shell): ReturnFunctions {
   const { $, S, FORMS_STATE: FORMS } = shell;
@@ -120,7 +109,6 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     if (isShown) shell.closeSheets();
     const amount = documentMoney.amount(shell.majorOf(minor));
     finishSave(shell, {
-      renders: RENDERS,
       message: [GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }],
     });
     void documents.refresh();

@@ -3,7 +3,6 @@ import { send } from '../../../shared/events.ts';
 import { pageOf } from '../../../shared/pages.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
-import { arrivals } from '../sync/arrivals.ts';
 
 /** Which page is shown, and the way back. */
 export interface RoutingFunctions {
@@ -29,14 +28,12 @@ declare module '../context.ts' {
 
 export function installRouting(shell: Shell): RoutingFunctions {
   const { $, $$, S, callIfThere, platform } = shell;
-  const { toast, drawers, bookVersion, modulePage, mountedAt, mountModule } = shell;
+  const { toast, drawers, bookVersion, modulePage, mountedAt, mountModule, drawArrival, drawAfterPaint } = shell;
   const { onTap } = formControls(shell);
-  const { draw, drawLater } = arrivals(shell);
   const stack = ['dashboard'];
   const needs: NavigationNeeds = {
     ...{ $, $$, stack, toast, drawers, bookVersion, modulePage, mountedAt, mountModule },
-    drawArrival: (page) => draw[page]?.(page),
-    drawAfterPaint: (page) => drawLater[page]?.(page),
+    ...{ drawArrival, drawAfterPaint },
   };
   const parameters = new Map<string, string>();
   let revision = 0;
@@ -75,9 +72,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
     if (gate && shown) shell.showModuleGate(shown, gate);
     callIfThere('updateWorkspaceMenu');
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
-    if (callIfThere('bookLocked')) return;
-    if (target === 'settings' && identity()) callIfThere('gstUI');
-    if (isSignedIn()) globalThis.DodevaVearchNavigation?.restoreInitial();
+    if (isSignedIn() && !callIfThere('bookLocked')) globalThis.DodevaVearchNavigation?.restoreInitial();
   }
 
   /** What to say in place of a page whose module is off. */

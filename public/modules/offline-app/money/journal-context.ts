@@ -27,15 +27,6 @@ const STATUS: Partial<Record<PostingState, string>> = {
   approval: 'This entry is awaiting manager approval. Review its status before creating another request.',
 };
 
-const REDRAWN = [
-  'renderTxn',
-  'renderCOA',
-  'buildLedgerPicker',
-  'renderLedgerView',
-  'renderDashboard',
-  'buildHub',
-] as const;
-
 /** The form that the poster was made for. */
 interface OpenForm {
   readonly body: HTMLElement;
@@ -45,7 +36,7 @@ interface OpenForm {
 }
 
 export function installJournalContext(shell: Shell): JournalContextFunctions {
-  const { $, S, callIfThere, platform } = shell;
+  const { $, S, platform } = shell;
 
   function reviewedShellJournal(): JournalPoster {
     const service = globalThis.DodevaVhellReviewedJournal;
@@ -119,9 +110,6 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
   }
 
   function saidSaved(message: string): void {
-    shell.withReadCache(() => {
-      for (const redraw of REDRAWN) callIfThere(redraw);
-    });
     shell.queue();
     shell.toast(say(message) + shell.savedHere('pending sync'));
   }

@@ -9,7 +9,6 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** What a payment becomes after it was entered here: one that the server may not know yet, or one that may not be stored. */
 export interface LocalPaymentFunctions {
@@ -30,8 +29,6 @@ export interface SavedPayment {
 declare module '../context.ts' {
   interface ShellFunctions extends LocalPaymentFunctions {}
 }
-
-const CHANGED = [['renderTxn'], ['renderDashboard']] as const;
 
 /** What the server says of a payment that it holds. */
 const SERVER_STATUS: Readonly<Record<string, string>> = {
@@ -224,7 +221,6 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     if (book) globalThis.ZarlenHydrate?.hydrate(book, D);
     shell.queue();
     shell.closeSheets();
-    shell.withReadCache(() => drawInTurn(shell, CHANGED, '[payment]'));
     shell.toast(say('Original payment posted locally') + shell.savedHere('pending sync'));
   }
 

@@ -47,7 +47,6 @@ const FORMS_OF = {
     source: 'Into account',
     prefix: 'RCT',
     saved: '{number} · {amount} received from {party}',
-    ledger: 'deb',
   },
   pay: {
     title: 'Make Payment',
@@ -58,7 +57,6 @@ const FORMS_OF = {
     source: 'From account',
     prefix: 'PAY',
     saved: '{number} · {amount} paid to {party}',
-    ledger: 'cred',
   },
 } as const;
 
@@ -242,7 +240,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
 
   async function save(kind: PartyPaymentForm, entered: Entered): Promise<boolean> {
     const { party, date, amount, source } = entered;
-    const { saved, ledger } = FORMS_OF[kind];
+    const { saved } = FORMS_OF[kind];
     if (source.moneyKind !== entered.mode) return refuseField(shell, 'source', NO_SOURCE);
     const chosen = chosenDocument(kind, entered);
     if (chosen && amount.minor > BigInt(chosen.dueMinor)) {
@@ -269,16 +267,6 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       party: party.n,
     };
     finishSave(shell, {
-      renders: [
-        ['renderTxn'],
-        ['renderParties'],
-        ['renderLedger', ledger],
-        ['renderCOA'],
-        ['renderLedgerView'],
-        ['renderDashboard'],
-        ['posPay'],
-        ['buildHub'],
-      ],
       message: say([saved, figures]) + shell.savedHere(),
       page: kind === 'rcpt' ? 'payments' : undefined,
     });

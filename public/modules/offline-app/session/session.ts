@@ -5,7 +5,6 @@ import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** Entering the shell, leaving it, and whether it works with the server. */
 export interface SessionFunctions {
@@ -144,7 +143,11 @@ export function installSession(shell: Shell): SessionFunctions {
 
     frame()?.classList.remove('locked');
     $('#auth')?.classList.remove('on');
-    shell.withReadCache(() => drawInTurn(shell, [['renderAll'], ['go', 'dashboard', false]], '[shell]'));
+    callIfThere('bookChanged');
+    callIfThere('apply');
+    callIfThere('go', 'dashboard', false);
+    // The name of the tax stands in the menu.
+    callIfThere('gstUI');
     if (!offline) void callIfThere('refreshMerchantModules');
   }
 

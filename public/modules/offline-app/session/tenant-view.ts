@@ -8,7 +8,6 @@ import { newBusinessSettings, newDocumentCounters } from '../book/records.ts';
 import { emptyLists } from '../book/snapshot.ts';
 import type { Shell } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
-import { drawInTurn } from '../renders.ts';
 
 /** What the shell forgets and opens when the business changes. `boot.ts` calls the first three on their events. */
 export interface TenantViewFunctions {
@@ -79,10 +78,9 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       emptyLists(D);
       D.accounts = freshChart();
       releaseCounterDrafts();
-      callIfThere('renderCounterSaleReview');
       forgetScreens();
       forgetSettings();
-      drawInTurn(shell, [['renderAll']], '[tenant reset]');
+      callIfThere('emptyPages');
       if (globalThis.ZarlenUploader?.isAuthenticated() === false) {
         callIfThere('showSource', 'error', 'Your session has ended — sign in again to see ledger figures');
         // After 15 quiet minutes the person is told so on coming back.

@@ -74,7 +74,6 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     S.gstUnsent = false;
     S.taxReviewBlocked = review_required === true && review_state !== 'recorded';
     shell.setServerStd(S.taxReviewBlocked ? null : percent);
-    shell.callIfThere('gstUI');
   }
 
   async function settle(failure: unknown, today: string): Promise<void> {
@@ -94,7 +93,6 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   function useRate(percent: number): void {
     S.gstUnsent = false;
     S.gst = percent;
-    shell.callIfThere('gstUI');
     shell.persist();
   }
 
@@ -106,7 +104,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     const rule = await readRuleInForce(today);
     if (!owner.holds()) return;
     if (!rule) {
-      shell.callIfThere('gstUI');
+      shell.persist();
       shell.toast(NOT_SAVED);
       return;
     }

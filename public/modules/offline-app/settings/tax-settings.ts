@@ -15,7 +15,9 @@ declare module '../context.ts' {
 
 export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
   const { $, S, root, platform, callIfThere } = shell;
-  const gstUI = shellForwarder(() => globalThis.DodevaVhellGstUI, shell, { posAll: () => callIfThere('posAll') });
+  const gstUI = shellForwarder(() => globalThis.DodevaVhellGstUI, shell, {
+    posAll: () => callIfThere('redrawPage', 'pos'),
+  });
   const field = $<HTMLInputElement>('#gstCustom');
   const frame = $('#gstCustomWrap');
   /** The same rate typed again is a choice too: it takes the price mode that was switched since. */
@@ -31,7 +33,6 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     delete frame?.dataset.open;
     S.gst = rate;
     if (!isInForce(rate)) shell.syncTaxRateToServer(rate);
-    gstUI();
     shell.persist();
   }
 

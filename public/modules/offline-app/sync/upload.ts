@@ -256,7 +256,6 @@ export function installUpload(shell: Shell): UploadFunctions {
     },
 
     queue() {
-      callIfThere('syncUI');
       shell.persist();
       if (mayUpload()) autoUpload();
     },

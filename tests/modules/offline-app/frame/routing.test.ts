@@ -44,7 +44,7 @@ test('no report is open yet: its page is the list of reports', () => {
 });
 
 test('a screen of the server is drawn again after the book changed, with the query of its address; New Sale never', async () => {
-  const { shell, platform, book } = openPages();
+  const { shell, platform } = openPages();
   const opened: string[] = [];
   const screen = (name: string) => async (body: HTMLElement, params: URLSearchParams) => {
     opened.push([name, params].join(' '));
@@ -59,7 +59,7 @@ test('a screen of the server is drawn again after the book changed, with the que
   await visit('generalledger');
   await visit('generalledger');
   await visit('salesnew');
-  book.version += 1;
+  shell.persist();
   await visit('generalledger', false, '#/ledger?tab=gl&acc=1000');
   await visit('salesnew');
   expect(opened).toEqual(['ledger tab=gl', 'sale ', 'ledger tab=gl&acc=1000']);

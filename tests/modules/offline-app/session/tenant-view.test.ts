@@ -12,6 +12,8 @@ afterEach(() => {
 test('the next business finds nothing of the last one', async () => {
   const drawn: unknown[] = [];
   const page = await openShop((shell) => ({ renderTxn: () => void drawn.push(shell.D.customers.length) }));
+  page.shell.$('#p-dashboard')?.insertAdjacentHTML('afterend', '<section id="p-invoices" class="page"></section>');
+  page.shell.drawArrival('invoices');
   const { D, S, SEQ, COUNTER_STATE } = page.shell;
   D.accounts = [{ c: '6001', n: 'Chai', k: 'expense', s: '', b: 0 }];
   Object.assign(S, { taxReviewBlocked: true, biz: 'service', user: { email: 'a', name: 'b' } });

@@ -1,0 +1,87 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { send } from '../../../../public/shared/events.ts';
+import { karim, otherShop } from '../../../fakes/karim.ts';
+import { newBrowser, openShop, type Page } from '../owner.ts';
+
+const renderDashboard = vi.fn();
+const hydrate = vi.fn();
+
+beforeEach(() => {
+  newBrowser();
+  hydrate.mockReset().mockImplementation(() => counts({ items: 0 }, 0));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const counts = (lists: object, changed: number) => Object.defineProperty({ ...lists }, 'changed', { value: changed });
+
+async function openSyncing() {
+  const page = await openShop(() => ({ renderDashboard, shownPage: () => 'dashboard' }));
+  const device = { db: { all: () => [] }, pull: { status: 'idle' } };
+  vi.stubGlobal('ZarlenDB', device);
+  vi.stubGlobal('ZarlenHydrate', { hydrate });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
+  renderDashboard.mockReset();
+  return { ...page, device };
+}
+
+const applied = ({ platform }: Page) => send(platform.page, 'sync:applied', { cursor: 1, head: 1, rows: 1 });
+
+test('a run of pages is taken in once, when it has gone quiet', async () => {
+  const page = await openSyncing();
+  page.device.pull.status = 'pulling';
+  for (const _ of [1, 2, 3, 4, 5]) {
+    applied(page);
+    await page.platform.advance(100);
+  }
+  expect(hydrate).not.toHaveBeenCalled();
+  page.device.pull.status = 'idle';
+  await page.platform.advance(250);
+  expect(hydrate).toHaveBeenCalledOnce();
+  await page.platform.advance(5_000);
+  expect(hydrate).toHaveBeenCalledOnce();
+
+  page.device.pull.status = 'pulling';
+  applied(page);
+  await page.platform.advance(10_000);
+  expect(hydrate).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [{ items: 2, bills: 1 }, 1, '1 record synced from your other devices', 1],
+  [{ items: 3 }, 2, '2 records synced from your other devices', 1],
+  [{ items: 3 }, 0, '', 1],
+  [{ items: 0 }, 0, '', 0],
+])('of %j, of which %i arrived, the person hears “%s”', async (lists, changed, told, saves) => {
+  const page = await openSyncing();
+  hydrate.mockImplementation(() => counts(lists, changed));
+  page.shell.toast('');
+  const before = page.shell.lastSaveReport();
+  page.shell.runSyncRefresh();
+  expect(page.text('#toast')).toBe(told);
+  await page.platform.advance(1_000);
+  expect(renderDashboard).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(Number(page.shell.lastSaveReport() !== before)).toBe(saves));
+});
+
+test('a sale of this business shows at once; one of another, or of another person’s book, never', async () => {
+  const page = await openSyncing();
+  const saved = (tenantId: string) => send(page.platform.page, 'zarlen:offline-sale-saved', { id: 'sale', tenantId });
+  saved(otherShop.tenantId);
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { ...karim, userId: 'asma' } });
+  saved(karim.tenantId);
+  expect(hydrate).not.toHaveBeenCalled();
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
+  saved(karim.tenantId);
+  expect(hydrate).toHaveBeenCalledWith(page.device.db, page.shell.D);
+
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  hydrate.mockImplementation(() => {
+    throw new Error('unreadable');
+  });
+  saved(karim.tenantId);
+  expect(page.text('#toast')).toContain('The sale is saved in the local ledger.');
+});
