@@ -31,21 +31,28 @@ export function buildNav(): void {
   if (shellOwnsPage()) return;
   const [side, bottom] = [hosted('sideNav'), hosted('bottomnav')];
   if (!side || !bottom) return;
-  side.innerHTML = offeredEntries()
-    .map(
-      ({ path, label, icon }) =>
-        html`<a class="nav-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
-    )
-    .join('');
-  bottom.innerHTML = bottomEntries()
-    .map(({ path, label, icon }) =>
-      label
-        ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
-        : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
-    )
-    .join('');
+  const sideLinks = offeredEntries().map(
+    ({ path, label, icon }) =>
+      html`<a class="nav-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`,
+  );
+  const bottomLinks = bottomEntries().map(({ path, label, icon }) =>
+    label
+      ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
+      : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
+  );
+  fill(side, sideLinks.join(''));
+  fill(bottom, bottomLinks.join(''));
   bottom.hidden = bottom.childElementCount === 0;
   offerActions();
+}
+
+const filledWith = new WeakMap<Element, string>();
+
+/** The rights are read whenever somebody comes back to the page, and a link that is replaced under the finger isn't followed. */
+function fill(place: Element, links: string): void {
+  if (filledWith.get(place) === links) return;
+  filledWith.set(place, links);
+  place.innerHTML = links;
 }
 
 /** A sale's screens belong together: each of them marks all entries for sales. */
