@@ -19,6 +19,7 @@ export interface ModuleRecord {
   readonly core?: true;
   readonly permissions: readonly string[];
   readonly routes: readonly string[];
+  /** What the module brings to a menu by its own account. The menus of the application stand in `public/shared/pages/`. */
   readonly navigation: readonly ModuleNavigation[];
   readonly reports: readonly string[];
   readonly migrations: readonly number[];

@@ -43,6 +43,8 @@ interface StaffEntry {
   readonly icon: string;
   /** Where they call it by another name. */
   readonly label?: string;
+  /** Where their menu goes by another of its reads than the shell's. */
+  readonly reads?: string;
   /** Its name in the bar of a phone. Empty: a button without one. */
   readonly short?: string;
   /** Closed to who sells at the counter, whatever else their rights say. */

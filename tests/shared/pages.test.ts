@@ -27,6 +27,6 @@ test('the server serves every page to a business that uses no other module than 
       }
     });
   };
-  // Without purchase orders the desk still shows what runs out.
+  // The desk still shows what runs out; an order is refused with the name of the module that it needs.
   expect(pages.filter(([, page]) => !isServed(page)).map(([id]) => id)).toEqual(['reorder']);
 });

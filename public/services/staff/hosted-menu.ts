@@ -11,10 +11,10 @@ interface Entry {
   readonly icon: IconName;
 }
 
-const STAFF_PAGES = Object.values(PAGES).flatMap((page) => {
-  const { path, label, staff } = page;
-  return path && staff ? [{ path, label, ...staff, page }] : [];
-});
+/** The pages' rows as they read for staff. */
+const STAFF_PAGES = Object.values(PAGES).flatMap(({ path, staff, ...page }) =>
+  path && staff ? [{ path, ...page, ...staff }] : [],
+);
 
 export const NAV: readonly Entry[] = STAFF_PAGES.filter(({ place }) => place).sort(
   ({ place: one = 0 }, { place: other = 0 }) => one - other,
@@ -56,7 +56,7 @@ export function routeIsEnabled(path: string): boolean {
 
 /** Whether the role's rights open the page. A slow policy never empties the menu. */
 export function roleMayOpen(path: string): boolean {
-  const page = pageAt(path)?.page;
+  const page = pageAt(path);
   const access = globalThis.ZarlenBusinessAccess;
   const policy = access?.snapshot();
   return !page || !access || !policy || opensWith({ may: access.may, permissions: policy.permissions }, page);

@@ -22,7 +22,7 @@ export const ACCOUNTING = {
     icon: 'banknote',
     for: keepsBooks,
     permission: 'payment.create',
-    staff: { place: 16, icon: 'wallet', label: 'Cash & Registers', short: 'Registers' },
+    staff: { place: 16, icon: 'wallet', label: 'Cash & Registers', short: 'Registers', reads: '/bank-accounts' },
   },
   recon: {
     path: '/reconciliation',
@@ -30,7 +30,8 @@ export const ACCOUNTING = {
     icon: 'checks',
     for: keepsBooks,
     reads: '/bank',
-    staff: { place: 17, icon: 'scale', notAtCounter: true },
+    permission: 'payment.create',
+    staff: { place: 17, icon: 'scale', reads: '/bank-accounts', notAtCounter: true },
   },
   coa: { label: 'Chart of Accounts', icon: 'layers', for: keepsBooks, reads: '/accounts', permission: 'report.view' },
   accountsregister: {

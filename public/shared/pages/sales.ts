@@ -40,7 +40,7 @@ export const SALES = {
     icon: 'bag',
     reads: ['/sales', '/sales-orders', '/quotations', '/customer-pos', '/delivery-challans'],
     permission: 'invoice.view',
-    staff: { place: 3, icon: 'receipt' },
+    staff: { place: 3, icon: 'receipt', reads: '/sales' },
   },
   customerorders: { path: '/customer-pos', label: 'Customer orders', icon: 'inbox' },
   recurringbilling: {

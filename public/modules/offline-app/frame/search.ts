@@ -153,7 +153,7 @@ export function installSearch(shell: Shell): SearchFunctions {
       shell.go(named && isShellPage(named) ? named : 'dashboard', false);
       return;
     }
-    // One with parameters of its own would keep showing what the address asked for, under another name.
+    // A page that is there for one report would show another under its name.
     const screen = MODULE_PAGES.find((row) => row.path === path && !row.params);
     if (!screen) record = { path, params: query, label: 'Current workspace' };
     const id = screen?.id ?? RECORD_PAGE;

@@ -1,0 +1,28 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { NAV, offeredEntries } from '../../../public/services/staff/hosted-menu.ts';
+import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
+import { allowedKeys } from '../../../server/business/access.ts';
+import { permissionsOf } from '../../../server/business/roles.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** The paths of a manager's menu in a business that has switched these features off. */
+function menuWithout(...disabled: string[]): string[] {
+  const policy = JSON.stringify({ disabled, role_denied: {} });
+  const allowed = allowedKeys({ book: { get: () => ({ policy }) } } as never, 'manager');
+  vi.stubGlobal('ZarlenModules', { routes: Object.fromEntries(NAV.map(({ path }) => [path, () => {}])) });
+  vi.stubGlobal('ZarlenBusinessAccess', {
+    snapshot: () => ({ allowed, permissions: permissionsOf('manager') }),
+    may: (method: string, path: string) => requestCapabilityKeys(method, path).every((key) => allowed.includes(key)),
+  });
+  return offeredEntries().map(({ path }) => path);
+}
+
+test.each([
+  ['money.bank', ['/cashbook', '/reconciliation']],
+  ['sales.invoices', ['/sales', '/invoicing']],
+  ['purchases.orders', ['/reorder']],
+])('staff aren’t led to pages that can’t open without %s', (feature, gone) => {
+  const left = menuWithout(feature);
+  expect(menuWithout().filter((path) => !left.includes(path))).toEqual(gone);
+});
