@@ -1,4 +1,5 @@
 import type { Page } from '../../components/page.ts';
+import { part as partOf } from '../../core/part.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter } from '../../services/staff/hosted-menu.ts';
@@ -25,11 +26,8 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
 }
 
 /** A part of the till's own markup. */
-export function part<Found extends HTMLElement = HTMLElement>({ root }: TillPage, selector: string): Found {
-  const found = root.querySelector<Found>(selector);
-  if (!found) throw new Error(`The till lacks ${selector}`);
-  return found;
-}
+export const part = <Found extends HTMLElement = HTMLElement>({ root }: TillPage, selector: string): Found =>
+  partOf<Found>(root, selector);
 
 export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
 
