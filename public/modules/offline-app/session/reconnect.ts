@@ -147,7 +147,8 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
       return;
     }
     show('');
-    shell.closeSheets();
+    // While the records went up, the person may have gone on to another sheet.
+    shell.sheet('#reconnectSheet', false);
     const business = shopName || say('your business');
     if (count === 1) shell.toast(['1 record uploaded to {business}', { business }]);
     else if (count > 0) shell.toast(['{count} records uploaded to {business}', { count, business }]);

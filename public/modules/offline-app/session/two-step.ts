@@ -132,7 +132,7 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
 
   function tellDone(isOff: boolean, codes: readonly string[]): void {
     warn('');
-    shell.closeSheets();
+    shell.sheet('#mfaSheet', false);
     shell.toast(isOff ? 'Two-step sign-in is off' : 'Two-step sign-in is on');
     if (codes.length > 0) shell.showRecoveryCodes(codes);
     else if (!isOff) {

@@ -199,3 +199,15 @@ test('the code of the second step is typed into the sheet', async () => {
   await platform.settle();
   expect([codes, text('toast')]).toEqual([['123456'], 'Everything was already up to date']);
 });
+
+test('whoever has gone on to a form while the records go up keeps it', async () => {
+  const { shell, rest, sent, confirm, isOpen } = openSheet();
+  rest.uploadNow.mockImplementation(async () => {
+    shell.closeSheets();
+    shell.sheet('#formSheet', true);
+    return sent;
+  });
+  shell.pushNow();
+  await confirm();
+  expect([isOpen(), shell.$('#formSheet')?.classList.contains('on')]).toEqual([false, true]);
+});
