@@ -7,6 +7,7 @@ import type { Question } from '../../core/questions.ts';
 import { toast } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
@@ -133,14 +134,8 @@ const MAX_REASON = 1_000;
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(
   kind: string,
-  identity: readonly unknown[] = signIn(),
+  identity: readonly unknown[] = signedIn(),
 ): HeldRecord<Request> => liveSaleReview(window, kind, identity);
-
-/** The session, the business and the sign-in. */
-export function signIn(): readonly unknown[] {
-  const session = globalThis.ZarlenTenantSession;
-  return [session, session?.generation(), session?.context()?.tenantId, globalThis.__ZARLEN_API_TOKEN];
-}
 
 /** An id for a request or a record that it makes. */
 export const newRequestId = (): string => browserPlatform().random.uuid();

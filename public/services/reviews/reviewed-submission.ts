@@ -1,6 +1,7 @@
 import { createModal, type Modal } from '../../core/modal.ts';
 import type { Question } from '../../core/questions.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { commandReviewTransport, getFromServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
 import { ownedDialogWorkflow } from '../view-workflow.ts';
@@ -12,7 +13,6 @@ import {
   heldRecord,
   newRequestId,
   openHeldForm,
-  signIn,
 } from './held-form.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 
@@ -92,7 +92,7 @@ interface DraftRequest<Draft> extends ReviewedRequest {
 export async function openReviewedSubmission<Draft extends object>(
   submission: ReviewedSubmission<Draft>,
 ): Promise<Modal> {
-  const { kind, operation, identity = signIn(), parentActive = () => true, forgetsWithLease = false } = submission;
+  const { kind, operation, identity = signedIn(), parentActive = () => true, forgetsWithLease = false } = submission;
   const record: HeldRecord<DraftRequest<Draft>> = kind
     ? heldRecord(kind, identity)
     : { identity, intent: null, busy: false, refresh: null };
@@ -101,10 +101,7 @@ export async function openReviewedSubmission<Draft extends object>(
   const transport = intent ? intent.transport : commandReviewTransport(draft.command_review_id, { operation });
 
   const lease = documentLease();
-  const owner = () => {
-    const session = globalThis.ZarlenTenantSession;
-    return [lease(), parentActive(), location.hash, session, session?.generation()];
-  };
+  const owner = () => [lease(), parentActive(), location.hash, ...signedIn()];
   const { flow, open } = ownedDialogWorkflow(owner, { ...transport, get: getFromServer });
   const form = await submission.prepare({ draft, held: intent !== null, get: flow.get });
   flow.assertActive();
