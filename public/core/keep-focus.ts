@@ -18,6 +18,14 @@ export function focusAgain(old: Element, before: Element, now: Element): void {
   }
 }
 
+/** Draws a part anew in its place: the focus stays on the control that has it. */
+export function keepingFocus(place: Element, draw: () => void): void {
+  const { activeElement: had } = document;
+  const way = had && had !== place && place.contains(had) ? wayTo(had, place) : undefined;
+  draw();
+  if (way && !had?.isConnected) place.querySelector<HTMLElement>(way)?.focus({ preventScroll: true });
+}
+
 /** By the names of the element and of all around it: the second button of a row has a row of its own name. */
 function wayTo(element: Element, host: Element): string {
   const names = [...element.attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);

@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import { keepingFocus } from '../../core/keeping-focus.ts';
+import { keepingFocus } from '../../core/keep-focus.ts';
 import { esc, html } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';

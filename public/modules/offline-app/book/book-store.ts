@@ -267,6 +267,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   function opened(): void {
     isOpen = true;
     unread = undefined;
+    shell.bookChanged();
     shell.callIfThere('refreshOfflineSalesBook');
     shell.lockUI();
     if (sealAgain) void persistNow();
