@@ -9,6 +9,8 @@ import type { SearchKind } from './search/header-search-records.ts';
 export interface RecordDestination extends SearchDestination {
   readonly kind: SearchKind;
   readonly id: string;
+  /** The parameter with the id, where that isn't `id`. */
+  readonly key?: string;
   /** Its address, always written in the same way. */
   readonly hash: string;
 }
@@ -85,12 +87,12 @@ const PERIOD = ['from', 'to'];
 const keyOf = (kind: SearchKind) => SCREENS[kind].key ?? 'id';
 
 function destinationOf(kind: SearchKind, id: string, period: readonly string[][] = []): RecordDestination {
-  const { tab, path, label, section, module = moduleForRoute(path) } = SCREENS[kind];
+  const { tab, path, module = moduleForRoute(path), ...screen } = SCREENS[kind];
   const record = [keyOf(kind), id];
   const tabs = tab ? [['tab', tab]] : [];
   const parameters = kind === 'accounts' ? [...tabs, record, ...period] : [record, ...tabs];
   const params = String(new URLSearchParams(parameters));
-  return { path, label, section, ...(module && { module }), kind, id, params, hash: `#${path}?${params}` };
+  return { path, ...screen, ...(module && { module }), kind, id, params, hash: `#${path}?${params}` };
 }
 
 /** The days between which a ledger is shown, as parameters of its address. */
