@@ -3,6 +3,7 @@ import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
+import { bodyDigest } from '../http/submissions.ts';
 import { keepDetails, readDetails } from './document-details.ts';
 import type { LedgerCall } from './feed.ts';
 
@@ -68,14 +69,15 @@ export const withRevision = <Told extends object>(told: Told): Told & { readonly
 });
 
 /**
- * Whether a record was asked for before under this id, in the same words: then there is nothing to write. Other words are
+ * Whether a record was asked for before under this id, with the same content: then there is nothing to write. Other content is
  * refused. Call it before the record is written; it keeps what was asked.
  */
-export function askedBefore(call: LedgerCall, id: string, terms: object): boolean {
-  const asked = JSON.stringify(terms);
+export function askedBefore(call: LedgerCall, id: string, content: object): boolean {
+  const asked = bodyDigest(content);
   const before = readDetails<{ asked: string }>(call, id).asked;
   if (before === undefined) keepDetails(call, id, { asked });
-  return before !== undefined && needSame(before === asked);
+  // Earlier releases kept the content itself.
+  return before !== undefined && needSame(before === asked || before === JSON.stringify(content));
 }
 
 /** True for a record that comes again. Refuses another one under its id. */

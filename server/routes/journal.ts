@@ -9,6 +9,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
 
@@ -77,6 +78,7 @@ export default defineRoutes(
 
 function postByHand(call: Call, body: Entry) {
   const { id = uuidv7(), entry_date, date = entry_date ?? call.today, reference, memo, currency } = body;
+  if (askedBefore(call, id, body)) return { id, replayed: true };
   needCurrency(call, currency);
   confirmDate(call, date);
   const lines = body.lines.map(

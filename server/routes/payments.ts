@@ -13,6 +13,7 @@ import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } f
 import { openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Money from customers and to suppliers. */
 
@@ -158,6 +159,7 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
       })),
     });
   }
+  if (askedBefore(call, id, body)) return { id, replayed: true };
   return postPayment(call, {
     ...terms,
     partyId,

@@ -9,6 +9,7 @@ import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/pur
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** What was bought from suppliers and is here already. */
 
@@ -27,6 +28,7 @@ export default defineRoutes(
 
   post('/purchases', { body: purchaseBody }, (call) => {
     const purchase = purchaseFromBody(call, call.body);
+    askedBefore(call, purchase.id, call.body);
     confirmDate(call, purchase.purchaseDate);
     const { id: purchaseId, replayed } = postPurchaseBill(call, purchase);
     if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });

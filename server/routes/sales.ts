@@ -12,6 +12,7 @@ import { documentPayment, payDocument } from '../ledger/money/split-payments.ts'
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
 
@@ -33,8 +34,10 @@ export default defineRoutes(
 
   post('/sales', { body: saleBody }, (call) => {
     const { body, today } = call;
+    const { id: asked = uuidv7() } = body;
+    if (askedBefore(call, asked, body)) return { ...readSale(call, asked), replayed: true };
     confirmDate(call, body.sale_date ?? today);
-    const sale = { ...saleFromBody(call, body), id: body.id ?? uuidv7() };
+    const sale = { ...saleFromBody(call, body), id: asked };
     if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
     const { id: saleId, replayed } = postSale(call, sale);
     if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });

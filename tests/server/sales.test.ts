@@ -41,7 +41,13 @@ test('the till sells, once, and the papers say what was sold', async ({ server }
   const saved = await owner.post('/sales', body);
   validateCartReceipt(confirmResult(saved, { path: '/sales', body }), body.id, 'PKR', '2026-03-10', '290');
   expect(await owner.post('/sales', body)).toMatchObject({ id: body.id, replayed: true });
-  await expect(owner.post('/sales', { ...body, discount: '0' })).rejects.toMatchObject({ code: 'PAYMENT_INCOMPLETE' });
+  // As much money, but another sale.
+  await expect(owner.post('/sales', { ...body, sale_date: '2026-03-09' })).rejects.toMatchObject({
+    status: 409,
+    code: 'IDEMPOTENCY_CONFLICT',
+  });
+  const unpaid = { ...body, id: randomUUID(), discount: '0' };
+  await expect(owner.post('/sales', unpaid)).rejects.toMatchObject({ code: 'PAYMENT_INCOMPLETE' });
 
   const sale = await owner.get(`/sales/${body.id}/print`);
   expect(sale).toMatchObject({

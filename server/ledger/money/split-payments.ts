@@ -8,6 +8,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, majorText, minorOf } from '../amounts.ts';
 import { findDocument, postPayment } from '../documents.ts';
 import { splits } from '../sales/sale-body.ts';
+import { askedBefore } from '../versions.ts';
 import { moneySource, needCurrency } from './money-source.ts';
 
 /** Money on one sale or purchase, as its dialog states it. */
@@ -42,6 +43,7 @@ export function payDocument(call: Call, kind: 'sale' | 'purchase', documentId: s
   if (parts.reduce((sum, { amountMinor }) => sum + amountMinor, 0) !== total) {
     refuse(422, 'BAD_SPLITS', 'The parts of this payment do not add up to its amount.');
   }
+  askedBefore(call, paymentId, { kind, documentId, ...payment });
   const posted = parts.map(({ source, amountMinor }, at) =>
     postPayment(call, {
       id: at === 0 ? paymentId : partId(paymentId, at),
