@@ -53,7 +53,7 @@ test('a page looks the same to owners, inside the shell, as to staff, and its ow
     sheet.textContent = '@layer page { .btn { background: rgb(1, 2, 3) } td { padding: 1px; white-space: pre } }';
     document.head.append(sheet);
     const installed = [ZarlenModuleStyles?.install(), ZarlenModuleStyles?.install()];
-    const inside = draw(document.querySelector('#p-dashboard'), 'mod-body');
+    const inside = draw(document.querySelector('#main'), 'mod-body');
     const outside = draw(document.body, '');
     const look = (element: Element) => {
       const style = getComputedStyle(element);
@@ -99,8 +99,8 @@ test('a long page prints on as many sheets as it needs, and no empty one', async
   const page = await shop.open({ signedIn: false });
   await openFrame(page);
   await page.evaluate(() => {
-    const shown = document.querySelector('#zarlenRoot .page.on');
-    if (shown) shown.innerHTML = '<p style="height: 1900px">A long report</p>';
+    const main = document.querySelector('#main');
+    if (main) main.innerHTML = '<p style="height: 1900px">A long report</p>';
   });
   const paper = await page.pdf({ format: 'A4' });
   expect(paper.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(2);
