@@ -110,7 +110,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   };
 }
 
-export interface Listing<Told, Filters extends Record<string, Filter>> {
+interface Listing<Told, Filters extends Record<string, Filter>> {
   /** For the route: reads what stands behind the question mark. */
   readonly query: Reader<Asked<Filters>>;
   /** A plain list, or a page where one was asked for. */
@@ -148,7 +148,7 @@ type Filter = readonly [
   bind?: (call: ListCall, text: string) => SqlValue,
 ];
 
-export type Asked<Filters extends Record<string, Filter> = Record<never, Filter>> = {
+type Asked<Filters extends Record<string, Filter> = Record<never, Filter>> = {
   readonly q?: string | undefined;
   readonly from?: string | undefined;
   readonly to?: string | undefined;
@@ -158,7 +158,7 @@ export type Asked<Filters extends Record<string, Filter> = Record<never, Filter>
   readonly offset?: number | undefined;
 } & { readonly [Name in keyof Filters]?: ReturnType<Filters[Name][0]> | undefined };
 
-export interface Page<Row> {
+interface Page<Row> {
   readonly rows: Row[];
   /** On all pages. */
   readonly total: number;

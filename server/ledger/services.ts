@@ -46,6 +46,8 @@ export function changeService(call: Call, id: string, terms: Partial<ServiceTerm
   const row = book.get('SELECT * FROM server_services WHERE id = ?', [id]);
   if (!row) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   checkAccounts(call, terms);
+  // A list that is imported again says the same of most.
+  if (Object.entries(terms).every(([column, value]) => row[column] === value)) return tellService(call, row);
   const service = { entity: 'service', table: 'server_services', name: String(row.name) };
   changeVersion(call, service, row, { ...terms }, { seen });
   return findService(call, id);

@@ -25,8 +25,8 @@ import type { LedgerCall } from './feed.ts';
  * }),
  * ```
  *
- * A table of such records has a `version` that begins with 1. A record that is put together from several tables is told
- * `withRevision` instead, and a change of it begins with `needLatest`.
+ * A table of such records has a `version` that begins with 1; every accepted change makes it one more. A record that is put
+ * together from several tables is told `withRevision` instead, and a change of it begins with `needLatest`.
  */
 export function changeVersion(
   call: Call,
@@ -37,9 +37,9 @@ export function changeVersion(
 ): void {
   needLatest(name, Number(row.version), seen);
   const changed = Object.entries(terms).filter(([column, value]) => row[column] !== value);
-  if (changed.length === 0) return;
+  // What belongs to the record, such as a task of a project, makes it another version too.
   call.book.run(
-    `UPDATE ${table} SET version = version + 1, ${changed.map(([column]) => `${column} = ?`).join(', ')} WHERE id = ?`,
+    `UPDATE ${table} SET version = version + 1${changed.map(([column]) => `, ${column} = ?`).join('')} WHERE id = ?`,
     [...changed.map(([, value]) => value), row.id ?? null],
   );
   recordChange(call, {

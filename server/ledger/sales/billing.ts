@@ -12,7 +12,7 @@ import { partId } from '../money/split-payments.ts';
 import { SALES } from './sales.ts';
 
 /** What is billed: a completed job, a period of a rental, an hour of work. */
-export interface BillingSource {
+interface BillingSource {
   readonly kind: string;
   readonly id: string;
   /** What people know it by. */
