@@ -7,13 +7,13 @@ export interface PageHead {
   /** The line below: what the page is for, or which record it shows. */
   readonly about: Phrase | TrustedMarkup;
   /** Markup of the buttons for the whole page. */
-  readonly actions?: string;
+  readonly buttons?: string;
   /** A record's page leads back to its list, by the action `back`. */
   readonly hasBack?: boolean;
 }
 
 /** What every page begins with. */
-export function pageHead({ title, about, actions = '', hasBack = false }: PageHead): string {
+export function pageHead({ title, about, buttons = '', hasBack = false }: PageHead): string {
   const back = html`<button type="button" class="mini-btn" data-act="back" aria-label="Back">${safeHtml(icons.arrowLeft)}</button>`;
   const line = typeof about === 'object' && 'markup' in about ? about : inMarkup(about);
   return html`<header class="page-head">
@@ -22,6 +22,6 @@ export function pageHead({ title, about, actions = '', hasBack = false }: PageHe
       <h1 class="page-title">${inMarkup(title)}</h1>
       <p class="page-sub">${line}</p>
     </div>
-    ${safeHtml(actions && html`<div class="page-head__actions">${safeHtml(actions)}</div>`)}
+    ${safeHtml(buttons && html`<div class="page-head__actions">${safeHtml(buttons)}</div>`)}
   </header>`;
 }

@@ -38,7 +38,7 @@ export const tillMarkup = ({
       pageHead({
         title: 'Point of Sale',
         about: 'Tap to add · scan a barcode to jump straight to a product',
-        actions: links,
+        buttons: links,
       }),
     )}
     <div class="sale-grid">

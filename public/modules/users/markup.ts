@@ -43,7 +43,7 @@ export function usersMarkup({ accounts, mayManage }: ShownAccounts): string {
   const head = pageHead({
     title: 'User & Role Management',
     about: 'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions',
-    actions: mayManage ? actionButton('add', 'Add Staff Account', { icon: 'plus', isMain: true }) : '',
+    buttons: mayManage ? actionButton('add', 'Add Staff Account', { icon: 'plus', isMain: true }) : '',
   });
   return html`${safeHtml(head)}
     <section class="card" data-accounts>
