@@ -9,7 +9,7 @@ export type Filters = Readonly<Record<string, string>>;
  *
  *   const toolbar = filterBar(
  *     searchField('Search bills', 'Search supplier or reference…'),
- *     filterChoice('status', 'Bill status', [['', 'All statuses'], ['draft', 'Draft'], ['paid', 'Paid']]),
+ *     filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
  *   );
  */
 export const filterBar = (...fields: readonly string[]): string =>
@@ -21,13 +21,12 @@ export const searchField = (label: string, hint: string, typed = ''): string =>
   html`<div class="search">${safeHtml(icons.search)}<input type="search" name="q" autocomplete="off" dir="auto"
     aria-label="${label}" placeholder="${hint}" value="${typed}"></div>`;
 
-export function filterChoice(
-  name: string,
-  label: string,
-  choices: readonly (readonly [value: string, label: string])[],
-  chosen = '',
-): string {
-  const options = choices.map(([value, text]) => {
+/** The value alone, where it is a word that people read. */
+type FilterOption = string | readonly [value: string, label: string];
+
+export function filterChoice(name: string, label: string, choices: readonly FilterOption[], chosen = ''): string {
+  const options = choices.map((choice) => {
+    const [value, text] = typeof choice === 'string' ? [choice, choice] : choice;
     const isChosen = safeHtml(value === chosen ? 'selected' : '');
     return html`<option value="${value}" data-i18n="${text}" ${isChosen}>${say(text)}</option>`;
   });
