@@ -21,8 +21,8 @@
  *  5. After a change of its own it calls `page.redraw()`, or `reload()` of the list in it: what is there stays until the new
  *     is complete, and the focus stays where it was.
  *  6. What most pages have is there already: `page-head.ts`, `tabs.ts`, `actions.ts` for buttons, `register.ts` with
- *     `filters.ts` for a list that is searched and `record-table.ts` for its rows, `record-view.ts` to show one record,
- *     `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
+ *     `filters.ts` for a list that is searched, `record-table.ts` or `record-cards.ts` for its rows, `record-view.ts` to show
+ *     one record, `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
  */
 import { focusAgain } from '../core/keep-focus.ts';
 import type { Modal, ModalOptions } from '../core/modal.ts';

@@ -9,11 +9,14 @@ import { type Actions, actionButton, serveActions } from './actions.ts';
 import type { Identified } from './draw-rows.ts';
 import type { Place } from './page.ts';
 
-/** Records as the server lists them. Without a total they are all that there are. */
+/** Records as the server lists them: all that there are, or one page of them. */
 export interface Listed<Row> {
   readonly rows: readonly Row[];
+  /** How many there are on all pages. */
   readonly total?: number;
   readonly pageSize?: number;
+  /** Where nobody counts them: another page may follow. */
+  readonly hasMore?: boolean;
 }
 
 /** Says in the place of a list why it isn't there. */
@@ -64,9 +67,8 @@ export function openRegister<List extends Listed<Identified>>(
   host: HTMLElement,
   { read, draw, empty, failure, about, actions = {} }: RegisterParts<List>,
 ): Register {
-  let shown: List['rows'] = [];
+  let shown: List | undefined;
   let number = 1;
-  let pages = 1;
   let newest = 0;
   /** Where the focus was when its control was drawn over. */
   let left: { readonly control: Element; readonly before: Element } | undefined;
@@ -91,11 +93,11 @@ export function openRegister<List extends Listed<Identified>>(
     try {
       const list = await read(asked);
       if (!isWanted()) return;
-      pages = pagesOf(list);
+      shown = list;
       // The last record of the last page has gone.
-      if (list.rows.length === 0 && asked > 1) return await ask(Math.min(pages, asked - 1), keepsRows);
-      shown = list.rows;
-      show((next) => (shown.length > 0 ? draw(next, list) : drawEmpty(next)));
+      const last = lastPage(list, asked);
+      if (asked > last) return await ask(last, keepsRows);
+      show((next) => (list.rows.length > 0 ? draw(next, list) : drawEmpty(next)));
       about?.(list);
     } catch (error) {
       if (!isWanted()) return;
@@ -128,7 +130,7 @@ export function openRegister<List extends Listed<Identified>>(
   function show(work: (next: HTMLElement) => void): void {
     replace((next) => {
       work(next);
-      next.insertAdjacentHTML('beforeend', pagerMarkup(number, pages));
+      next.insertAdjacentHTML('beforeend', pagerMarkup(number, shown));
     });
     delete host.dataset.readingFailed;
     // Who has gone elsewhere meanwhile stays there.
@@ -145,7 +147,7 @@ export function openRegister<List extends Listed<Identified>>(
   }
 
   const forRow = (act: (row: List['rows'][number]) => unknown) => (id: string) => {
-    const row = shown.find((one) => one.id === id);
+    const row = shown?.rows.find((one) => one.id === id);
     return row && act(row);
   };
   serveActions(page, host, {
@@ -170,13 +172,19 @@ export const unavailable =
     place.querySelector('[data-retry]')?.addEventListener('click', retry);
   };
 
-const pagesOf = ({ total = 0, pageSize }: Listed<unknown>) => (pageSize && Math.ceil(total / pageSize)) || 1;
+/** As far as it is known. */
+function lastPage({ total = 0, pageSize, hasMore }: Listed<unknown>, page: number): number {
+  if (hasMore !== undefined) return hasMore ? page + 1 : page;
+  return (pageSize && Math.ceil(total / pageSize)) || 1;
+}
 
-function pagerMarkup(number: number, pages: number): string {
+function pagerMarkup(page: number, list: Listed<unknown> = { rows: [] }): string {
+  const pages = lastPage(list, page);
   if (pages === 1) return '';
+  const isCounted = list.hasMore === undefined;
   return html`<nav class="pager" aria-label="Pages">
-    ${safeHtml(actionButton('page-before', 'Prev', { isOff: number <= 1 }))}
-    <span>${inMarkup(['Page {page} of {pages}', { page: number, pages }])}</span>
-    ${safeHtml(actionButton('page-after', 'Next', { isOff: number >= pages }))}
+    ${safeHtml(actionButton('page-before', isCounted ? 'Prev' : 'Previous', { isOff: page <= 1 }))}
+    <span>${isCounted ? inMarkup(['Page {page} of {pages}', { page, pages }]) : page}</span>
+    ${safeHtml(actionButton('page-after', 'Next', { isOff: page >= pages }))}
   </nav>`;
 }

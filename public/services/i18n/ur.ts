@@ -3151,6 +3151,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books are not open yet. Your draft is kept.': 'کھاتہ ابھی نہیں کھلا۔ جو آپ نے لکھا وہ موجود ہے۔',
   'Enter your password to continue.': 'جاری رکھنے کے لیے پاس ورڈ لکھیں۔',
   Prev: 'پچھلا',
+  Previous: 'پچھلا',
   Next: 'اگلا',
   Pages: 'صفحے',
   'Page {page} of {pages}': 'صفحہ {page}، کل {pages}',
