@@ -1,3 +1,4 @@
+import { isRecord } from '../../packages/shared/record.ts';
 import type { PageTargets } from '../shared/events.ts';
 import { onRelease } from '../shared/release-events.ts';
 
@@ -35,6 +36,17 @@ export function liveSaleReview<Intent>(
   const fresh: ReviewRecord<Intent> = { identity, intent: null, busy: false, refresh: null };
   kinds.set(kind, fresh as ReviewRecord);
   return fresh;
+}
+
+/** Frees the form that holds this request: the person has given it up, or it is proved that nothing of it was saved. */
+export function releaseRequest(page: PageTargets, { path, body }: { path: string; body?: unknown }): void {
+  const text = JSON.stringify(body);
+  for (const record of records.get(page.window)?.values() ?? []) {
+    const { busy, intent } = record;
+    if (busy || !isRecord(intent) || intent.path !== path || JSON.stringify(intent.body) !== text) continue;
+    record.intent = null;
+    record.refresh?.();
+  }
 }
 
 /** Whether anything on this page would go with the session, or with the page. */

@@ -55,6 +55,9 @@ export function definiteRefusal(error: unknown): boolean {
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
 }
 
+/** An earlier request for the same path is in work or has an open outcome, so this one was not sent. */
+const NOT_SENT: ReadonlySet<unknown> = new Set(['SUBMISSION_PENDING', 'SUBMISSION_IN_FLIGHT']);
+
 /**
  * What a failed write means for the form that holds its request, whose outcome was open before or not.
  * - `approval`: a manager decides. It is settled, and nothing is left to send.
@@ -66,9 +69,9 @@ export function settleFailure(error: unknown, wasUncertain: boolean): 'approval'
   if (code === 'APPROVAL_REQUIRED') return 'approval';
   // After an open outcome a refusal says nothing about the first sending, unless the server settles it.
   if (wasUncertain) return settled === true && definiteRefusal(error) ? 'refused' : 'held';
-  // An earlier request has an open outcome, so this one was not sent. It may be the same entered again after a reload:
-  // whoever finds that one saved must be able to give this one up.
-  return definiteRefusal(error) || code === 'SUBMISSION_PENDING' ? 'refused' : 'held';
+  // What was not sent may be the earlier request entered again after a reload: whoever finds that one saved must be able
+  // to give this one up.
+  return definiteRefusal(error) || NOT_SENT.has(code) ? 'refused' : 'held';
 }
 
 /** The same failure once it is proved that nothing of the write is left anywhere. */

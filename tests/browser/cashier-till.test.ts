@@ -139,6 +139,37 @@ test('after a lost answer and a reload, the till sells again once the sale is cl
   expect(await shop.owner.get('/sales')).toHaveLength(2);
 });
 
+test('a sale that is given up as pending frees its bill, and is not sold a second time from there', async ({
+  shop,
+}) => {
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]').first().click();
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await loseAnswer(till);
+  // The bill is found again as it was sent.
+  await till.evaluate(() => location.assign('#/customers'));
+  await till.locator('.till').waitFor({ state: 'detached' });
+  await till.evaluate(() => location.assign('#/pos'));
+  await till.getByRole('button', { name: 'Retry same sale' }).waitFor();
+
+  await till.getByRole('button', { name: 'Pending (1)' }).click();
+  await till.getByRole('button', { name: 'Discard after checking records' }).click();
+  await till.getByRole('button', { name: 'Discard', exact: true }).click();
+  await till.getByText('Discarded on this device.').waitFor();
+  await till.keyboard.press('Escape');
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+
+  // The next customer's is another sale.
+  await till.getByRole('button', { name: 'Next sale' }).click();
+  await till.locator('.till [data-product]').first().click();
+  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(2);
+});
+
 test('a sale that got no answer and is then refused can be corrected', async ({ shop }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]').first().click();

@@ -1,6 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { clearStickyDocumentId } from '../../services/document-identity.ts';
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -59,6 +60,8 @@ export function createBill(page: TillPage): Bill {
     day: () => date.value,
     isOpen,
     changed() {
+      // Until then it is the same sale, also when its request was given up: the server may have it.
+      if (lines.all().length === 0) clearStickyDocumentId(review);
       forgetFailure();
       renderCart();
     },

@@ -27,7 +27,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
       wrong.setAttribute('aria-describedby', 'till-problem');
       throw new Error(problem);
     }
-    return saleOf(ticket, preview, stickyDocumentId(complete));
+    return saleOf(ticket, preview, stickyDocumentId(review));
   }
 
   async function checkout(): Promise<void> {
@@ -55,7 +55,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
       unconfirmed: '',
     }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
-    if (isSettled) clearStickyDocumentId(complete);
+    if (isSettled) clearStickyDocumentId(review);
     if (!page.active() || result.end === 'nothing') return;
     if (result.end === 'saved') {
       startNext(result.answer, sent);

@@ -107,7 +107,9 @@ async function attempt<Request extends ReviewedRequest>(
     answer = await submission.send(intent);
   } catch (error) {
     const end = settleFailure(error, intent.uncertain);
-    if (end === 'held') return hold(intent, reasonOf(error));
+    // Nobody heard that a manager has it, and would enter it again. The server says so again to the very same request.
+    const isUnheard = end === 'approval' && !submission.active();
+    if (end === 'held' || isUnheard) return hold(intent, reasonOf(error));
     drop(intent);
     return { end, message: reasonOf(error) };
   }

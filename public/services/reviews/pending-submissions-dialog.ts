@@ -3,11 +3,12 @@ import { answerOf } from '../../core/answer-of.ts';
 import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
+import { settleFailure } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
+import { releaseRequest } from '../live-sale-review.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import { canReplayMissing, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
 import { summaryOf } from './pending-submissions-summary.ts';
@@ -86,8 +87,10 @@ function intentCard(
     } catch (error) {
       const message = reasonOf(error);
       if (!dialog.isCurrent()) return;
-      if (error instanceof ApiError && error.settled && definiteRefusal(error)) settle(message);
-      else status.textContent = message;
+      const end = settleFailure(error, true);
+      if (end === 'refused') releaseRequest(platform.page, intent);
+      if (end === 'held') status.textContent = message;
+      else settle(message);
     } finally {
       check.disabled = false;
       discard.disabled = false;
@@ -130,6 +133,7 @@ function intentCard(
     });
     if (!agreed || !dialog.isCurrent()) return undefined;
     await recovery.clearSubmission(intent.key, intent.digest);
+    releaseRequest(platform.page, intent);
     if (dialog.isCurrent()) send(platform.page, 'zarlen:recovery-changed');
     return 'Discarded on this device. No request was sent.';
   }

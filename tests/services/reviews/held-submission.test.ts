@@ -39,6 +39,7 @@ test.for([
   ['a refusal of something that has changed', failure(409, 'ALREADY_REVERSED'), 'refused', 'reversal-2'],
   ['word that a manager decides', approvalRequired({}), 'approval', 'reversal-2'],
   ['word that an earlier request has an open outcome', failure(0, 'SUBMISSION_PENDING'), 'refused', 'reversal-2'],
+  ['word that an earlier request is in work', failure(0, 'SUBMISSION_IN_FLIGHT'), 'refused', 'reversal-2'],
   ['no answer', failure(0), 'held', 'reversal-1'],
   ['a failure of the server', failure(503), 'held', 'reversal-1'],
   ['word that it is still in work', failure(409, 'IDEMPOTENCY_IN_FLIGHT'), 'held', 'reversal-1'],
@@ -56,6 +57,18 @@ test('once its outcome was open, only the word about the first sending frees a r
   expect(ends).toEqual(['held', 'held', 'held', 'refused']);
   expect(new Set(keys())).toEqual(new Set(['reversal-1']));
   expect(review.intent).toBeNull();
+});
+
+test('what a manager has by now is not entered again by whoever was on another screen meanwhile', async () => {
+  let isThere = true;
+  const { press, review, keys } = form([approvalRequired({}), approvalRequired({})], { active: () => isThere });
+  review.refresh = () => {
+    isThere = review.intent === null;
+  };
+  expect(await press()).toMatchObject({ end: 'held' });
+  [review.refresh, isThere] = [null, true];
+  expect(await press()).toMatchObject({ end: 'approval' });
+  expect(keys()).toEqual(['reversal-1', 'reversal-1']);
 });
 
 test('a saved posting is never called refused because it could not be read again', async () => {
