@@ -84,7 +84,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       if (globalThis.ZarlenUploader?.isAuthenticated() === false) {
         callIfThere('showSource', 'error', 'Your session has ended — sign in again to see ledger figures');
         // After 15 quiet minutes the person is told so on coming back.
-        const isIdle = platform.storage.session.read(sessionKeys.endedIdle) !== undefined;
+        const isIdle = Boolean(platform.storage.session.read(sessionKeys.endedIdle));
         if (wasAtWork && !isIdle) callIfThere('tellSessionEnded');
       }
     },
