@@ -8,7 +8,8 @@ import { reasonOf } from '../shared/reason-of.ts';
 
 /**
  * The lines of an order, a bill or an entry, as somebody enters them: texts, which whoever reads the lines checks. Nothing is
- * drawn anew under the hands of the person. On a phone every line is a card.
+ * drawn anew under the hands of the person. On a phone every line is a card. The form around hears of every change, also of a
+ * line that comes or goes, as an `input`.
  *
  * ```ts
  * const lines = lineEditor<OrderLine>(host, {
@@ -20,9 +21,8 @@ import { reasonOf } from '../shared/reason-of.ts';
  *   lines: held?.lines ?? [firstLine()],
  *   remove: 'Remove line',
  *   keepsOne: 'At least one item line is required',
- *   changed(line, field) {
+ *   entered(line, field) {
  *     if (field === 'product_id') line.unit_price = priceOf(line);
- *     drawTotals();
  *   },
  * });
  * addButton.addEventListener('click', () => lines.add(firstLine()));
@@ -43,8 +43,8 @@ export interface Lines<Line> {
   remove?: string;
   /** Said instead of taking the last line away. */
   keepsOne?: string;
-  /** Called after every change; for an entered field with its line, whose other members may follow here. */
-  changed?(line?: Line, field?: FieldOf<Line>): void;
+  /** Other members of the line may follow the field that was just entered. */
+  entered?(line: Line, field: FieldOf<Line>): void;
 }
 
 /** It is entered when it has a field, and only shown otherwise. */
@@ -74,7 +74,7 @@ const SIDE_BY_SIDE = 7;
 
 export function lineEditor<Line extends object>(
   host: HTMLElement,
-  { columns, lines: first, remove, keepsOne, changed }: Lines<Line>,
+  { columns, lines: first, remove, keepsOne, entered }: Lines<Line>,
 ): LineEditor<Line> {
   const lines = first.map((line) => ({ ...line }));
   host.className = columns.length > SIDE_BY_SIDE ? 'lines' : 'lines lines--table';
@@ -93,9 +93,9 @@ export function lineEditor<Line extends object>(
       columns.forEach((column, index) => {
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');
-        const entered = enteredIn(line, column);
+        const value = enteredIn(line, column);
         if (!control) cell?.querySelector('[data-shown]')?.replaceChildren(figureOf(line, column));
-        else if (control.value !== entered && control !== document.activeElement) control.value = entered;
+        else if (control.value !== value && control !== document.activeElement) control.value = value;
       });
     });
   }
@@ -108,7 +108,7 @@ export function lineEditor<Line extends object>(
     const problem = problemWith(line, column);
     control.setAttribute('aria-invalid', String(problem !== ''));
     tell(control.nextElementSibling, ...(problem ? [problem] : []));
-    changed?.(line, column.field);
+    entered?.(line, column.field);
     show();
   }
 
@@ -119,10 +119,12 @@ export function lineEditor<Line extends object>(
     }
     lines.splice(at, 1);
     host.children[at]?.remove();
-    changed?.();
     show();
+    tellForm();
     host.children[Math.min(at, lines.length - 1)]?.querySelector<HTMLElement>('[data-remove]')?.focus();
   }
+
+  const tellForm = () => host.dispatchEvent(new Event('input', { bubbles: true }));
 
   const placeOf = (target: EventTarget | null) =>
     [...host.children].findIndex((row) => target instanceof Node && row.contains(target));
@@ -142,8 +144,8 @@ export function lineEditor<Line extends object>(
     add(line) {
       lines.push({ ...line });
       host.append(rowOf(line));
-      changed?.();
       show();
+      tellForm();
       host.lastElementChild?.querySelector<HTMLElement>('[data-field]')?.focus();
     },
     refresh: show,

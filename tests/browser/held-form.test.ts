@@ -16,6 +16,7 @@ const openEntryForm = (page: Page, { accounts, after }: { accounts: string[]; af
           fields: kit.html`<label>Amount <input name="amount"></label>
             <label>Against <select name="against">${kit.safeHtml(options)}</select></label>`,
           texts: { send: 'Post entry', retry: 'Retry same entry', unconfirmed: 'Unconfirmed.', failed: 'Not posted:' },
+          preview: (form) => !Number.isNaN(Number(new FormData(form).get('amount'))),
           request(fields) {
             const amount = fields.get('amount');
             if (!amount) throw new Error('Enter the amount.');
@@ -61,6 +62,8 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   await openEntryForm(page, { accounts: [cash, capital, rent] });
   await post.click();
   await form.getByRole('alert').getByText('Enter the amount.').waitFor();
+  await amount.fill('a lot');
+  expect(await post.isDisabled()).toBe(true);
   await amount.fill('12.345');
   await post.click();
   await form.getByRole('alert').getByText('Not posted:').waitFor();

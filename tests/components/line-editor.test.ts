@@ -9,12 +9,10 @@ interface Line {
 }
 
 const PRICES: Readonly<Record<string, string>> = { rice: '100', tea: '250' };
-const changed = vi.fn();
 let host: HTMLElement;
 let lines: LineEditor<Line>;
 
 beforeEach(() => {
-  changed.mockReset();
   document.body.innerHTML = '<div id="toasts"></div><div id="lines"></div>';
   host = document.querySelector('#lines') as HTMLElement;
   lines = lineEditor<Line>(host, {
@@ -40,9 +38,8 @@ beforeEach(() => {
     lines: [{ product: 'rice', qty: '2', price: '100' }],
     remove: 'Remove line',
     keepsOne: 'One line is needed',
-    changed(line, field) {
-      changed();
-      if (line && field === 'product') line.price = PRICES[line.product] ?? '';
+    entered(line, field) {
+      if (field === 'product') line.price = PRICES[line.product] ?? '';
     },
   });
 });
@@ -72,6 +69,8 @@ test('what is entered stands in the line, and what follows from it is shown at o
 });
 
 test('lines come and go under the hands of somebody who works with the keyboard, but one stays', () => {
+  const changed = vi.fn();
+  document.body.addEventListener('input', changed);
   lines.add({ product: 'tea', qty: '1', price: '250' });
   expect(document.activeElement).toBe(control(1, 'product'));
   const remove = (at: number) => row(at).querySelector('button')?.click();

@@ -57,6 +57,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
   ready?(form: HTMLFormElement): void;
+  /** Shows what the fields come to, at first and after every change. While that can't be computed (false), nothing can be sent. */
+  preview?(form: HTMLFormElement): boolean;
   /** Reads the fields. What it throws is shown, best a `WrongField`, and nothing is kept. Every call makes a request with an id of its own. */
   request(fields: FormData, reason: string): Request | Promise<Request>;
   /** Asked before anything is sent. */
@@ -162,7 +164,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
     if (!active()) return;
     const { busy, intent } = record;
     fields.disabled = busy || isOver || intent !== null;
-    button.disabled = busy || isOver;
+    const isComputed = form.preview?.(sheet) ?? true;
+    // What was sent can be sent again, whatever its figures are by now.
+    button.disabled = busy || isOver || !(isComputed || intent);
     // While it is sent for the first time, there is nothing to retry.
     button.textContent = intent && (intent.uncertain || !busy) ? texts.retry : texts.send;
     // Whoever leaves now is told that the submission still needs a result.
@@ -265,10 +269,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
     event.preventDefault();
     if (!isOver) void press();
   });
+  if (form.preview) sheet.addEventListener('input', draw);
   if (record.intent) enterAgain(sheet, record.intent.entered);
+  form.ready?.(sheet);
   record.refresh = draw;
   draw();
-  form.ready?.(sheet);
   const first = fields.querySelector<HTMLElement>('input, select, textarea');
   (fields.disabled || !first ? leave : first).focus();
   return modal;
