@@ -4,6 +4,15 @@ import type { OwnerSnapshot } from './owner-snapshot.ts';
  * The records that the shell and its services share. The field names are short because they are stored: books of earlier
  * releases hold them. Amounts that people read are decimal text or, in older books, numbers; the field beside it whose name
  * ends in `m` holds the same amount as whole minor units in text, and is the exact one.
+ *
+ * A new field is saved with its list. To reach the other devices it goes the way of an item's tax class, which is `t` here and
+ * `tax_class` everywhere else:
+ *
+ *  1. `modules/offline-app/forms/item-forms.ts`: somebody enters it
+ *  2. `services/sync/shell-build-ops.ts`: it is sent, with the time of its edit
+ *  3. `server/ledger/sync/appliers.ts` reads it, `server/ledger/masters.ts` knows its column
+ *  4. `server/ledger/sync/kinds.ts`: the devices are told
+ *  5. `services/book/pull-book/master-data.ts`: it comes into their lists
  */
 
 /** A stored amount or quantity: decimal text, or a number in older books. Never calculate with it: read it exactly. */

@@ -9,6 +9,9 @@
  * when somebody next opens it; until then it costs nothing. So nobody reads figures out of a page that isn't shown: ask the
  * book. What stands outside the pages, in the menu or the top bar, belongs to `ALWAYS_SHOWN`; which pages and entries a
  * business has, `apply` shows when a setting changes.
+ *
+ * A new day is a change, too, and so is what is sent to the server or comes from it (`redraw.ts`). The server's screens inside the
+ * shell go by the same changes: a visit draws them again after one, unless `redraw` in their row of `shared/pages/` says otherwise.
  */
 import type { ShellFunctions } from './context.ts';
 

@@ -28,7 +28,7 @@ export const isRead = (method = 'GET'): boolean => method === 'GET' || method ==
 export const isOfflineAnswer = ({ status }: Response, data: unknown): data is { error?: unknown } =>
   status === 503 && isRecord(data) && data.code === 'SERVER_UNREACHABLE' && data.offline === true;
 
-/** Sends requests: a read up to three times, a write once. */
+/** Sends requests: a read up to three times, a write once. When no answer comes, it says why in words for the person. */
 export function createAttempts({ network, timers }: Pick<Platform, 'network' | 'timers'>) {
   let inFlight = 0;
 

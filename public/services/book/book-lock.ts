@@ -21,6 +21,7 @@ interface Selection {
 const MIN_PIN = 6;
 const MAX_PIN = 64;
 
+/** What a wrong PIN costs, and how long the next one has to wait, is settled in `book-lock-record.ts`. */
 export function createBookLock(platform: Platform): BookLock {
   const { clock, random, page, phone } = platform;
   const records = createLockRecords(platform);

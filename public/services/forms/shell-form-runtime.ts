@@ -13,6 +13,9 @@
  *  4. `live(record)` binds figures that follow the typing. The control of the field `cost` is `#form-cost`.
  *  5. A form that no list of fields describes gives `body(record)` and `init(record)` itself: see `EntryForm`.
  *  6. `edits: true` for forms that also change a record: only they get one. `shell.openForm('asset')` opens it.
+ *
+ * Those that there are stand in `public/modules/offline-app/`: what moves money in `money/` (`party-payments.ts` receives it from
+ * customers and pays suppliers), all others in `forms/`.
  */
 
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';

@@ -35,7 +35,8 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
 
 /**
  * Imports the text of a filled template. A file with a wrong row is refused whole, before anything is written. One that holds
- * figures for the ledger goes to the server; any other is written here and uploaded like every change.
+ * figures for the ledger goes to the server; any other is written here and uploaded like every change. What the columns of each
+ * list mean stands in `shell-import/`, from `kinds.ts` on.
  */
 export type ImportCSV = (kind: string, text: string, choices?: ImportChoices) => Promise<ImportOutcome>;
 

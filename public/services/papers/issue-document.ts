@@ -11,6 +11,10 @@ import type { DocumentAction } from '../report-document-access.ts';
  *   issue: (rows) => downloadCSV(name, rows),
  * });
  * ```
+ *
+ * How the papers look: `sale-print.ts` with `styles/sale-print.css` prints a sale, `sale-pdf.ts` draws its PDF, and
+ * `thermal-receipt.ts` prints the receipt of the shell's till. `accounting-pdf.ts` draws statements and reports. The name and
+ * the logo above them all come from `letterhead.ts`.
  */
 export interface DocumentIssue<Prepared, Result> {
   as: keyof typeof NEEDED;
