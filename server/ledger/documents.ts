@@ -11,8 +11,9 @@ import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts'
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
+import { liveAccount } from './accounts/accounts.ts';
 import { needParty } from './accounts/control-parties.ts';
-import { accountByCode, type NewEntry, postJournalEntry, publishEntry } from './accounts/journal.ts';
+import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEntry } from './accounts/journal.ts';
 import { checkPeriod } from './accounts/periods.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postingOf } from './posting.ts';
@@ -90,6 +91,9 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
 export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: string): Posted {
   const known = findDocument(call, 'expense', expense.id);
   if (known) return repeated(known, { amount_minor: expense.amountMinor });
+  const { expenseAccountId: id, expenseAccountCode: code } = expense;
+  // A device may not have heard yet that the account was deleted.
+  if (code) liveAccount(call, accountNamed(call, { id, code }));
   return post(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
 }
 

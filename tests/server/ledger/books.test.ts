@@ -71,6 +71,19 @@ test('an account is free until something is posted to it', async ({ server }) =>
   expect((await accountsOf(owner)).get('6150').name).toBe('Bonuses');
 });
 
+test('what a device spends on an account that was deleted meanwhile waits for a person', async ({ server }) => {
+  const owner = await server.signUp();
+  const fields = { code: '6150', name: 'Gifts', type: 'Expense', parent_id: null };
+  const account = await owner.post('/accounts', fields);
+  await owner.delete(`/accounts/${account.id}`);
+  await owner.post('/accounts', { ...fields, name: 'Bonuses' });
+  const terminal = device(owner);
+  const spent = { amount_minor: 5000, expense_account_code: '6150', expense_account_id: account.id };
+  const { results } = await terminal.push([terminal.operation('expense', { id: randomUUID(), ...spent })]);
+  expect(results).toMatchObject([{ status: 'rejected', reason: 'There is no such account.' }]);
+  expect((await owner.get('/ledger/trial-balance?as_of=2026-03-31')).rows).toEqual([]);
+});
+
 test('a journal is posted once, taken back once and corrected in one step', async ({ server }) => {
   const owner = await server.signUp();
   const body = await capital(owner);
