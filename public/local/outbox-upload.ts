@@ -81,8 +81,10 @@ export async function uploadBatch(
       tried.add(id);
     }
   });
-  const isSettledElsewhere = rows.length > 0 && uploaded + reasons.length === 0;
-  return isSettledElsewhere ? uploadBatch(book, send, { limit, tried }) : { held: false, uploaded, reasons };
+  if (rows.length === 0 || uploaded + reasons.length > 0) return { held: false, uploaded, reasons };
+  // All of it was settled elsewhere: the next ones.
+  owner.verify();
+  return uploadBatch(book, send, { limit, tried });
 }
 
 /** A queued operation as the server takes it; null when it can't be read. */
