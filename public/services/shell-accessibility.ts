@@ -30,8 +30,7 @@ export function installAccessibility({ timers }: Platform): void {
     if (top === active) return;
 
     const closed = active && !isOpenLayer(active) ? active : undefined;
-    const returnTo = closed && invokers.get(closed);
-    if (closed) invokers.delete(closed);
+    const returnTo = closed && takeInvoker(closed);
     active = top;
     if (!top) {
       if (isFocusLost(closed)) focusBack(returnTo);
@@ -46,6 +45,15 @@ export function installAccessibility({ timers }: Platform): void {
 
   function remember(layer: Element, invoker: Element | null): void {
     if (!invokers.has(layer)) invokers.set(layer, invoker);
+  }
+
+  /** What opened the layer. A question may close together with the dialog that it was about: then what opened that. */
+  function takeInvoker(layer: Element): Element | null | undefined {
+    const invoker = invokers.get(layer);
+    invokers.delete(layer);
+    let around = invoker?.parentElement;
+    while (around && !invokers.has(around)) around = around.parentElement;
+    return around && !isOpenLayer(around) ? takeInvoker(around) : invoker;
   }
 
   function present(layer: HTMLElement): void {

@@ -43,13 +43,16 @@ test('the layer above wins wherever it stands in the page, and leads back into t
   const page = await openShell(shop);
   await page.click('#connChip');
   await page.locator('#connSheet.on').waitFor();
-  await page.evaluate(() => {
-    const prompt =
-      '<div data-step-up><div role="dialog"><h3>Password</h3><button id="confirm">Confirm</button></div></div>';
-    document.querySelector<HTMLElement>('#connSheet .sheet button:last-of-type')?.focus();
-    document.body.insertAdjacentHTML('afterbegin', prompt);
-  });
-  await expect.poll(() => focused(page)).toBe('confirm');
+  const ask = async () => {
+    await page.evaluate(() => {
+      const prompt =
+        '<div data-step-up><div role="dialog"><h3>Password</h3><button id="confirm">Confirm</button></div></div>';
+      document.querySelector<HTMLElement>('#connSheet .sheet button:last-of-type')?.focus();
+      document.body.insertAdjacentHTML('afterbegin', prompt);
+    });
+    await expect.poll(() => focused(page)).toBe('confirm');
+  };
+  await ask();
   expect(await inert(page, '#zarlenRoot')).toBe('zarlen-dialog');
   const name = page.getByRole('dialog', { name: 'Password' });
   expect(await name.count()).toBe(1);
@@ -57,6 +60,13 @@ test('the layer above wins wherever it stands in the page, and leads back into t
   await expect.poll(() => inert(page, '#zarlenRoot')).toBeNull();
   const back = await page.evaluate(() => document.activeElement?.matches('#connSheet .sheet button:last-of-type'));
   expect(back).toBe(true);
+
+  await ask();
+  await page.evaluate(() => {
+    document.querySelector('[data-step-up]')?.remove();
+    document.querySelector('#connSheet')?.classList.remove('on');
+  });
+  await expect.poll(() => focused(page)).toBe('connChip');
 });
 
 test('a narrow menu blocks the page behind it, but not its own button above it', async ({ shop }) => {
