@@ -14,7 +14,11 @@ import { reasonOf } from '../shared/reason-of.ts';
  * ```ts
  * const lines = lineEditor<OrderLine>(host, {
  *   columns: [
- *     { label: 'Product Item', field: 'product_id', choices: () => offered(products) },
+ *     {
+ *       label: 'Product Item',
+ *       field: 'product_id',
+ *       choices: ({ product_id: id, name }) => offered(products, { saved: { id, name } }),
+ *     },
  *     { label: 'Ordered Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
  *     { label: 'Line Total', show: (line) => totalOf(line) },
  *   ],
