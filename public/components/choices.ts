@@ -1,4 +1,4 @@
-import { say } from '../core/phrases.ts';
+import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { LONG_LIST, narrowingField } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
@@ -29,11 +29,10 @@ const listsOf = new WeakMap<Place, Lists>();
  * The records of a kind, read once for a page or dialog however many of its fields choose among them:
  *
  *   const accounts = await choicesOf(page, 'accounts');
- *   html`<label class="f"><span>Expense account</span>${safeHtml(
- *     choiceField('account_id', 'Choose an account', accounts.filter(isExpense), {
- *       saved: { id: line.account_id, name: line.account_name },
- *     }),
- *   )}</label>`
+ *   const fields = recordChoice('account_id', 'Expense account', accounts.filter(isExpense), {
+ *     none: 'Choose an account',
+ *     saved: { id: line.account_id, name: line.account_name },
+ *   });
  */
 export function choicesOf(page: Place, kind: keyof typeof PATHS): Promise<readonly Choice[]> {
   const lists: Lists = listsOf.get(page) ?? new Map();
@@ -68,27 +67,37 @@ export function offered(
   return [[saved.id, say(['{name} (no longer offered)', { name }])], ...texts];
 }
 
-/** Markup of a field that chooses one of the records, or none at first. A long list is searched by name or code. */
-export function choiceField(
+export interface RecordChoiceOptions extends OfferOptions {
+  /** What stands there as long as nothing is chosen. */
+  readonly none: string;
+  readonly isRequired?: boolean;
+}
+
+/** Markup of a field, with its label, that chooses one of the records. A long list is searched by name or code. */
+export function recordChoice(
   name: string,
-  none: string,
+  label: string,
   choices: readonly Choice[],
-  { isRequired = false, ...options }: OfferOptions & { readonly isRequired?: boolean } = {},
+  { none, isRequired = false, ...options }: RecordChoiceOptions,
 ): string {
   const codes = new Map(choices.map((choice) => [choice.id, codesOf(choice)]));
   const list = offered(choices, options).map(([id, text]) => {
     const chosen = safeHtml(id === options.saved?.id ? 'selected' : '');
-    return html`<option value="${id}" data-codes="${codes.get(id)}" ${chosen}>${text}</option>`;
+    return html`<option value="${id}" data-codes="${codes.get(id)}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;
   });
   drawn += 1;
   const id = `choice-${drawn}`;
-  const search = list.length > LONG_LIST ? narrowingField(id) : '';
+  const search = list.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`) : '';
   const required = safeHtml(isRequired ? 'required' : '');
-  return html`${safeHtml(search)}<select id="${id}" name="${name}" ${required}>
-    <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}</select>`;
+  return html`<div class="f"><label for="${id}">${inMarkup(label)}</label>
+    ${safeHtml(search)}
+    <select id="${id}" name="${name}" ${required}>
+      <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}
+    </select>
+  </div>`;
 }
 
-/** The search field finds its list by the id. */
+/** Label and search field find the list by its id. */
 let drawn = 0;
 
 const codesOf = ({ code, sku, barcode, phone }: Choice) => [code, sku, barcode, phone].filter(Boolean).join(' ');

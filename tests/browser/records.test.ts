@@ -102,7 +102,7 @@ test('what a record holds survives a save unchanged, also when nobody may choose
   await page.route('**/api/customers', (route) => route.fulfill({ json: [{ id: 'aslam', name: 'Aslam' }] }));
 
   const saved = page.evaluate(async () => {
-    const { choiceField, choicesOf, definePage, openRecordDialog } = kit;
+    const { choicesOf, definePage, openRecordDialog, recordChoice } = kit;
     return new Promise<unknown>((resolve, reject) => {
       const expensePage = definePage(async (place) => {
         const [heads, again] = await Promise.all([choicesOf(place, 'accounts'), choicesOf(place, 'accounts')]);
@@ -112,9 +112,9 @@ test('what a record holds survives a save unchanged, also when nobody may choose
           isNew: false,
           title: 'Expense',
           submit: 'Save',
-          fields: `${choiceField('account', 'Choose an account', heads, { saved: { id: 'old' } })}
-            ${choiceField('second', 'Choose an account', again)}
-            ${choiceField('customer', 'Nobody', customers, { saved: { id: 'gone', name: 'Bilal' } })}`,
+          fields: `${recordChoice('account', 'Account', heads, { none: 'Choose an account', saved: { id: 'old' } })}
+            ${recordChoice('second', 'Second account', again, { none: 'Choose an account' })}
+            ${recordChoice('customer', 'Customer', customers, { none: 'Nobody', saved: { id: 'gone', name: 'Bilal' } })}`,
           bodyOf: (typed) => Object.fromEntries(typed),
           async save(body) {
             tries += 1;
@@ -134,7 +134,10 @@ test('what a record holds survives a save unchanged, also when nobody may choose
   await expect
     .poll(chosen)
     .toEqual(['Old <b>van</b> (no longer offered)', 'Choose an account', 'Bilal (no longer offered)']);
-  expect(await dialog.locator('[name="second"] option').allInnerTexts()).toEqual(['Choose an account', 'Rent']);
+  expect(await dialog.getByLabel('Second account').locator('option').allInnerTexts()).toEqual([
+    'Choose an account',
+    'Rent',
+  ]);
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.getByRole('alert').getByText('The books were closed meanwhile.').waitFor();
   await dialog.getByRole('button', { name: 'Save' }).click();
