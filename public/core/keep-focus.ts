@@ -12,7 +12,7 @@ export function focusAgain(old: Element, before: Element, now: Element): void {
   const at = controls.indexOf(old);
   if (at < 0) return;
   for (const control of [...controls.slice(at), ...controls.slice(0, at).reverse()]) {
-    const same = now.querySelector<HTMLElement>(wayTo(control, before));
+    const same = finderOf(control, before)(now);
     same?.focus({ preventScroll: true });
     if (same && same === document.activeElement) return;
   }
@@ -21,9 +21,23 @@ export function focusAgain(old: Element, before: Element, now: Element): void {
 /** Draws a part anew in its place: the focus stays on the control that has it. */
 export function keepingFocus(place: Element, draw: () => void): void {
   const { activeElement: had } = document;
-  const way = had && had !== place && place.contains(had) ? wayTo(had, place) : undefined;
+  const find = had && had !== place && place.contains(had) ? finderOf(had, place) : undefined;
   draw();
-  if (way && !had?.isConnected) place.querySelector<HTMLElement>(way)?.focus({ preventScroll: true });
+  if (!had?.isConnected) find?.(place)?.focus({ preventScroll: true });
+}
+
+/**
+ * Finds what stands for a control once its part has been drawn anew. Among several that look alike it is the one in the same
+ * place, unless one has come or gone: nobody may press the wrong one with Enter.
+ */
+function finderOf(control: Element, before: Element): (now: Element) => HTMLElement | undefined {
+  const way = wayTo(control, before);
+  const alike = [...before.querySelectorAll(way)];
+  const at = alike.indexOf(control);
+  return (now) => {
+    const found = now.querySelectorAll<HTMLElement>(way);
+    return found.length === alike.length ? found[at] : undefined;
+  };
 }
 
 /** By the names of the element and of all around it: the second button of a row has a row of its own name. */

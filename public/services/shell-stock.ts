@@ -1,5 +1,6 @@
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
+import { writeList } from '../core/write-list.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
@@ -75,9 +76,8 @@ function render(page: StockPage): void {
   const sorted = [...page.items].sort((one, other) => one.n.localeCompare(other.n));
   const finder = valuation && valuedItems(valuation);
   const rows = sorted.map((item) => (finder ? valued(page, item, finder(item)) : estimated(page, item)));
-  body.innerHTML =
-    rows.map((row) => rowMarkup(page, row)).join('') ||
-    html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
+  const none = html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
+  writeList(body, rows.length > 0 ? rows.map((row) => rowMarkup(page, row)) : [none]);
   tell(page.$('#stockSub'), ...summary(page, rows, valuation ?? null));
 }
 

@@ -41,6 +41,7 @@ declare module './context.ts' {
 
 /** Other devices and the server's screens change what pages show. What arrives of it here is told by its own way. */
 const CHANGED_ELSEWHERE = ['zarlen:server-write', 'zarlen:remote-change'] as const;
+const LOOK_AT_THE_DAY_MS = 60_000;
 
 export function installRedraw(shell: Shell): RedrawFunctions {
   const { $, S, platform } = shell;
@@ -51,9 +52,9 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   let isAsked = false;
   let isDrawing = false;
 
-  /** Nobody sees a page behind the sign-in; the first one is drawn when that opens. */
-  const isOnScreen = (id: string) =>
-    id === shell.callIfThere('shownPage') && !$('#dodevaVhell')?.classList.contains('locked');
+  /** Nobody sees a page behind the sign-in or the PIN, and it is drawn when they open. */
+  const isCovered = () => $('#dodevaVhell')?.classList.contains('locked') || shell.callIfThere('bookLocked');
+  const isOnScreen = (id: string) => id === shell.callIfThere('shownPage') && !isCovered();
 
   function bookVersion(): number {
     const today = shell.isoToday();
@@ -63,11 +64,17 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     return version;
   }
 
-  /** One after the other, whatever becomes of each. Gives what failed. */
   function drawInTurn(renders: readonly Render[]): unknown[] {
     const wasDrawing = isDrawing;
     isDrawing = true;
-    const failures = renders.flatMap(([name, ...values]) => {
+    const failures = shell.withReadCache(() => callInTurn(renders));
+    isDrawing = wasDrawing;
+    return failures;
+  }
+
+  /** One after the other, whatever becomes of each. Gives what failed. */
+  function callInTurn(renders: readonly Render[]): unknown[] {
+    return renders.flatMap(([name, ...values]) => {
       try {
         Reflect.apply(shell.callIfThere, undefined, [name, ...values]);
         return [];
@@ -77,8 +84,6 @@ export function installRedraw(shell: Shell): RedrawFunctions {
         return [error];
       }
     });
-    isDrawing = wasDrawing;
-    return failures;
   }
 
   /** A device book that isn't open yet is no fault: the page is drawn again when it is. */
@@ -93,7 +98,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     drawnAt.set(id, bookVersion());
     let failures: unknown[] = [];
     keepingFocus(section, () => {
-      failures = shell.withReadCache(() => drawInTurn(page.draws));
+      failures = drawInTurn(page.draws);
     });
     if (failures.length > 0) drawnAt.delete(id);
     const fault = faultIn(failures);
@@ -115,7 +120,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   }
 
   function drawShown(): unknown {
-    const failures = shell.withReadCache(() => drawInTurn(ALWAYS_SHOWN));
+    const failures = drawInTurn(ALWAYS_SHOWN);
     const id = shell.callIfThere('shownPage') ?? '';
     const fault = isOnScreen(id) && isDue(id) ? draw(id) : undefined;
     return faultIn(failures) ?? fault;
@@ -138,6 +143,11 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       version += 1;
     });
   }
+  // Somebody may sell past midnight without leaving the page.
+  platform.timers.every(LOOK_AT_THE_DAY_MS, () => {
+    const before = version;
+    if (day !== undefined && bookVersion() !== before) bookChanged();
+  });
   // Pages compose names and sentences.
   onLanguageChange(platform.page, () => {
     if (drawnAt.size > 0) bookChanged();
@@ -177,7 +187,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     drawAfterPaint(id) {
       const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
       if (isHeavy) draw(id);
-      drawInTurn(asks);
+      callInTurn(asks);
     },
 
     renderCashbook() {

@@ -2,13 +2,13 @@
  * What draws each of the shell's own pages. A section that brings a page
  *
  *  1. adds a function that draws it from the book as it then is, as often as it is called, and keeps what the person has
- *     chosen there: `renderCOA()`;
+ *     chosen there: `renderCOA()`. Lists and choices it writes by `writeList`, which leaves alone what didn't change;
  *  2. adds the page's row to `SHELL_PAGES`: `coa: { draws: [['renderCOA']] }`.
  *
  * Whoever changes the book says `shell.bookChanged()` and names no page. The page on the screen is drawn at once, every other
  * when somebody next opens it; until then it costs nothing. So nobody reads figures out of a page that isn't shown: ask the
- * book. What stands outside the pages, in the menu or the top bar, belongs to `ALWAYS_SHOWN`; which pages and entries a
- * business has, `apply` shows when a setting changes.
+ * book. What stands outside the pages, such as a count in the menu, has a function of its own in `ALWAYS_SHOWN`; which pages
+ * and entries a business has, `apply` shows when a setting changes.
  *
  * A new day is a change, too, and so is what is sent to the server or comes from it (`redraw.ts`). The server's screens inside the
  * shell go by the same changes: a visit draws them again after one, unless `redraw` in their row of `shared/pages/` says otherwise.

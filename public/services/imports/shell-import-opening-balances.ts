@@ -23,7 +23,6 @@ interface OpeningNeeds {
   parseCSV(text: string): string[][];
   persist(): void;
   postCanonical(path: string, body: object): Promise<object>;
-  syncUI(): void;
   toast(phrase: Phrase, ms?: number): void;
 }
 
@@ -60,7 +59,6 @@ const openingModule = (platform: Platform) =>
       persist: true,
       postCanonical: true,
       root: true,
-      syncUI: true,
       toast: true,
     },
     (needs: OpeningNeeds): ImportOpeningBalances =>
@@ -139,7 +137,6 @@ const openingModule = (platform: Platform) =>
           const errors = refusals.map(({ error }) => error);
           const outcome = { ok: true, n: count, errors, ...(id && { entryId: id }) };
           if (!isCurrent()) return { ...outcome, stale: true };
-          needs.syncUI();
           needs.persist();
           const done = say([
             count === 1 ? 'Opening balances posted: {count} line' : 'Opening balances posted: {count} lines',

@@ -19,7 +19,6 @@ interface RunNeeds {
   persist(): void;
   persistNow(current?: () => boolean): Promise<boolean>;
   syncBuckets(): SyncBuckets;
-  syncUI(): void;
   toast(phrase: Phrase): void;
   v6Reasons(result: OutboxDrainResult): string[];
 }
@@ -43,7 +42,6 @@ const USES = {
   persist: true,
   persistNow: true,
   syncBuckets: true,
-  syncUI: true,
   toast: true,
   v6Reasons: true,
 } as const;
@@ -130,7 +128,7 @@ function nameOf(entry: ReadyEntry): string | undefined {
 
 /** Marks what the server took, and takes back deletions that it refused. What it doesn't name stays as it is. */
 function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary: UploadSummary, at: string): void {
-  const { D, persist, syncUI } = needs;
+  const { D, persist } = needs;
   const sent = new Map(operations.map((operation) => [operation.op_id, operation]));
   for (const { op_id } of [...summary.applied, ...summary.duplicate]) {
     const operation = sent.get(op_id);
@@ -148,7 +146,6 @@ function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary:
   if (first) needs.toast(refusedByServer(refused.length, nameOf(first.entry), first.reason));
   if (D.acctTombs) D.acctTombs = D.acctTombs.filter(({ sy }) => !sy);
   persist();
-  syncUI();
 }
 
 /**

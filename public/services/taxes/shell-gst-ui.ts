@@ -1,6 +1,7 @@
 import type { ItemTax } from '../../../packages/accounting-core/item-tax.ts';
 import { html } from '../../core/markup.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
+import { writeList } from '../../core/write-list.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
@@ -75,9 +76,8 @@ function drawRates({ $, S, countryGstRates }: GstNeeds): void {
   const isCustom = custom.dataset.open !== undefined || !rates.includes(S.gst);
   const chip = (value: string | number, label: string, isOn: boolean) =>
     html`<button type="button" class="chip${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-gst="${value}">${label}</button>`;
-  chips.innerHTML =
-    rates.map((rate) => chip(rate, `${rate}%`, !isCustom && rate === S.gst)).join('') +
-    chip('custom', 'Custom', isCustom);
+  const usual = rates.map((rate) => chip(rate, `${rate}%`, !isCustom && rate === S.gst));
+  writeList(chips, [...usual, chip('custom', 'Custom', isCustom)]);
   custom.classList.toggle('hide', !isCustom);
   // What somebody is typing stays.
   if (isCustom && document.activeElement !== field) field.value = String(S.gst);

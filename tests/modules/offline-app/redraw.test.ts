@@ -5,10 +5,11 @@ import { closePages, openPages } from './pages.ts';
 
 const renderCOA = vi.fn();
 const renderTxn = vi.fn();
+const renderPayroll = vi.fn();
 const syncUI = vi.fn();
 
 beforeEach(() => {
-  for (const draw of [renderCOA, renderTxn, syncUI]) draw.mockReset();
+  for (const draw of [renderCOA, renderTxn, renderPayroll, syncUI]) draw.mockReset();
 });
 afterEach(closePages);
 
@@ -107,6 +108,24 @@ test.each([
     expect((drawn()[1] ?? 0) - before).toBeGreaterThan(0);
   },
 );
+
+test('who stays on a page past midnight sees the new day', async () => {
+  const { shell, platform, drawn } = openChart();
+  await platform.advance(23 * 3_600_000);
+  const version = shell.bookVersion();
+  const before = drawn()[0] ?? 0;
+  await platform.advance(24 * 3_600_000);
+  expect([(drawn()[0] ?? 0) - before, shell.bookVersion() > version]).toEqual([1, true]);
+});
+
+test('what a page asks for at a visit is shown, however soon it comes', async () => {
+  const { shell, platform } = openPages({
+    more: [() => ({ renderPayroll, checkPayrollGate: () => shell.bookChanged() })],
+  });
+  shell.go('payroll');
+  await platform.settle();
+  expect(renderPayroll).toHaveBeenCalledTimes(2);
+});
 
 test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {
   const { shell, platform, drawn } = openChart();

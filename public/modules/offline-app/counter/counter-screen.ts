@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
-import { attempt, type CounterValues, write } from '../../../services/till/shell-pos/values.ts';
+import { write } from '../../../core/write-list.ts';
+import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import type { Shell } from '../context.ts';
 

@@ -1,5 +1,7 @@
 import { element } from '../../../core/element.ts';
+import { html } from '../../../core/markup.ts';
 import { say, tell } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
 import { publish } from '../../../shared/publish.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Warehouse } from '../../../shared/shell-records.ts';
@@ -69,9 +71,8 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
     shell.callIfThere('refreshCounterStock');
   });
 
-  function optionOf({ c, n, def }: Warehouse): HTMLOptionElement {
-    return element('option', { value: def ? '' : c, 'data-no-i18n': '' }, def ? `${n} (main)` : n);
-  }
+  const optionOf = ({ c, n, def }: Warehouse): string =>
+    html`<option value="${def ? '' : c}" data-no-i18n>${def ? `${n} (main)` : n}</option>`;
 
   return {
     tillLocation,
@@ -85,7 +86,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
         return;
       }
       const mayChoose = leads(globalThis.ZarlenTenantSession?.context()?.role);
-      select.replaceChildren(...choices.map(optionOf));
+      writeList(select, choices.map(optionOf));
       select.value = tillLocation() ?? '';
       select.disabled = !mayChoose;
       const meaning = 'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.';

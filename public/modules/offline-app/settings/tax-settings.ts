@@ -61,8 +61,6 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
       if (chip.dataset.gst === 'custom') openField();
       else choose(Number(chip.dataset.gst));
     }
-    // The switch turns after this.
-    if (target.closest('[data-toggle="taxExcl"], [data-toggle="taxZero"]')) platform.timers.after(0, gstUI);
   });
   field?.addEventListener('input', () => {
     wasTyped = true;

@@ -106,10 +106,7 @@ export function installUpload(shell: Shell): UploadFunctions {
       }),
     rateFor: (item: object) => callIfThere('rateFor', item),
   });
-  const uploadRun = shellForwarder(() => globalThis.DodevaVhellUploadRun, shell, {
-    buildOps,
-    syncUI: () => callIfThere('syncUI'),
-  });
+  const uploadRun = shellForwarder(() => globalThis.DodevaVhellUploadRun, shell, { buildOps });
 
   listen(platform.page, 'zarlen:tenant-reset', () => stopTimer());
   // The device book's own sync is often the first to send. Whoever uploads by hand hears one count of all.

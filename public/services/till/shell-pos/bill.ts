@@ -1,9 +1,10 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
-import { attempt, type CounterValues, NO_FIGURE, taxNotes, write, writeList } from './values.ts';
+import { attempt, type CounterValues, NO_FIGURE, taxNotes } from './values.ts';
 
 export function posCart(values: CounterValues): void {
   const { $, COUNTER_STATE, calc } = values;

@@ -1,9 +1,10 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
-import { attempt, type CounterValues, taxNotes, write, writeList } from './values.ts';
+import { attempt, type CounterValues, taxNotes } from './values.ts';
 
 /** Five units. */
 const LOW = 50_000n;

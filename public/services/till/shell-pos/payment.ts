@@ -1,11 +1,12 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
-import { attempt, type CounterValues, NO_FIGURE, write, writeList } from './values.ts';
+import { attempt, type CounterValues, NO_FIGURE } from './values.ts';
 
 /** How the counter takes money. */
 export const PAYS = [

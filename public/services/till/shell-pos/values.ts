@@ -52,29 +52,6 @@ export function taxNotes({ rateFor, taxOf }: CounterValues): (item: StockItem) =
 /** In place of a figure that can't be told. */
 export const NO_FIGURE = '—';
 
-const drawn = new WeakMap<Element, readonly string[]>();
-
-/** Writes a list, each entry the markup of one element. What didn't change stays, with its focus and its place. */
-export function writeList(host: Element | null, entries: readonly string[]): void {
-  if (!host) return;
-  const elements = [...host.children];
-  const before = drawn.get(host) ?? [];
-  drawn.set(host, entries);
-  if (elements.length !== before.length) {
-    host.innerHTML = entries.join('');
-    return;
-  }
-  elements.forEach((element, at) => {
-    const markup = entries[at];
-    if (markup === undefined) element.remove();
-    else if (markup !== before[at]) element.outerHTML = markup;
-  });
-  host.insertAdjacentHTML('beforeend', entries.slice(elements.length).join(''));
-}
-
-/** The same for what is one element, or nothing. */
-export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
-
 /** The result, or undefined where it can't be had. */
 export function attempt<Result>(read: () => Result): Result | undefined {
   try {
