@@ -86,24 +86,32 @@ test.for([
   expect(await back(page)).toEqual(HOME);
 });
 
-test('where the browser is slow to take a closed sheet out of the history, the next sheet stays open', async ({
-  shop,
-}) => {
+test('where the browser is slow to take a closed sheet out of the history, what follows holds', async ({ shop }) => {
   const page = await openShell(shop);
   await page.click('[data-go=sales]');
-  await page.click('#create');
-  await page.evaluate(() => {
-    const back = history.back.bind(history);
-    history.back = () => {
-      setTimeout(back, 2500);
-      Reflect.deleteProperty(history, 'back');
-    };
-  });
+  const openOnSlowDevice = async () => {
+    await page.click('#create');
+    await settled(page);
+    await page.evaluate(() => {
+      const back = history.back.bind(history);
+      history.back = () => {
+        setTimeout(back, 2500);
+        Reflect.deleteProperty(history, 'back');
+      };
+    });
+  };
+  await openOnSlowDevice();
   await page.click('#chooser button[data-close]');
   await page.waitForTimeout(2200);
   await page.click('#create');
   await page.waitForTimeout(2800);
   expect(await where(page)).toEqual({ ...SALES, open: ['chooser'] });
+  expect(await back(page)).toEqual(SALES);
+
+  await openOnSlowDevice();
+  await page.click('#chooser [data-go=bills]');
+  await page.waitForTimeout(2800);
+  expect(await where(page)).toEqual(BILLS);
   expect(await back(page)).toEqual(SALES);
   expect(await back(page)).toEqual(HOME);
 });

@@ -31,11 +31,10 @@ export interface HistoryEvents {
   onArrival(): void;
 }
 
-/**
- * A step that hasn't arrived by then hardly will: there was no entry, or the person chose to stay on the page. Nobody waits for
- * it any longer.
- */
+/** A step that hasn't arrived by then never will: there was no entry, or the person chose to stay on the page. */
 const LOST_AFTER_MS = 2000;
+/** Taking our entry away leaves no page: only a busy browser holds it up, and would take back what goes on without it. */
+const CLEARED_AFTER_MS = 15_000;
 /** A page that is still here by then stays: the person wanted so, or the way out was a download. */
 const STAYS_AFTER_MS = 30_000;
 
@@ -45,8 +44,6 @@ export function createSpareEntry(
 ): SpareEntry {
   const token = random.uuid();
   let step: Step | undefined;
-  /** A busy browser may still take our entry away, though nobody waits for it. That is no Back of the person. */
-  let isLate = false;
   let waiting: (() => void) | undefined;
   /** The address that a screen has set while our entry was being taken away. */
   let newHash: string | undefined;
@@ -60,15 +57,9 @@ export function createSpareEntry(
   const isOnTop = () => Boolean(history.state?.zarlenDismissal);
 
   function go(kind: Step): void {
-    const isOnItsWay = isLate;
-    isLate = false;
     step = kind;
-    stopWatch = timers.after(LOST_AFTER_MS, () => {
-      isLate = kind === 'clearing' && !isOnItsWay && isOnTop();
-      arrive();
-    });
-    // A second step would lead off the screen.
-    if (!isOnItsWay) history.back();
+    stopWatch = timers.after(kind === 'clearing' ? CLEARED_AFTER_MS : LOST_AFTER_MS, arrive);
+    history.back();
   }
 
   function arrive(): void {
@@ -104,8 +95,7 @@ export function createSpareEntry(
     } else if (step === 'clearing' && !isBelow) {
       // Our step back is about to undo that.
       newHash = location.hash;
-    } else if (step === 'clearing' || (isLate && isBelow)) {
-      isLate = false;
+    } else if (step === 'clearing') {
       event.stopImmediatePropagation();
       // A link to the very page that is shown makes an event like that of a Back.
       address = undefined;
@@ -129,12 +119,11 @@ export function createSpareEntry(
       if (step) return;
       if (!isOnTop()) {
         address = undefined;
-        isLate = false;
         if (!isNeeded) return;
         history.pushState({ ...history.state, zarlenDismissal: token }, '');
       }
       address ??= location.href;
-      if (!isNeeded && !isUnloading && !isLate) go('clearing');
+      if (!isNeeded && !isUnloading) go('clearing');
     },
 
     clearFor(navigate) {
