@@ -19,14 +19,17 @@ export type Actions<Subject> = Readonly<Record<string, (subject: Subject) => unk
  */
 export function serveActions(page: Place, root: HTMLElement, actions: Actions<string>): void {
   const atWork = new Set<string>();
-  const press = async ({ target }: Event) => {
+  const press = async (event: Event) => {
+    const { target } = event;
     const button = target instanceof Element ? target.closest<HTMLElement>('[data-act]') : null;
     const name = button?.dataset.act ?? '';
     const id = button?.closest<HTMLElement>('[data-record]')?.dataset.record ?? '';
     const act = actions[name];
+    if (!button || !act || served.has(event)) return;
+    served.add(event);
     // The button may have been drawn anew since the first press.
     const work = `${name} ${id}`;
-    if (!button || !act || atWork.has(work) || !page.active()) return;
+    if (atWork.has(work) || !page.active()) return;
     atWork.add(work);
     // Disabled, it would lose the focus.
     button.ariaBusy = 'true';
@@ -41,6 +44,9 @@ export function serveActions(page: Place, root: HTMLElement, actions: Actions<st
   };
   root.addEventListener('click', press, { signal: page.signal });
 }
+
+/** A list and the page around it may each have an action of the same name. */
+const served = new WeakSet<Event>();
 
 export interface ActionLook {
   readonly icon?: IconName | undefined;

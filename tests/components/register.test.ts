@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import { rowAction, serveActions } from '../../public/components/actions.ts';
 import { definePage } from '../../public/components/page.ts';
 import { recordCards } from '../../public/components/record-cards.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../../public/components/register.ts';
@@ -8,8 +9,9 @@ interface Job {
   readonly id: string;
 }
 
-const cards = recordCards<Job>(({ id }) => ({ title: id, lines: [] }));
+const cards = recordCards<Job>(({ id }) => ({ title: id, lines: [], buttons: rowAction('open', `Open ${id}`) }));
 let jobs: Register;
+let opened: string[];
 
 async function open(read: (page: number) => Promise<Listed<Job>>): Promise<void> {
   document.body.innerHTML = '<div id="host"></div>';
@@ -19,7 +21,9 @@ async function open(read: (page: number) => Promise<Listed<Job>>): Promise<void>
       draw: cards.draw,
       empty: () => ({ icon: 'box', title: 'No jobs on this page.' }),
       failure: unavailable('box', 'Jobs unavailable'),
+      actions: { open: ({ id }) => opened.push(id) },
     });
+    serveActions(page, page.root, { open: () => opened.push('of the page') });
     await jobs.load();
   });
   await jobsPage(document.querySelector('#host') as HTMLElement, new URLSearchParams());
@@ -42,6 +46,7 @@ const jobsFrom = (first: number, count: number) =>
   Array.from({ length: count }, (_, at) => ({ id: `job-${first + at}` }));
 
 beforeEach(() => {
+  opened = [];
   // happy-dom lays nothing out.
   Element.prototype.scrollIntoView = () => {};
 });
@@ -69,4 +74,10 @@ test('a counted list goes one page back when the last record of its last page ha
   total = 40;
   await jobs.reload();
   expect([pager(), shown()[0]]).toEqual(['Prev | Page 2 of 2', 'job-20']);
+});
+
+test('a button of a record does what its list says, and not what the page does under the same name', async () => {
+  await open(async () => ({ rows: jobsFrom(0, 3) }));
+  button('Open job-1').click();
+  expect(opened).toEqual(['job-1']);
 });
