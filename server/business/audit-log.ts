@@ -1,39 +1,27 @@
-import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { listOf } from '../http/list.ts';
+import { day, text } from '../http/read.ts';
 import type { Call } from '../http/route.ts';
 
-export interface AuditFilter {
-  readonly entity_type?: string | undefined;
-  readonly action?: string | undefined;
-  readonly user_id?: string | undefined;
-  /** In the reference. */
-  readonly q?: string | undefined;
-  /** Days, both included. */
-  readonly start_date?: string | undefined;
-  readonly end_date?: string | undefined;
-}
-
-const CONDITIONS: Readonly<Record<keyof AuditFilter, string>> = {
-  entity_type: 'entity_type = ?',
-  action: 'action = ?',
-  user_id: 'user_id = ?',
-  q: 'instr(lower(reference), lower(?)) > 0',
-  start_date: 'substr(created_at, 1, 10) >= ?',
-  end_date: 'substr(created_at, 1, 10) <= ?',
-};
+const word = text(100);
 
 /** The business's trail, the latest first. */
-export function readTrail({ book }: Call, filter: AuditFilter, { limit, offset }: { limit: number; offset: number }) {
-  const given = Object.entries(filter).filter((entry): entry is [keyof AuditFilter, string] => Boolean(entry[1]));
-  const where = ['true', ...given.map(([name]) => CONDITIONS[name])].join(' AND ');
-  const values: SqlValue[] = given.map(([, value]) => value);
-  const total = book.get(`SELECT COUNT(*) AS n FROM server_audit WHERE ${where}`, values)?.n;
-  const rows = book.all(`SELECT * FROM server_audit WHERE ${where} ORDER BY seq DESC LIMIT ? OFFSET ?`, [
-    ...values,
-    limit,
-    offset,
-  ]);
-  return { logs: rows.map(tellChange), pagination: { total: Number(total), limit, offset } };
-}
+export const TRAIL = listOf(
+  'server_audit',
+  {
+    search: ['r.reference'],
+    order: 'r.seq DESC',
+    filters: {
+      entity_type: [word, 'r.entity_type = ?'],
+      action: [word, 'r.action = ?'],
+      user_id: [word, 'r.user_id = ?'],
+      /** Days, both included. */
+      start_date: [day, 'substr(r.created_at, 1, 10) >= ?'],
+      end_date: [day, 'substr(r.created_at, 1, 10) <= ?'],
+    },
+  },
+  () => tellChange,
+);
 
 /** What occurs in the trail, for the choices of its filters. */
 export function trailFacets({ book }: Call) {

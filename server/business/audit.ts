@@ -1,4 +1,4 @@
-import type { SqlValue } from '../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import type { Call, OpenCall } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { Session } from '../store/sessions.ts';
@@ -11,6 +11,7 @@ export interface AuditEntry {
   readonly entity: string;
   readonly id: string;
   readonly action: 'create' | 'update' | 'post' | 'reverse' | 'approve' | 'erase' | 'refuse';
+  /** Without it, the record's name or number. */
   readonly reference?: string;
   /** Only the fields that changed. */
   readonly before?: AuditFields;
@@ -19,6 +20,28 @@ export interface AuditEntry {
 
 /** What stands in the trail for a personal detail: that it changed, not its value. */
 export const HIDDEN = 'hidden';
+
+/** What people know a record by, and look for in the trail. The server's own documents have their numbers in one table. */
+const NAMES: Readonly<Record<string, string>> = {
+  sale: 'invoice_no AS name FROM sales',
+  purchase: 'bill_no AS name FROM purchases',
+  payment: 'payment_no AS name FROM payments',
+  expense: 'expense_no AS name FROM expenses',
+  journal_entry: 'reference AS name FROM journal_entries',
+  party: 'display_name AS name FROM parties',
+  product: 'name FROM products',
+  service: 'name FROM server_services',
+  category: 'name FROM categories',
+  warehouse: 'name FROM warehouses',
+  account: 'name FROM accounts',
+  bank_account: 'name FROM server_bank_accounts',
+  employee: 'name FROM employees',
+  fixed_asset: 'name FROM fixed_assets',
+};
+const NUMBER = 'number AS name FROM server_documents';
+
+const nameOf = (book: SqliteLike, entity: string, id: string): SqlValue =>
+  book.get(`SELECT ${NAMES[entity] ?? NUMBER} WHERE id = ?`, [id])?.name ?? null;
 
 /** Who did it. */
 type Actor = Pick<Session, 'personId' | 'email'>;
@@ -37,7 +60,7 @@ export function recordChange(
       entry.entity,
       entry.id,
       entry.action,
-      entry.reference ?? null,
+      entry.reference ?? nameOf(book, entry.entity, entry.id),
       session.personId,
       session.email,
       headers.address,
@@ -82,4 +105,19 @@ export const auditMigration: Migration = {
       after_state TEXT
     );
     CREATE INDEX audit_of_record ON server_audit (entity_type, entity_id);`,
+};
+
+/** Earlier releases named few of the records. */
+export const auditNames: Migration = {
+  id: '2026-12-27 names in the trail',
+  run(book) {
+    const unnamed = book.all('SELECT DISTINCT entity_type, entity_id FROM server_audit WHERE reference IS NULL');
+    for (const { entity_type, entity_id } of unnamed) {
+      book.run('UPDATE server_audit SET reference = ? WHERE entity_type = ? AND entity_id = ? AND reference IS NULL', [
+        nameOf(book, String(entity_type), String(entity_id)),
+        entity_type ?? null,
+        entity_id ?? null,
+      ]);
+    }
+  },
 };

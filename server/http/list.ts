@@ -23,37 +23,46 @@ import type { Call, Reader } from './route.ts';
  * get('/sales', { query: SALES.query }, (call) => SALES.list(call, call.query));
  * ```
  *
- * The table, which has a `tenant_id`, is called `r`; a `?` takes what the filter's reader gave. An index that begins with
- * `tenant_id` and the day, or what else the list is ordered by, keeps it quick in a large book.
+ * The table is called `r`; a `?` takes what the filter's reader gave. An index on its `tenant_id`, if it has one, and the day, or
+ * what else the list is ordered by, keeps it quick in a large book.
  */
 export function listOf<Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   table: string,
   { columns = 'r.*', join = '', where = 'true', search = [], codes = [], filters, ...terms }: Terms<Filters>,
   tell: (call: Call, asked: Asked<Filters>) => (row: SqlRow) => Told,
 ): Listing<Told, Filters> {
-  const source = `FROM ${table} r ${join} WHERE r.tenant_id = ? AND (${where})`;
   const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
   const own = Object.entries<Filter>(filters ?? {});
   const searched = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
+  const isCode = `? COLLATE NOCASE IN (${codes.join(', ')})`;
+
+  /** A file holds one business. A table that names it nevertheless has indexes that begin with it. */
+  function source({ book, tenant }: ListCall): Condition {
+    const isNamed = book.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'tenant_id'", [table]);
+    const all = `FROM ${table} r ${join} WHERE (${where})`;
+    return isNamed ? [`${all} AND r.tenant_id = ?`, tenant.id] : [all];
+  }
 
   /** What SQLite finds by itself, which folds the letters of English only, and what is found among the others. */
-  function textCondition({ book, tenant }: ListCall, q: string): Condition {
+  function textCondition(call: ListCall, q: string): Condition {
     const wanted = normalizeSearch(q);
-    const others = book
-      .all(`SELECT r.rowid AS row, ${searched} AS text ${source} AND ${searched} GLOB '*[^ -~]*'`, [tenant.id])
+    const [all, ...business] = source(call);
+    const others = call.book
+      .all(`SELECT r.rowid AS row, ${searched} AS text ${all} AND ${searched} GLOB '*[^ -~]*'`, business)
       .filter((other) => normalizeSearch(other.text).includes(wanted))
       .map(({ row }) => Number(row));
     return [
-      `(${searched} LIKE ? ESCAPE '\\' OR r.rowid IN (SELECT value FROM json_each(?)))`,
+      `(${searched} LIKE ? ESCAPE '\\' OR r.rowid IN (SELECT value FROM json_each(?)) OR ${isCode})`,
       `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
       JSON.stringify(others),
+      q.trim(),
     ];
   }
 
   function matching(call: ListCall, asked: Asked<Filters>): Condition {
     const { q, from, to } = asked;
     const given: Readonly<Record<string, string | number | undefined>> = asked;
-    const conditions: Condition[] = [[source, call.tenant.id]];
+    const conditions = [source(call)];
     if (q && searched) conditions.push(textCondition(call, q));
     if (from) conditions.push([`${terms.day} >= ?`, from]);
     if (to) conditions.push([`${terms.day} <= ?`, to]);
@@ -67,7 +76,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   /** The rows are chosen first, so that costly columns are worked out for them alone. */
   function read({ book }: ListCall, q: string | undefined, [found, ...values]: Condition, size: number, skip: number) {
     const isExact = q && codes.length > 0;
-    const ranked = isExact ? `? COLLATE NOCASE IN (${codes.join(', ')}) DESC, ${order}` : order;
+    const ranked = isExact ? `${isCode} DESC, ${order}` : order;
     const rank = isExact ? [q.trim()] : [];
     return book.all(
       `SELECT ${columns} FROM ${table} r ${join}
@@ -82,15 +91,14 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   }
 
   function page(call: Call, asked: Asked<Filters> = {}): Page<Told> {
-    const { page = 1, limit = LATEST, pageSize = limit } = asked;
+    const { limit = LATEST, pageSize = limit, page = 1, offset = (page - 1) * pageSize } = asked;
     const found = matching(call, asked);
-    const before = (page - 1) * pageSize;
-    const rows = read(call, asked.q, found, pageSize, before);
+    const rows = read(call, asked.q, found, pageSize, offset);
     // A page that isn't full is the last one.
-    const isLast = rows.length < pageSize && (rows.length > 0 || page === 1);
+    const isLast = rows.length < pageSize && (rows.length > 0 || offset === 0);
     const [sql, ...values] = found;
-    const total = isLast ? before + rows.length : Number(call.book.get(`SELECT COUNT(*) AS n ${sql}`, values)?.n);
-    return { rows: rows.map(tell(call, asked)), total, page, pageSize };
+    const total = isLast ? offset + rows.length : Number(call.book.get(`SELECT COUNT(*) AS n ${sql}`, values)?.n);
+    return { rows: rows.map(tell(call, asked)), total, page: Math.floor(offset / pageSize) + 1, pageSize };
   }
 
   return {
@@ -106,7 +114,10 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     page,
     rows,
     list: (call, asked = {}) => (asked.page === undefined ? rows(call, asked) : page(call, asked)),
-    find: ({ book, tenant }, id) => book.get(`SELECT ${columns} ${source} AND r.id = ?`, [tenant.id, id]),
+    find(call, id) {
+      const [all, ...business] = source(call);
+      return call.book.get(`SELECT ${columns} ${all} AND r.id = ?`, [...business, id]);
+    },
   };
 }
 
@@ -129,7 +140,7 @@ interface Terms<Filters> {
   readonly where?: string;
   /** What `q` is looked for in. */
   readonly search?: readonly string[];
-  /** Codes: who types or scans a whole one finds its record first. */
+  /** Who types or scans a whole one of these finds its record, and finds it first. */
   readonly codes?: readonly string[];
   /** The record's day. A list that has one begins with the latest and, unless told otherwise, ends after a thousand. */
   readonly day?: string;

@@ -129,14 +129,17 @@ export const ownDocuments = (kind: OwnKind) => ({
   day: 'r.document_date',
 });
 
-/** The documents of a kind that belong to another one, the latest first. */
+/** The documents of a kind that belong to another one, the latest first. The plus sign keeps SQLite to the index of the sources. */
 export const followersOf = <Content>(
   { book }: Pick<LedgerCall, 'book'>,
   kind: OwnKind,
   sourceId: string,
 ): OwnDocument<Content>[] =>
   book
-    .all(`${SELECT} WHERE r.kind = ? AND r.source_id = ? ORDER BY r.document_date DESC, r.rowid DESC`, [kind, sourceId])
+    .all(`${SELECT} WHERE +r.kind = ? AND r.source_id = ? ORDER BY r.document_date DESC, r.rowid DESC`, [
+      kind,
+      sourceId,
+    ])
     .map((row) => documentOf<Content>(row));
 
 /**

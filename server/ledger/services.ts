@@ -2,6 +2,7 @@ import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
+import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { liveAccount } from './accounts/accounts.ts';
@@ -24,11 +25,14 @@ export interface ServiceTerms {
   readonly taxable: 0 | 1;
 }
 
-export const listServices = (call: LedgerCall) =>
-  call.book.all('SELECT * FROM server_services ORDER BY name COLLATE NOCASE, id').map((row) => tellService(call, row));
+export const SERVICES = listOf(
+  'server_services',
+  { search: ['r.code', 'r.name'], codes: ['r.code'], order: 'r.name COLLATE NOCASE, r.id' },
+  (call) => (row) => tellService(call, row),
+);
 
 export function findService(call: LedgerCall, id: string) {
-  const row = call.book.get('SELECT * FROM server_services WHERE id = ?', [id]);
+  const row = SERVICES.find(call, id);
   return row && tellService(call, row);
 }
 
@@ -42,8 +46,7 @@ export function addService(call: Call, terms: ServiceTerms) {
 
 /** Changes these terms of a service, unless somebody else did since the person read it. */
 export function changeService(call: Call, id: string, terms: Partial<ServiceTerms>, seen?: number) {
-  const { book } = call;
-  const row = book.get('SELECT * FROM server_services WHERE id = ?', [id]);
+  const row = SERVICES.find(call, id);
   if (!row) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   checkAccounts(call, terms);
   // A list that is imported again says the same of most.

@@ -1,8 +1,7 @@
-import { normalizeSearch } from '../../public/shared/search-text.ts';
 import { emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { addService, changeService, listServices, type ServiceTerms } from '../ledger/services.ts';
+import { addService, changeService, SERVICES, type ServiceTerms } from '../ledger/services.ts';
 
 /** The work that a business sells, and buys, beside its goods. */
 
@@ -20,10 +19,7 @@ const terms = {
 };
 
 export default defineRoutes(
-  get('/services', { query: record({ q: optional(text(200)) }) }, (call) => {
-    const wanted = normalizeSearch(call.query.q);
-    return listServices(call).filter(({ code, name }) => normalizeSearch(`${code ?? ''} ${name}`).includes(wanted));
-  }),
+  get('/services', { query: SERVICES.query }, (call) => SERVICES.list(call, call.query)),
 
   post('/services', { body: record(terms) }, (call) => addService(call, termsOf(call, call.body))),
 

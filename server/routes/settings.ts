@@ -1,12 +1,12 @@
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { auditMigration, recordChange } from '../business/audit.ts';
+import { recordChange } from '../business/audit.ts';
 import { readChanges, readSettings, saveSettings, settingsMigration } from '../business/settings.ts';
 import { record } from '../http/read.ts';
 import { timeZone } from '../http/read-place.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
 import { saveProfile } from '../store/businesses.ts';
 
-export const migrations = [settingsMigration, auditMigration];
+export const migrations = [settingsMigration];
 
 export default defineRoutes(
   get('/settings', ({ tenant }) => readSettings(tenant)),

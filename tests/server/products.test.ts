@@ -51,6 +51,8 @@ test('an item is made with its stock, edited by version, archived and brought ba
   const { logs } = await owner.get(`/audit-logs/product/${made.id}`);
   expect(logs.map(({ action }: Answer) => action)).toEqual(['create', 'update', 'update', 'update']);
   expect(logs[1]).toMatchObject({ before_state: { name: 'Green tea' }, after_state: { name: 'Kahwa' } });
+  // Who looks for a change in the whole trail knows the item by its name.
+  expect((await owner.get('/audit-logs?q=kahwa&action=update')).pagination.total).toBe(3);
 
   const copy = await owner.post(`${path}/duplicate`);
   expect(copy).toMatchObject({ name: 'Kahwa (copy)', sku: 'ITEM-000001', stock_qty: '0', min_stock: '5' });

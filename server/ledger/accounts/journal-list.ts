@@ -14,7 +14,8 @@ export const JOURNAL = listOf(
     columns: `r.*, CAST(${TOTAL} AS TEXT) AS total`,
     // The plus sign keeps SQLite to the index of the days.
     where: "+r.state = 'final'",
-    search: ['r.reference', 'r.memo', 'r.id'],
+    search: ['r.reference', 'r.memo'],
+    codes: ['r.id'],
     day: 'r.entry_date',
     filters: {
       account_type: [
