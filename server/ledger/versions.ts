@@ -46,6 +46,7 @@ export function changeVersion(
     entity,
     id: String(row.id),
     action: 'update',
+    reference: name,
     before: Object.fromEntries(changed.map(([column]) => [column, row[column] ?? null])),
     after: { ...Object.fromEntries(changed), ...(reason && { reason }) },
   });

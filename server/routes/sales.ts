@@ -10,6 +10,7 @@ import { minorOf } from '../ledger/amounts.ts';
 import { postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { billingsMigration } from '../ledger/sales/billing.ts';
 import { saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -24,6 +25,8 @@ const reversal = record({
 });
 
 const one = (call: Call & { readonly params: { readonly id: string } }) => readSale(call, call.params.id);
+
+export const migrations = [billingsMigration];
 
 export default defineRoutes(
   get('/sales', { query: SALES.query }, (call) => SALES.list(call, call.query)),

@@ -82,6 +82,9 @@ test('each part of an order is billed once, with its goods', async () => {
       expect(await owner.post(path, body)).toMatchObject({ sale_id: body.id });
     }
     await expect(owner.post(path, { ...part('1'), id: first.id })).rejects.toMatchObject({ status: 409 });
+    // The same part can't belong to another order, nor can a sale of the till.
+    const other = `/test/orders/${randomUUID()}/invoice`;
+    await expect(owner.post(other, first)).rejects.toMatchObject({ status: 409, code: 'IDEMPOTENCY_CONFLICT' });
     expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '3' });
     expect((await owner.get('/sales')).map(({ total }: Answer) => total)).toEqual(['320.00', '240.00']);
   } finally {

@@ -1,17 +1,20 @@
+import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { partId } from '../money/split-payments.ts';
+import { needSame } from '../versions.ts';
 import { SALES } from './sales.ts';
 
-/** What is billed: a completed job, a period of a rental, an hour of work. */
+/** What is billed: a completed job, a period of a rental, a project. */
 interface BillingSource {
   readonly kind: string;
   readonly id: string;
@@ -31,8 +34,20 @@ interface BillingSource {
  * }),
  * ```
  *
- * An order is billed in parts: each names the id of its sale, by which a repeat is known. With `expectedNetMinor` only what the
- * person reviewed is billed.
+ * With `expectedNetMinor` only what the person reviewed is billed. What is billed in parts names the id of each sale. How much
+ * is left to bill its route knows, and asks only of a part that is new:
+ *
+ * ```ts
+ * post('/orders/:id/invoice', { body }, (call) => {
+ *   const { params, body } = call;
+ *   const order = findOrder(call, params.id);
+ *   if (!askedBefore(call, body.id, { ...body, order: order.id })) {
+ *     needDelivered(order, body.items);
+ *     billSource(call, { kind: 'order', id: order.id, name: order.order_no }, { ...termsOf(order, body), id: body.id });
+ *   }
+ *   return readSale(call, body.id);
+ * }),
+ * ```
  */
 export function billSource(
   call: Call,
@@ -43,18 +58,20 @@ export function billSource(
   const sale = { ...terms, currency: call.tenant.currency };
   const { totalMinor, taxMinor } = priceSale(sale);
   const netMinor = totalMinor - taxMinor;
-  if (expectedNetMinor !== undefined && expectedNetMinor !== netMinor) {
-    refuse(409, 'AMOUNT_CHANGED', `${source.name} comes to ${majorText(call, netMinor)} now. Review it again.`);
-  }
-  const billings = billingsOf(call, source);
-  const present = billings.find(({ status }) => status !== 'void');
+  const present = billingsOf(call, source).find(({ id, status }) => (terms.id ? id === terms.id : status !== 'void'));
   if (present && (present.total_minor !== totalMinor || present.sale_date !== terms.saleDate)) {
     refuse(409, 'ALREADY_BILLED', `${source.name} is billed already, as ${present.invoice_no}.`);
   }
+  if (expectedNetMinor !== undefined && expectedNetMinor !== netMinor) {
+    refuse(409, 'AMOUNT_CHANGED', `${source.name} comes to ${majorText(call, netMinor)} now. Review it again.`);
+  }
   confirmDate(call, terms.saleDate);
-  const id = terms.id ?? String(present?.id ?? saleIdOf(source, billings.length));
-  const { replayed } = postSale(call, { ...sale, id });
-  if (!replayed) recordChange(call, { entity: 'sale', id, action: 'post', reference: source.name });
+  const { id, replayed } = postSale(call, { ...sale, id: terms.id ?? String(present?.id ?? uuidv7()) });
+  if (replayed) needSame(present !== undefined);
+  else {
+    insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });
+    recordChange(call, { entity: 'sale', id, action: 'post', after: { billed: source.name } });
+  }
   return {
     sale_id: id,
     invoice_no: SALES.find(call, id)?.invoice_no,
@@ -65,14 +82,19 @@ export function billSource(
   };
 }
 
-/** The sales that a source was billed as: the last one holds, all before it were taken back. */
-export function billingsOf(call: LedgerCall, source: Omit<BillingSource, 'name'>): SqlRow[] {
-  const sales: SqlRow[] = [];
-  for (;;) {
-    const sale = SALES.find(call, saleIdOf(source, sales.length));
-    if (!sale) return sales;
-    sales.push(sale);
-  }
-}
+/** The sales that a source was billed as, the first one first, with those that were taken back. */
+export const billingsOf = (call: LedgerCall, { kind, id }: Omit<BillingSource, 'name'>): SqlRow[] =>
+  call.book
+    .all('SELECT sale_id FROM server_billings WHERE kind = ? AND source_id = ? ORDER BY rowid', [kind, id])
+    .map(({ sale_id }) => SALES.find(call, String(sale_id)) ?? {});
 
-const saleIdOf = ({ kind, id }: Omit<BillingSource, 'name'>, at: number) => partId(`${kind}:${id}`, at);
+export const billingsMigration: Migration = {
+  id: '2026-12-27 billings',
+  sql: `
+    CREATE TABLE server_billings (
+      sale_id TEXT PRIMARY KEY REFERENCES sales (id),
+      kind TEXT NOT NULL,
+      source_id TEXT NOT NULL
+    );
+    CREATE INDEX billings_of_source ON server_billings (kind, source_id);`,
+};
