@@ -6,6 +6,7 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/stock/challans.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
 
@@ -39,6 +40,7 @@ export default defineRoutes(
 
 function dispatch(call: Call & { readonly params: object; readonly body: ReturnType<typeof challan> }) {
   const { id: challanId = uuidv7(), dispatch_date: date = call.today, ...body } = call.body;
+  if (askedBefore(call, challanId, call.body)) return { ...readChallan(call, challanId), replayed: true };
   confirmDate(call, date);
   const { customer_id, sale_id, warehouse_id, reason, items, ...papers } = body;
   const { replayed } = postChallan(call, {

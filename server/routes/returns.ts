@@ -7,6 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { type GoodsReturn, postReturn, RETURNS, readReturn, reverseReturn } from '../ledger/sales/returns.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
 
@@ -56,6 +57,7 @@ type Goods = ReturnType<ReturnType<typeof record<typeof goods>>>;
 
 function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   const { id: returnId = uuidv7(), return_date: date = call.today, reason, items } = body;
+  if (askedBefore(call, returnId, body)) return { ...readReturn(call, returnId), replayed: true };
   confirmDate(call, date);
   const { replayed } = postReturn(call, {
     id: returnId,

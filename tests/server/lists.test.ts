@@ -36,6 +36,7 @@ test('a list comes as its screens ask for it', async ({ server }) => {
   const page = { page: 1, pageSize: 3 };
   expect(await pageOf('page=1&pageSize=3')).toEqual([[7, 6, 5], { ...page, total: 7 }]);
   expect(await pageOf('page=3&pageSize=3')).toEqual([[1], { ...page, page: 3, total: 7 }]);
+  expect((await owner.get('/delivery-notes?limit=2&offset=4')).page).toBe(3);
   expect(await pageOf('page=9&pageSize=3')).toEqual([[], { ...page, page: 9, total: 7 }]);
   expect(await pageOf('page=1&pageSize=3&from=2026-03-06&to=2026-03-07')).toEqual([[6, 5, 4], { ...page, total: 5 }]);
   // Typed on an Urdu keyboard, whose letters are others.
@@ -51,6 +52,14 @@ test('who types or scans a whole code finds its item first', async ({ server }) 
   await owner.post('/products', { name: 'Sugar', sku: '77' });
   const found = await owner.get('/products?q=77');
   expect(found.map(({ name }: { name: string }) => name)).toEqual(['Sugar', 'Basmati 77']);
+});
+
+test('an entry of the journal is found by its whole id, not by a letter of it', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const [entry] = await owner.get('/journal');
+  expect(await owner.get(`/journal?q=${entry.id}`)).toEqual([entry]);
+  expect(await owner.get(`/journal?q=${entry.id.slice(0, 12)}`)).toEqual([]);
 });
 
 test('an order lists how much of it has come, also once a delivery is taken back', async ({ server }) => {
