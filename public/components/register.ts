@@ -15,7 +15,7 @@ export interface Listed<Row> {
   /** How many there are on all pages. */
   readonly total?: number;
   readonly pageSize?: number;
-  /** Where nobody counts them: another page may follow. */
+  /** Where nobody counts them: another page may follow, as after every full one. */
   readonly hasMore?: boolean;
 }
 
