@@ -18,14 +18,15 @@
  *       const expense = readExpense(await dialog.get(`/expenses/${encodeURIComponent(id)}`));
  *       const { el, close } = dialog.open(expenseMarkup(expense));
  *     A question before something is sent: `confirmReviewedAction(page.active, …)`.
- *  5. After a change of its own it calls `page.redraw()`, or `reload()` of the list in it: what is there stays until the new
- *     is complete, and the focus stays where it was.
+ *  5. After a change of its own it calls `reload()` of the list in it, or `page.redraw()` where there are no fields: these
+ *     begin anew, too. What is there stays until the new is complete, and the focus stays where it was.
  *  6. What most pages have is there already: `page-head.ts`, `tabs.ts`, `actions.ts` for buttons, `register.ts` with
  *     `filters.ts` for a list that is searched, `record-table.ts` or `record-cards.ts` for its rows, `record-view.ts` to show
  *     one record, `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
  */
 import { focusAgain } from '../core/keep-focus.ts';
 import type { Modal, ModalOptions } from '../core/modal.ts';
+import { onScreen } from '../core/on-screen.ts';
 import type { Phrase } from '../core/phrases.ts';
 import type { ToastKind } from '../core/toast.ts';
 import { ui } from '../core.ts';
@@ -39,7 +40,7 @@ import {
   ownedDialogWorkflow,
   ownedViewWorkflow,
 } from '../services/view-workflow.ts';
-import { signedIn } from '../shared/owner-snapshot.ts';
+import { businessOwner } from '../shared/owner-snapshot.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { onRelease } from '../shared/release-events.ts';
@@ -96,6 +97,10 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
         return shown.root.isConnected && !shown.signal.aborted;
       },
     };
+    const owner = businessOwner();
+    const isOnScreen = onScreen(container);
+    // It goes on when its person comes back to it, or unlocks the book.
+    const standing = () => [owner.holds(), isOnScreen(), shellLocked()];
     const place = placeOf(ownedViewWorkflow(view, standing, calls), calls);
     const fill = ({ root, signal }: Drawing) => draw({ ...place, root, signal, params, redraw });
 
@@ -145,14 +150,6 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
 function readAtNextVisit(root: HTMLElement): void {
   root.dataset.readingFailed = '';
 }
-
-/** What a page depends on. It goes on when its person comes back to it, or unlocks the book. */
-const standing = (): readonly unknown[] => [
-  ...signedIn(),
-  location.hash,
-  document.querySelector('#zarlenRoot .page.on'),
-  shellLocked(),
-];
 
 function placeOf(flow: OwnedWorkflow, calls: OwnedTransport): Omit<Place, 'signal'> {
   return {

@@ -1,3 +1,4 @@
+import { onScreen } from '../core/on-screen.ts';
 import type { PageFunction, PageRoute } from '../shared/page.ts';
 import type { PagePath } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
@@ -32,16 +33,14 @@ export function opened(page: PageFunction, fixed: Readonly<Record<string, string
   };
 }
 
-/** A page that was called late draws nothing: its address has changed, or its place has gone or isn't shown any more. */
+/** A page that was called late draws nothing: its place has gone, or its person looks at another page. */
 export function callableRoute(load: LoadPage): PageRoute {
   return async (container, params, isCurrent = () => true) => {
-    const { hash } = location;
+    const isOnScreen = onScreen(container);
     const draw = await load().catch((cause) => {
       throw new Error('This screen could not be loaded. Check the connection and open it again.', { cause });
     });
-    const page = container.closest('#zarlenRoot .page');
-    const isHidden = page !== null && !page.classList.contains('on');
-    if (!container.isConnected || !isCurrent() || location.hash !== hash || isHidden) return;
+    if (!container.isConnected || !isCurrent() || !isOnScreen()) return;
     await draw(container, params);
   };
 }

@@ -35,3 +35,12 @@ export function onRelease(
     for (const stop of stops) stop();
   };
 }
+
+/**
+ * Calls back when the browser shows the page again as it was before somebody left it. What ends with `pagehide` has ended, so
+ * whoever shows it draws it anew.
+ */
+export const onReturn = (page: PageTargets, callback: () => void): (() => void) =>
+  listen(page, 'pageshow', (_detail, event) => {
+    if ('persisted' in event && event.persisted) callback();
+  });

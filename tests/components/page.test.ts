@@ -54,6 +54,18 @@ test('a page that was left sends nothing, gets nothing and says nothing, until i
   expect([page.signal.aborted, page.active()]).toEqual([true, false]);
 });
 
+test('a page of the shell only hides when it is left, and works on under another address', async () => {
+  document.body.innerHTML = '<div id="zarlenRoot"><section class="page on"><div></div></section></div>';
+  const section = document.querySelector('section') as HTMLElement;
+  await listPage(section.firstElementChild as HTMLElement, new URLSearchParams());
+  const [page] = drawn;
+  section.classList.remove('on');
+  expect(page?.active()).toBe(false);
+  location.hash = '#/workspace/names';
+  section.classList.add('on');
+  expect(page?.active()).toBe(true);
+});
+
 test.each([
   ['stays on the record that was changed', ['Ali', 'Bano', 'Chand', 'Dawud'], 'Bano'],
   ['goes to the next one when that has gone', ['Ali', 'Chand'], 'Chand'],

@@ -3,6 +3,7 @@ import { applyTheme, hashParts, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed, isHostedAccess } from '../../shared/offline-access.ts';
+import { onReturn } from '../../shared/release-events.ts';
 import { get } from '../api.ts';
 import { setupKeyboardShortcuts } from '../dialogs/keyboard-shortcuts.ts';
 import { holdsDraft } from '../live-sale-review.ts';
@@ -35,6 +36,7 @@ export function setUpFrame(platform: Platform): void {
   // Until a lost answer is cleared up, the next sale is refused.
   installRecoveryUI(platform, undefined, hosted('topbar'));
   listen(platform.page, 'hashchange', () => void render(platform));
+  onReturn(platform.page, () => void render(platform));
   listen(platform.page, 'zarlen:session-cleared', () => {
     // What the page shows belongs to somebody who has gone.
     const view = hosted('view');

@@ -1,6 +1,7 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import type { ModuleLifecycleNeeds } from '../../../services/shell-module-lifecycle.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
+import { onReturn } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
 
 /** Drawing the book server's screens, and which of them have to be drawn again. */
@@ -77,14 +78,21 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
     schedule: (work, delay) => void platform.timers.after(delay, work),
   };
 
+  function mountModule(id: string): Promise<void> | undefined {
+    const lifecycle = globalThis.ZarlenModuleLifecycle;
+    if (!lifecycle) {
+      throw new CodedError('MODULE_LIFECYCLE_MISSING', 'The server-screen lifecycle service is unavailable');
+    }
+    return lifecycle.mount(needs, id);
+  }
+
+  onReturn(platform.page, () => {
+    drawnAt.clear();
+    mountModule(shell.shownPage() ?? '');
+  });
+
   return {
-    mountModule(id) {
-      const lifecycle = globalThis.ZarlenModuleLifecycle;
-      if (!lifecycle) {
-        throw new CodedError('MODULE_LIFECYCLE_MISSING', 'The server-screen lifecycle service is unavailable');
-      }
-      return lifecycle.mount(needs, id);
-    },
+    mountModule,
 
     mountedAt: (id) => ($(`#mh-${id} [data-reading-failed]`) ? undefined : drawnAt.get(id)),
 

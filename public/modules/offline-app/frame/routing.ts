@@ -57,8 +57,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
       return;
     }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
-    if (routeHash !== undefined && shell.modulePage(id)) parameters.set(id, routeHash.split('?')[1] ?? '');
-    else if (push) parameters.delete(id);
+    if (push || routeHash !== undefined) openWith(id, routeHash?.split('?')[1]);
 
     const gate = gateOf(id);
     const target = gate ? placeOfGate() : id;
@@ -73,6 +72,14 @@ export function installRouting(shell: Shell): RoutingFunctions {
     callIfThere('updateWorkspaceMenu');
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
     if (isSignedIn() && !callIfThere('bookLocked')) globalThis.DodevaVearchNavigation?.restoreInitial();
+  }
+
+  /** A screen that was opened for one record doesn't stand for the whole page later. */
+  function openWith(id: string, query: string | undefined): void {
+    if (parameters.get(id) === query) return;
+    if (query) parameters.set(id, query);
+    else parameters.delete(id);
+    if (modulePage(id)?.redraw !== 'never') shell.forgetMountedModules(id);
   }
 
   /** What to say in place of a page whose module is off. */

@@ -150,7 +150,7 @@ export function installSearch(shell: Shell): SearchFunctions {
     const named = page ?? (path === '/pos' ? 'pos' : /^\/workspace\/([a-z]+)$/.exec(path)?.[1]);
     const isRoute = Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
     if (page || (named && isShellPage(named)) || !isRoute) {
-      shell.go(named && isShellPage(named) ? named : 'dashboard', false);
+      shell.go(named && isShellPage(named) ? named : 'dashboard', false, hash);
       return;
     }
     // A page that is there for one report would show another under its name.

@@ -62,7 +62,9 @@ test('a screen of the server is drawn again after the book changed, with the que
   shell.persist();
   await visit('generalledger', false, '#/ledger?tab=gl&acc=1000');
   await visit('salesnew');
-  expect(opened).toEqual(['ledger tab=gl', 'sale ', 'ledger tab=gl&acc=1000']);
+  // The menu leads to the page as a whole, not to the record that a link has opened there.
+  await visit('generalledger');
+  expect(opened).toEqual(['ledger tab=gl', 'sale ', 'ledger tab=gl&acc=1000', 'ledger tab=gl']);
 });
 
 test('a customer chosen in this business waits for the sale form; one of the last business is dropped', () => {
