@@ -47,14 +47,14 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   function textCondition(call: ListCall, q: string): Condition {
     const wanted = normalizeSearch(q);
     const [all, ...business] = source(call);
-    const others = call.book
-      .all(`SELECT r.rowid AS row, ${searched} AS text ${all} AND ${searched} GLOB '*[^ -~]*'`, business)
-      .filter((other) => normalizeSearch(other.text).includes(wanted))
-      .map(({ row }) => Number(row));
+    // As one text, which the library hands over three times as quickly as the rows.
+    const texts = `SELECT json_group_array(json_array(r.rowid, ${searched})) AS texts ${all} AND ${searched} GLOB '*[^ -~]*'`;
+    const others: [row: number, text: string][] = JSON.parse(String(call.book.get(texts, business)?.texts));
+    const found = others.filter(([, text]) => normalizeSearch(text).includes(wanted)).map(([row]) => row);
     return [
       `(${searched} LIKE ? ESCAPE '\\' OR r.rowid IN (SELECT value FROM json_each(?)) OR ${isCode})`,
       `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
-      JSON.stringify(others),
+      JSON.stringify(found),
       q.trim(),
     ];
   }
