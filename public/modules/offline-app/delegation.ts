@@ -122,6 +122,8 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     else keepSwitches(shell);
     apply();
     shell.persist();
+    // What has waited for it.
+    if (setting === 'autoUp' && S.autoUp) callIfThere('autoUpload');
   }
 
   function filterChart(filter: string): void {

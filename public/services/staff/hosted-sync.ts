@@ -1,6 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import { ui } from '../../core.ts';
-import { syncsByItself } from '../../local/sync/own-accord.ts';
+import { syncsByItself, uploadsByItself } from '../../local/sync/own-accord.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, type SyncStatus } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
@@ -82,7 +82,7 @@ async function syncNow(platform: Platform, button: HTMLButtonElement): Promise<v
 
 /** After an outage the person hears whether the books agree again. */
 async function syncAgain(platform: Platform): Promise<void> {
-  if (isHostedAccess() || !globalThis.ZarlenDB?.sync || !syncsByItself(platform)) return;
+  if (isHostedAccess() || !globalThis.ZarlenDB?.sync || !syncsByItself(platform) || !uploadsByItself(platform)) return;
   // The book's sync hears of the connection after the monitor, and would still take itself for offline.
   await platform.timers.wait(0);
   await syncAndTell(platform, 'Sync complete');

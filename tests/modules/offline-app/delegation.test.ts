@@ -92,13 +92,16 @@ test('who changes the type of business gets its screens, on all devices', async 
 });
 
 test('whether records upload by themselves is this device’s choice and outlives the page', () => {
-  const { shell, platform, click } = openPages();
+  const autoUpload = vi.fn();
+  const { shell, platform, click } = openPages({ more: [() => ({ autoUpload })] });
   click('[data-toggle="autoUp"]');
   expect([shell.S.autoUp, platform.storage.local.read('dodevav.autoUpload')]).toEqual([false, 'off']);
   expect(shell.$$('[data-toggle="autoUp"]').map((control) => control.getAttribute('aria-checked'))).toEqual([
     'false',
     'false',
   ]);
+  expect(autoUpload).not.toHaveBeenCalled();
   click('[data-toggle="autoUp"]');
   expect(platform.storage.local.read('dodevav.autoUpload')).toBeNull();
+  expect(autoUpload).toHaveBeenCalledTimes(1);
 });
