@@ -241,7 +241,7 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
  * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and
  * says nothing about the sending before it.
  */
-async function wasRefused(request: SubmissionRequest, get: ReadServer): Promise<boolean> {
+export async function wasRefused(request: SubmissionRequest, get: ReadServer): Promise<boolean> {
   const known = await statusOf(request, readerOf(get)).catch(() => null);
   if (known?.state !== 'completed') return false;
   const { response_status: status, response_body: body } = known;

@@ -102,3 +102,36 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   await openEntryForm(page, { accounts: [cash, capital] });
   expect([await amount.inputValue(), await post.isEnabled()]).toEqual(['', true]);
 });
+
+test('a request that was never taken can be corrected, and one that was is not made twice, whatever it posts', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED|status of 4/);
+  const page = await openScreen(shop, '<p>Customers</p>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  await page.evaluate(async () => {
+    const root = document.querySelector<HTMLElement>('#view') as HTMLElement;
+    const customerPage = kit.definePage(async (place) => {
+      kit.openHeldForm(place.dialog(), kit.heldRecord('test-customer'), {
+        title: 'New customer',
+        fields: kit.html`<label>Name <input name="name"></label>`,
+        texts: { send: 'Save', retry: 'Retry same customer', unconfirmed: 'Unconfirmed.' },
+        request: (fields) => ({ path: '/customers', body: { name: fields.get('name') } }),
+        accepts: (answer, { body }) => (answer as { name?: string }).name === body.name,
+        saved: () => ({ notice: 'Customer saved' }),
+      });
+    });
+    await customerPage(root, new URLSearchParams());
+  });
+  const form = page.getByRole('dialog', { name: 'New customer' });
+  await page.route('**/api/customers', (route) => route.abort(), { times: 1 });
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByRole('button', { name: 'Retry same customer' }).click();
+  await form.getByLabel('Name').fill('Ahmed');
+  // Now it is the answer that is lost.
+  await page.route('**/api/customers', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByRole('button', { name: 'Retry same customer' }).click();
+  await page.getByText('Customer saved').waitFor();
+  expect(await shop.owner.get('/customers')).toMatchObject([{ name: 'Ahmed' }]);
+});

@@ -1,9 +1,12 @@
 import { isOffline } from '../../core/state.ts';
-import { settleFailure } from '../../shared/api-error.ts';
+import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { stampCreateBody } from '../document-identity.ts';
+import { getFromServer } from '../api.ts';
+import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
+import { recoverablePath } from '../recovery/submission-routes.ts';
+import { wasRefused } from '../submission-recovery.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {
@@ -11,7 +14,7 @@ export interface ReviewedRequest {
   method?: 'POST' | 'PATCH' | 'PUT' | undefined;
   path: string;
   body: Readonly<Record<string, unknown>>;
-  /** The server answers a repeat under the same key with its first answer. Without one, the transport makes its own. */
+  /** The server answers a repeat under the same key with its first answer. What posts without one is given one. */
   key?: string | undefined;
 }
 
@@ -106,7 +109,8 @@ async function attempt<Request extends ReviewedRequest>(
   try {
     answer = await submission.send(intent);
   } catch (error) {
-    const end = settleFailure(error, intent.uncertain);
+    const isLate = intent.uncertain && definiteRefusal(error);
+    const end = settleFailure(error, intent.uncertain && !(isLate && (await wasNeverTaken(intent))));
     // Nobody heard that a manager has it, and would enter it again. The server says so again to the very same request.
     const isUnheard = end === 'approval' && !submission.active();
     if (end === 'held' || isUnheard) return hold(intent, reasonOf(error));
@@ -140,10 +144,18 @@ async function prepare<Request extends ReviewedRequest>({
     const body = structuredClone(request.body);
     const { method = 'POST', path } = request;
     if (method === 'POST') stampCreateBody(path, body);
-    return { ...request, body, uncertain: false, failure: '' };
+    // What is kept on the device gets its key there.
+    const isKeyed = request.key || method !== 'POST' || recoverablePath(path, { method });
+    const key = isKeyed ? request.key : `recovery-${body.id ?? newDocumentId()}`;
+    return { ...request, key, body, uncertain: false, failure: '' };
   } catch (error) {
     return { end: 'invalid', message: reasonOf(error) };
   }
+}
+
+/** A late refusal says nothing about the first sending, but the server knows by its key whether it ever took the request. */
+async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedRequest): Promise<boolean> {
+  return key ? wasRefused({ method, path, body, headers: { 'Idempotency-Key': key } }, getFromServer) : false;
 }
 
 /** Sends a copy, so that nothing that is added on the way changes what is kept. */
