@@ -22,10 +22,10 @@ import type { Session } from '../store/sessions.ts';
  * the business's book: a refusal leaves nothing behind, and a repeat under the same `Idempotency-Key` gets the first
  * answer again.
  *
- * Each of these is written once: lists in `http/list.ts`, records that several people change in `ledger/versions.ts`,
- * corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in `ledger/sales/billing.ts`. The pages
- * refuse an answer that doesn't repeat what was sent, and a whole list for one bad row: `tests/server/proved.ts` and
- * `readable-answers.test.ts` let their own code judge the answers.
+ * Each of these is written once: lists in `http/list.ts`, records that several people change and requests that come again in
+ * `ledger/versions.ts`, corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in
+ * `ledger/sales/billing.ts`. The pages refuse an answer that doesn't repeat what was sent, and a whole list for one bad row:
+ * `tests/server/proved.ts` and `readable-answers.test.ts` let their own code judge the answers.
  */
 export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
 

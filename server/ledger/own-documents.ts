@@ -129,7 +129,10 @@ export const ownDocuments = (kind: OwnKind) => ({
   day: 'r.document_date',
 });
 
-/** The documents of a kind that belong to another one, the latest first. The plus sign keeps SQLite to the index of the sources. */
+/**
+ * The documents of a kind that belong to another one, the latest first. The plus sign keeps SQLite to the index of the
+ * sources; it would read all of the kind.
+ */
 export const followersOf = <Content>(
   { book }: Pick<LedgerCall, 'book'>,
   kind: OwnKind,

@@ -52,7 +52,7 @@ export function changeVersion(
   });
 }
 
-/** Refuses a change by somebody who saw another state than the present one. Who names none has seen none. */
+/** Refuses a change by somebody who saw another state than the present one. Older screens name none, and are let through. */
 export function needLatest<Revision extends string | number>(
   name: unknown,
   present: Revision,
