@@ -15,6 +15,9 @@ export const isDecimal = (value: unknown): value is string =>
 export const isSignedDecimal = (value: unknown): value is string =>
   typeof value === 'string' && /^-?\d+(?:\.\d+)?$/.test(value);
 
+/** How many decimals such text has. */
+export const decimalsIn = (text: string): number => text.split('.')[1]?.length ?? 0;
+
 /** Unsigned decimal text in units of its last decimal: "12.5" of two decimals is 1250. Nothing for any other value. */
 export function decimalUnits(value: unknown, decimals: number): bigint | undefined {
   const [, whole, fraction = ''] = (typeof value === 'string' && /^(\d+)(?:\.(\d+))?$/.exec(value)) || [];

@@ -1,4 +1,5 @@
 import { sum } from '../../packages/shared/decimal.ts';
+import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { isPresent, isText, refuse } from './values/answer-reading.ts';
 
@@ -65,10 +66,10 @@ function exactly(currency: string, money: Authority) {
   return {
     read(value: BankMoney): bigint {
       const text = isText(value) || Number.isSafeInteger(value) ? String(value).trim() : '';
-      const [amount, decimals = ''] = /^-?\d+(?:\.(\d+))?$/.exec(text) ?? [];
-      if (amount === undefined) return refuse('Bank money must be exact decimal text');
-      if (decimals.length > money.currencyExponent(currency)) refuse('Bank amount has more decimals than its currency');
-      return money.toMinorExact(amount, currency);
+      if (!isSignedDecimal(text)) return refuse('Bank money must be exact decimal text');
+      if (decimalsIn(text) > money.currencyExponent(currency))
+        refuse('Bank amount has more decimals than its currency');
+      return money.toMinorExact(text, currency);
     },
     write: (minor: bigint) => money.format(minor, currency),
   };

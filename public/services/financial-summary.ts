@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
+import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 
 /** Amounts of one currency, summed. */
@@ -9,7 +10,6 @@ export interface CurrencyBalance {
 }
 
 const CURRENCY_CODE = /^[A-Z]{3}$/;
-const AMOUNT = /^-?\d+(?:\.(\d+))?$/;
 const DAY_START = /^(\d{4}-\d{2}-\d{2})(?:T|$)/;
 const FRACTION_STEPS = 1_000_000n;
 
@@ -18,14 +18,12 @@ export function amountMinor(value: unknown, currency: unknown, asOf?: string): b
   if (typeof currency !== 'string' || !CURRENCY_CODE.test(currency)) {
     throw new Error('Accounting currency is unavailable');
   }
-  const match = typeof value === 'string' ? AMOUNT.exec(value) : null;
-  if (!match) throw new Error('Required financial amount is unavailable');
+  if (!isSignedDecimal(value)) throw new Error('Required financial amount is unavailable');
   const money = pageMoney();
-  const decimals = match[1]?.length ?? 0;
-  if (decimals > money.currencyExponent(currency, asOf)) {
+  if (decimalsIn(value) > money.currencyExponent(currency, asOf)) {
     throw new Error('Financial amount exceeds its currency precision');
   }
-  return money.toMinorExact(match[0], currency, asOf);
+  return money.toMinorExact(value, currency, asOf);
 }
 
 export function sumAmounts(values: readonly unknown[], currency: string, asOf?: string): string {

@@ -1,4 +1,5 @@
 import { divRound, writeDecimal } from '../../packages/shared/decimal.ts';
+import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { type Minor, pageMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
@@ -51,7 +52,6 @@ declare global {
 }
 
 const FIGURES = ['revenue', 'cogs', 'gross_profit', 'expenses', 'net_profit', 'drift'];
-const AMOUNT = /^-?\d+(?:\.(\d+))?$/;
 const DAY_SHAPE = /^\d{4}-\d{2}-\d{2}$/;
 
 const contract: LedgerSummaryContract = {
@@ -65,10 +65,9 @@ const contract: LedgerSummaryContract = {
 
   minor(text, currency, day) {
     const money = pageMoney();
-    const [amount, decimals = ''] = (isText(text) && AMOUNT.exec(text)) || [];
-    if (amount === undefined) return refuse('Financial amount is unavailable');
-    if (decimals.length > money.currencyExponent(currency, day)) refuse('Financial amount exceeds currency precision');
-    return money.toMinorExact(amount, currency, day);
+    if (!isSignedDecimal(text)) return refuse('Financial amount is unavailable');
+    if (decimalsIn(text) > money.currencyExponent(currency, day)) refuse('Financial amount exceeds currency precision');
+    return money.toMinorExact(text, currency, day);
   },
 
   format: (text, currency, day) => contract.formatMinor(contract.minor(text, currency, day), currency, day),

@@ -1,3 +1,4 @@
+import { decimalsIn, isDecimal } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import {
@@ -7,7 +8,6 @@ import {
   isFilledText,
   isList,
   isOneOf,
-  isText,
   must,
   readRows,
   refuse,
@@ -48,11 +48,10 @@ export function recurringPostingResult(answer: unknown): Fields & { readonly ent
 }
 
 function readAmount({ currency, amount }: Fields, money: Money): { currency: string; amount: bigint } {
-  const [text, decimals = ''] = (isText(amount) && /^\d+(?:\.(\d+))?$/.exec(amount)) || [];
-  if (!isCurrencyCode(currency) || text === undefined || decimals.length > money.currencyExponent(currency)) {
+  if (!isCurrencyCode(currency) || !isDecimal(amount) || decimalsIn(amount) > money.currencyExponent(currency)) {
     return refuse('A recurring schedule amount or currency is unavailable');
   }
-  const minor = money.toMinorExact(text, currency);
+  const minor = money.toMinorExact(amount, currency);
   if (minor === 0n) refuse('A recurring schedule requires a positive amount');
   return { currency, amount: minor };
 }

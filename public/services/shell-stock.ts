@@ -1,3 +1,4 @@
+import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { writeList } from '../core/write-list.ts';
@@ -56,7 +57,6 @@ declare global {
 /** Five units. */
 const LOW = 50_000n;
 const METHODS = ['FIFO', 'WAC', 'LIFO'];
-const EXACT = /^-?\d+(?:\.(\d+))?$/;
 
 export const installStock = () => publish('DodevaVhellStock', { render });
 
@@ -127,23 +127,20 @@ const unverified = (known: Pick<Row, 'item' | 'quantity'>): Row => ({
 });
 
 function readQuantity(value: unknown): bigint | undefined {
-  const text = exactText(value);
-  const [, decimals = ''] = (text && EXACT.exec(text)) || [];
-  if (!text || /[1-9]/.test(decimals.slice(4))) return undefined;
-  const [whole = ''] = text.split('.');
+  const [whole, decimals = ''] = exactText(value)?.split('.') ?? [];
+  if (whole === undefined || /[1-9]/.test(decimals.slice(4))) return undefined;
   return BigInt(whole + decimals.slice(0, 4).padEnd(4, '0'));
 }
 
 function readAmount({ money, currency }: StockPage, value: unknown): bigint | undefined {
   const text = exactText(value);
-  const [, decimals = ''] = (text && EXACT.exec(text)) || [];
-  if (!text || decimals.length > money.currencyExponent(currency)) return undefined;
+  if (!text || decimalsIn(text) > money.currencyExponent(currency)) return undefined;
   return money.toMinorExact(text, currency);
 }
 
 function exactText(value: unknown): string | undefined {
   const text = typeof value === 'string' || Number.isSafeInteger(value) ? String(value) : '';
-  return EXACT.test(text) ? text : undefined;
+  return isSignedDecimal(text) ? text : undefined;
 }
 
 // What is written

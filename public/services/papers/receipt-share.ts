@@ -1,5 +1,5 @@
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
-import { decimalUnits } from '../../../packages/shared/exact-text.ts';
+import { decimalsIn, decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
 import { isFilledText, isText } from '../values/answer-reading.ts';
 
@@ -93,4 +93,4 @@ function displayLine(line: Record<string, unknown> | null): SaleDisplay['items']
   return { product_name: name, qty: String(qty), rate: String(rate), amount: String(amount) };
 }
 
-const decimalsOf = (value: unknown) => (isText(value) ? (value.split('.')[1]?.length ?? 0) : 0);
+const decimalsOf = (value: unknown) => (isText(value) ? decimalsIn(value) : 0);
