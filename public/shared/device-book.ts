@@ -59,7 +59,9 @@ export const OPENED_TOO_LATE = 'Session changed while opening the book';
 
 /** What is entered now lies in the memory of this page alone: there is no key to seal it, or the storage refuses it. */
 export const isKeptByPageOnly = (): boolean =>
-  globalThis.ZarlenBookLock?.persistAllowed() === false || globalThis.ZarlenDB?.db?.persistenceHealth?.().ok === false;
+  globalThis.ZarlenBookLock?.persistAllowed() === false ||
+  globalThis.ZarlenDB?.db?.persistenceHealth?.().ok === false ||
+  globalThis.ZarlenOpeningBooks?.saveFailed?.() === true;
 
 declare global {
   var ZarlenDB: DeviceBook | undefined;

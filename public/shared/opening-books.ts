@@ -6,6 +6,8 @@ import type { ShellBook } from './shell-records.ts';
 export interface OpeningBooks {
   /** Saves the shell's book now; false when the save did not land. */
   persistNow(): Promise<boolean>;
+  /** What was entered since the last save that landed lies in this page alone. */
+  saveFailed?(): boolean;
   /** The shell was opened without the server. */
   isOfflineSession(): boolean;
   /** False when the owner chose to work offline, or the device has no network. */

@@ -95,6 +95,59 @@ test('records are entered offline, and reach the server with what they post', as
   expect(await ledger(shop)).toEqual({ 1100: 250.5, 1200: 4000, 3900: -4250.5 });
 });
 
+/** From now on the device stores nothing, or everything again. */
+const fillStorage = (page: Page, isFull: boolean) =>
+  page.evaluate((isFull) => {
+    const { storage = [IDBObjectStore.prototype.put, Storage.prototype.setItem] } = globalThis as {
+      storage?: unknown[];
+    };
+    const refuse = () => {
+      throw new DOMException('The quota has been exceeded.', 'QuotaExceededError');
+    };
+    const [put, setItem] = isFull ? [refuse, refuse] : storage;
+    Object.assign(globalThis, { storage });
+    Object.assign(IDBObjectStore.prototype, { put });
+    Object.assign(Storage.prototype, { setItem });
+  }, isFull);
+
+test('a record is called added only once the device has stored it', async ({ shop }) => {
+  shop.expectError(/durable persistence failed/);
+  const page = await openDevice(shop);
+  await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await fillStorage(page, true);
+  await enter(page, 'customer', { name: 'Bilal' });
+  await toast(page, 'Could not save — device storage is full · waiting to upload: keep this page open');
+  expect(await page.evaluate(() => (globalThis as { said?: string[] }).said?.join())).not.toContain('Bilal added');
+  const asksBeforeClosing = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(await page.evaluate(asksBeforeClosing)).toBe(true);
+
+  await fillStorage(page, false);
+  // Nothing that is stored later than these words counts.
+  await page.evaluate(() => {
+    const line = document.querySelector('#toast');
+    const end = () => {
+      if (!line?.textContent?.startsWith('Ravi Mills added')) return;
+      IDBObjectStore.prototype.put = Storage.prototype.setItem = () => {
+        throw new Error('The page is closed');
+      };
+    };
+    if (line) new MutationObserver(end).observe(line, { childList: true, characterData: true, subtree: true });
+  });
+  await enter(page, 'supplier', { name: 'Ravi Mills' });
+  await toast(page, 'Ravi Mills added — now in Creditors');
+  await page.route('**/api/sync/**', (route) => route.abort());
+  await page.context().setOffline(false);
+  page.on('dialog', (question) => question.accept());
+  await page.reload();
+  await page.getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => D?.items.length === 1);
+  const names = () => [D?.customers, D?.suppliers].map((list) => list?.map(({ n }) => n));
+  expect(await page.evaluate(names)).toEqual([['Bilal'], ['Ravi Mills']]);
+});
+
 test('goods come in and go out, once, and the books follow at once', async ({ shop }) => {
   await shop.owner.post('/suppliers', { name: 'Ravi Mills' });
   const page = await openDevice(shop);

@@ -27,6 +27,7 @@ const PASSED_ON = [
   'parseCSV',
   'clearedDeliberately',
   'bookIsEmpty',
+  'saveFailed',
   'pendingCount',
   'autoUpload',
 ] as const satisfies readonly (keyof ShellFunctions)[];

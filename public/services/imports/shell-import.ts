@@ -30,6 +30,7 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
   postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
   pullNow(): Promise<number>;
   queue(): void;
+  saySaved(phrase: Phrase, ms?: number): Promise<void>;
   toast(phrase: Phrase, ms?: number): void;
 }
 
@@ -76,6 +77,7 @@ const USES = {
   pullNow: true,
   queue: true,
   root: true,
+  saySaved: true,
   toMinor: true,
   toast: true,
 } as const;
@@ -193,7 +195,8 @@ function keepHere(needs: ImportNeeds, kind: string, rows: readonly ImportRow[], 
   const [created, updated, skipped] = [countOf('created'), countOf('updated'), countOf('skipped')];
   // What an earlier import refused is on the screen no longer.
   showImportRefusals(needs.root, kind, []);
-  return finish(needs, kind, { n: rows.length, created, updated, skipped, rejected: 0 }, say(remark));
+  const counts = { n: rows.length, created, updated, skipped, rejected: 0 };
+  return finish({ ...needs, toast: needs.saySaved }, kind, counts, say(remark));
 }
 
 /** Ends an import that did something: shows the records, keeps them, sends them soon. */

@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import { getCurrency } from '../../../packages/shared/currency.ts';
 import { MoneyValue } from '../../../packages/shared/money.ts';
+import type { Phrase } from '../../../public/core/phrases.ts';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installEntryForms } from '../../../public/modules/offline-app/forms/entry-forms.ts';
 import { installLocalDocuments } from '../../../public/modules/offline-app/forms/local-documents.ts';
@@ -23,8 +24,9 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
   vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, accountLedgerByCode: () => [] });
   const go = vi.fn();
   let ids = 0;
-  const ground: Section = () => ({
+  const ground: Section = ({ toast }) => ({
     ...{ persist: vi.fn(), persistNow: async () => true, bookLocked: () => false, go },
+    saySaved: async (phrase: Phrase) => toast(phrase),
     newUid: () => uid(++ids),
     taxRegistrationOn: () => 'registered',
     ...more,

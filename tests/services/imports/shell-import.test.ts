@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Phrase } from '../../../public/core/phrases.ts';
 import { installImports } from '../../../public/modules/offline-app/book/imports.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { toCSV } from '../../../public/services/files/csv-cell.ts';
@@ -27,6 +28,7 @@ beforeEach(() => {
   installImport(platform);
   const rest = {
     ...{ newUid: platform.random.uuid, persist: vi.fn(), syncUI: vi.fn(), pullNow: vi.fn(async () => 0) },
+    saySaved: async (phrase: Phrase) => shell.toast(phrase),
   };
   shell = openShell('<div id="overlay-root"></div>', [installUpload, installImports, () => rest], platform);
   shell.S.online = true;

@@ -1,5 +1,6 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { type Phrase, say } from '../../../core/phrases.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
@@ -21,6 +22,10 @@ export interface BookStoreFunctions {
   persistNow(current?: () => boolean): Promise<boolean>;
   /** The book has changed: pages show it, and it is saved soon. Promises nothing. */
   persist(): void;
+  /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
+  saySaved(phrase: Phrase, ms?: number): Promise<void>;
+  /** The latest save did not land: what was entered since the last one that did lies in this page alone. */
+  saveFailed(): boolean;
   /** Saves the shell's book and the device book; false when one of them isn't stored. */
   saveBooks(): Promise<boolean>;
   /** False when the snapshot isn't this business's. */
@@ -70,6 +75,7 @@ export const CLEARABLE: Readonly<
 };
 
 const SAVE_AFTER_MS = 400;
+const SAVE_AGAIN_MS = 60_000;
 
 export const KEY_LOST =
   'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
@@ -97,6 +103,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   let savedAt = '';
   let stopTimer: (() => void) | undefined;
   let report: VaultSaveResult | null = null;
+  /** Why the latest save did not land. */
+  let failure: string | undefined;
   let clearedKey: string = businessKeys.cleared;
   /** The book that could not be read at the last try. Its storage may be damaged for good. */
   let unread: string | null | undefined;
@@ -117,6 +125,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     sealAgain = false;
     savedAt = '';
     report = null;
+    failure = undefined;
   }
 
   /** Whoever waits for the book hears at once when its business goes: a slow storage must hold up no sign-out. */
@@ -172,24 +181,33 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       const result = await vault.save(key, taken);
       if (!saver.holds()) return result.ok;
       if (result.saved_at > savedAt) savedAt = result.saved_at;
+      if (result.ok) failure = undefined;
+      else failed('Could not save — device storage is full', current);
       if (!current()) return result.ok;
       report = result;
-      if (!result.ok) shell.toast('Could not save — device storage is full');
-      else if (result.failed.length > 0) console.warn('[store] partial save:', result.failed);
+      if (result.ok && result.failed.length > 0) console.warn('[store] partial save:', result.failed);
       shell.callIfThere('storageUI');
       return result.ok;
     } catch (error) {
       console.warn('[store] vault write failed:', reasonOf(error, String(error)));
-      if (current()) shell.toast('Could not save to device storage');
+      if (saver.holds()) failed('Could not save to device storage', current);
       return false;
     }
+  }
+
+  /** The storage may have room again before anything else changes. */
+  function failed(reason: string, current: () => boolean): void {
+    failure = reason;
+    stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, persistNow);
+    if (current()) shell.toast(reason);
   }
 
   /** Nothing here can seal, so a book that must be sealed isn't saved. */
   function saveReadable(key: string, payload: BookSnapshot, current: () => boolean): boolean {
     if (globalThis.ZarlenBookLock?.sealing()) return false;
     const done = local.write(key, JSON.stringify({ v: 1, saved_at: payload.saved_at, payload }));
-    if (!done && current()) shell.toast('Could not save locally — storage is full');
+    if (done) failure = undefined;
+    else failed('Could not save locally — storage is full', current);
     return done;
   }
 
@@ -198,6 +216,14 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (!STORE_STATE.STORE_KEY || !business()) return;
     stopTimer?.();
     stopTimer = platform.timers.after(SAVE_AFTER_MS, persistNow);
+  }
+
+  async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
+    const sayer = owner();
+    const isSaved = await persistNow();
+    if (!sayer.holds()) return;
+    const reason = failure ?? 'Could not save to device storage';
+    shell.toast(isSaved ? phrase : `${say(reason)} · ${say('waiting to upload: keep this page open')}`, ms);
   }
 
   async function saveBooks(): Promise<boolean> {
@@ -359,6 +385,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     snapshot,
     persistNow,
     persist,
+    saySaved,
+    saveFailed: () => failure !== undefined,
     saveBooks,
     applySnapshot: (saved) => apply(saved, isRecord(saved) && saved.saved_at),
     restore,

@@ -126,10 +126,8 @@ export function installDispatchForm(shell: Shell): object {
       ];
     }
     const values = { number, quantity, name: goods?.n ?? '', cost: documentMoney.amount(cost) };
-    finishSave(shell, {
-      page: isShown ? 'gdn' : undefined,
-      message: ['{number} · {quantity} × {name} dispatched at cost {cost}', values],
-    });
+    finishSave(shell, { page: isShown ? 'gdn' : undefined });
+    shell.toast(['{number} · {quantity} × {name} dispatched at cost {cost}', values]);
     void documents.refresh();
   }
 

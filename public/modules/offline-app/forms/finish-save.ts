@@ -3,6 +3,7 @@ import type { Shell } from '../context.ts';
 
 /** What follows the saving of a record. */
 interface SavedRecord {
+  /** Said once the book is stored. A document that the server or the device book has already says so itself. */
   message?: Phrase | undefined;
   /** Where it stands now. */
   page?: string | undefined;
@@ -11,7 +12,7 @@ interface SavedRecord {
 }
 
 /** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
-export function finishSave(shell: Shell, { message, page, added }: SavedRecord): true {
+export function finishSave(shell: Shell, { message, page, added }: SavedRecord = {}): true {
   shell.queue();
   if (added && shell.callIfThere('goBackWith', ...added)) {
     // Where it was needed.
@@ -22,6 +23,6 @@ export function finishSave(shell: Shell, { message, page, added }: SavedRecord):
     // The form may have been opened from the account's drawer, which would go on covering the page.
     else shell.callIfThere('drawers', false, false);
   }
-  if (message) shell.toast(message);
+  if (message) void shell.saySaved(message);
   return true;
 }

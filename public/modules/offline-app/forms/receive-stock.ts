@@ -276,8 +276,9 @@ export function installReceiveStock(shell: Shell): object {
     );
     takeIn(receipt, postedAmount(posted.inventory_cost));
     D.bills.unshift(bill);
-    const message = savedMessage(bill.no, receipt, owed);
-    return finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c], message });
+    finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c] });
+    shell.toast(savedMessage(bill.no, receipt, owed));
+    return true;
   }
 
   /** Null when the book doesn't say it exactly. */

@@ -108,9 +108,8 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     const { number, minor, answer, isShown } = posted;
     if (isShown) shell.closeSheets();
     const amount = documentMoney.amount(shell.majorOf(minor));
-    finishSave(shell, {
-      message: [GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }],
-    });
+    finishSave(shell);
+    shell.toast([GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }]);
     void documents.refresh();
   }
 

@@ -266,10 +266,8 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       amount: documentMoney.amount(amount.major),
       party: party.n,
     };
-    finishSave(shell, {
-      message: say([saved, figures]) + shell.savedHere(),
-      page: kind === 'rcpt' ? 'payments' : undefined,
-    });
+    finishSave(shell, { page: kind === 'rcpt' ? 'payments' : undefined });
+    shell.toast(say([saved, figures]) + shell.savedHere());
     if (kind === 'pay') shell.showLocalPaymentReceipt({ id, party: party.n, minor: amount.minor, day: date });
     return true;
   }
