@@ -10,7 +10,7 @@ import { formControls } from '../form-controls.ts';
 import { type BookLockFunctions, installBookLocking } from './book-locking.ts';
 import { replaceDeviceBook } from './book-trouble.ts';
 
-/** The PIN in front of the book, and the lock after idle time. */
+/** The PIN in front of the book, and the lock after idle time. Its rules stand in `services/book/book-lock.ts`. */
 export interface PinGateFunctions extends BookLockFunctions {
   showPinGate(form: GateForm, detail?: string): void;
 }
