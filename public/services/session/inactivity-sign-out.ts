@@ -1,5 +1,6 @@
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
@@ -11,6 +12,8 @@ const person = () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__Z
 /** Signs out whoever has left the device alone for 15 minutes, on every page, and tells it when somebody is back. */
 export function installInactivitySignOut(platform: Platform): void {
   const { session } = platform.storage;
+  // Whoever signed in again elsewhere needn't be told here.
+  listen(platform.page, 'zarlen:tenant-active', () => session.remove(sessionKeys.endedIdle));
   watchInactivity(platform, {
     isSignedIn: () => Boolean(person()),
 
