@@ -81,7 +81,7 @@ export function lineEditor<Line extends object>(
   { columns, lines: first, remove, keepsOne, entered }: Lines<Line>,
 ): LineEditor<Line> {
   const lines = first.map((line) => ({ ...line }));
-  host.className = columns.length > SIDE_BY_SIDE ? 'lines' : 'lines lines--table';
+  host.className = columns.length > SIDE_BY_SIDE ? 'line-editor' : 'line-editor line-editor--table';
 
   function rowOf(line: Line): HTMLElement {
     const row = element('div', { role: 'group' }, ...columns.map((column) => cellOf(line, column)));
@@ -162,11 +162,11 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
   const control = controlOf(line, column);
   if (control) {
     const remark = element('small', { role: 'alert' });
-    return element('label', { class: isName ? 'f lines__name' : 'f' }, label, control, remark);
+    return element('label', { class: isName ? 'f line-editor__name' : 'f' }, label, control, remark);
   }
   const kind: Readonly<Record<string, string>> = isName ? { dir: 'auto' } : { class: 'num' };
   const shown = element('span', { 'data-shown': '', 'data-no-i18n': '', ...kind });
-  return element('div', { class: isName ? 'f lines__name' : 'f lines__figure' }, label, shown);
+  return element('div', { class: isName ? 'f line-editor__name' : 'f line-editor__figure' }, label, shown);
 }
 
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {
