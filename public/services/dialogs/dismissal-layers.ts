@@ -1,3 +1,5 @@
+import { DRAWER } from '../../core/widths.ts';
+
 /** What lies over the page, from the lowest to the highest. */
 const KINDS = [
   '#side.on, #rside.on, #sidebar.open',
@@ -11,13 +13,11 @@ const MUST_ANSWER = '#pinSheet, #codesSheet';
 
 /** The shell's and that of the hosted front end. On a wide screen the menu is part of the page. */
 const MENUS = '#side, #sidebar';
-const MENU_COVERS = '(max-width: 900px)';
 
 /** Everything that a person can close now. */
 export function openLayers(): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>(KINDS.join())].filter(
-    (layer) =>
-      isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(MENU_COVERS).matches),
+    (layer) => isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(DRAWER).matches),
   );
 }
 

@@ -1,5 +1,7 @@
+import { PHONE } from '../../core/widths.ts';
+
 /** What counts as a phone for everything that is shown differently on one. */
-export const PHONE_SCREEN = 'screen and (max-width: 600px)';
+export const PHONE_SCREEN = `screen and ${PHONE}`;
 
 /** Undefined on a platform without media conditions. */
 export const mediaCondition = (query: string): MediaQueryList | undefined => globalThis.matchMedia?.(query);

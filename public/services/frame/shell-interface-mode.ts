@@ -1,3 +1,4 @@
+import { PHONE_ON_ITS_SIDE } from '../../core/widths.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import type { InterfaceMode, InterfaceModeName } from '../../shared/interface-mode.ts';
@@ -104,7 +105,7 @@ export const installInterfaceMode = (platform: Platform) =>
 const signedIn = () => globalThis.ZarlenTenantSession?.context()?.userId || undefined;
 
 function pageDisplay(): Display {
-  const phone = matchMedia('(max-width: 640px)');
+  const phone = matchMedia(PHONE_ON_ITS_SIDE);
   return {
     isPhone: () => phone.matches,
     onChange: (callback) => phone.addEventListener('change', callback),

@@ -1,5 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
+import { DRAWER } from '../../core/widths.ts';
 import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
@@ -94,7 +95,7 @@ export function paintMe(platform: Platform): void {
 
 async function leave(platform: Platform): Promise<void> {
   // On a phone the button is a bare sign between others.
-  const isNamed = matchMedia('(min-width: 901px)').matches;
+  const isNamed = !matchMedia(DRAWER).matches;
   const calm = holdsDraft(platform.page) ? ASKED_OVER_BILL : isNamed ? undefined : ASKED;
   if (!(await mayLeave(platform, 'Sign out', calm))) return;
   await signOut(platform);
@@ -173,7 +174,7 @@ export function setupChrome(platform: Platform): void {
   press('sidebarBackdrop', () => toggleMenu(false));
   press('sideNav', () => toggleMenu(false));
   // On a wide screen it always stands beside the page.
-  matchMedia('(max-width: 900px)').addEventListener('change', () => toggleMenu(false));
+  matchMedia(DRAWER).addEventListener('change', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') closeMenus();
   });

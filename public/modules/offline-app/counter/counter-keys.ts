@@ -1,11 +1,10 @@
+import { PHONE_ON_ITS_SIDE } from '../../../core/widths.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-
-const BILL_BESIDE_GOODS = 'not (max-width: 640px)';
 
 /** The counter without a mouse. */
 export function installCounterKeys(shell: Shell): Record<string, never> {
@@ -58,7 +57,7 @@ export function installCounterKeys(shell: Shell): Record<string, never> {
 
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
   function showLine(code: string): void {
-    if (!matchMedia(BILL_BESIDE_GOODS).matches) return;
+    if (matchMedia(PHONE_ON_ITS_SIDE).matches) return;
     const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
     line?.scrollIntoView({ block: 'nearest' });
   }

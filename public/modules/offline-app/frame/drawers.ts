@@ -1,3 +1,4 @@
+import { DRAWER } from '../../../core/widths.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 
@@ -13,14 +14,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends DrawerFunctions {}
 }
 
-/** The style sheets turn the menu into a drawer at the same width. */
-const MENU_COVERS = '(max-width: 900px)';
 const STOPS = 'button, input, select, textarea, summary, a[href], [tabindex]';
 
 export function installDrawers(shell: Shell): DrawerFunctions {
   const { $, $$, root } = shell;
   const { onTap } = formControls(shell);
-  const narrow = matchMedia(MENU_COVERS);
+  const narrow = matchMedia(DRAWER);
   const menu = $('#side');
   const isOpen = (id: string) => $(id)?.classList.contains('on') ?? false;
 
