@@ -117,7 +117,7 @@ function summary(
   category: string,
   { durations, networkFailures, clientErrors, serverErrors }: Observed,
 ): TimingAggregate {
-  const sorted = durations.toSorted((a, b) => a - b);
+  const sorted = [...durations].sort((a, b) => a - b);
   /** The nearest rank. */
   const quantile = (percent: number) => sorted[Math.max(1, Math.ceil((percent * sorted.length) / 100)) - 1] ?? 0;
   return {
