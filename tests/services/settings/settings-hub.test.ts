@@ -47,8 +47,9 @@ test.each([
 });
 
 test('cards are sorted when they come, in any language, and a screen drawn anew gets all of its own back', async () => {
-  const formatMessage = (message: string) => message;
-  vi.stubGlobal('ZarlenI18n', { language: () => 'ur', termsFor: () => new Map([['Tax', 'ٹیکس']]), formatMessage });
+  const same = (message: string) => message;
+  const termsFor = () => new Map([['Tax', 'ٹیکس']]);
+  vi.stubGlobal('ZarlenI18n', { language: () => 'ur', termsFor, translate: same, formatMessage: same });
   const cards = '<div class="card" data-card="tax"><h3>ٹیکس</h3></div>';
   const grid = '<div class="settings-grid"><section data-card="backup"><h3>Backup</h3></section></div>';
   const first = openHub(cards + grid);
