@@ -40,7 +40,8 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
 
   function nextAccountCode(kind: AccountClass): string | null {
-    const taken = new Set(D.accounts.map(({ c }) => Number(c)));
+    // The server still has those whose deletion waits, and would take a new one for the old.
+    const taken = new Set([...D.accounts, ...(D.acctTombs ?? [])].map(({ c }) => Number(c)));
     const { base } = CLS[kind];
     for (let code = base + STEP; code < base + SERIES; code += STEP) if (!taken.has(code)) return String(code);
     return null;
