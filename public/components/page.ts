@@ -116,16 +116,12 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       next.root.style.display = 'none';
       delete next.root.dataset.readingFailed;
       before.root.after(next.root);
-      let isComplete = false;
       try {
         place.assertActive();
         await fill(next);
         place.assertActive();
-        isComplete = !next.root.querySelector('[data-reading-failed]');
       } catch (error) {
         place.toast(reasonOf(error), 'error');
-      }
-      if (!isComplete) {
         next.end();
         next.root.remove();
         return readAtNextVisit(before.root);

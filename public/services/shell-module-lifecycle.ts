@@ -201,7 +201,12 @@ export function createModuleLifecycle(): ModuleLifecycle {
       if (!isOfflineSale) needs.clearHandoff(id);
       const { message, status } = (error instanceof Object ? error : {}) as Record<string, unknown>;
       const reason = typeof message === 'string' && message ? message : 'The server did not answer.';
-      show(stateOf(status), ['Could not load {screen}', { screen: say(page.label) }], reason);
+      const state = stateOf(status);
+      show(state, ['Could not load {screen}', { screen: say(page.label) }], reason);
+      if (state !== 'unavailable') return;
+      const retry = element('button', { type: 'button', class: 'btn', 'data-i18n': 'Retry' }, say('Retry'));
+      retry.addEventListener('click', () => mount(needs, id));
+      host.firstElementChild?.append(' ', retry);
     }
 
     function refuse(state: ViewState, title: Phrase, ...details: Phrase[]): void {

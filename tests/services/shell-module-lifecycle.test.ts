@@ -184,3 +184,11 @@ test('New Sale opens without a session once the device allows it, and keeps its 
   await open();
   expect(text()).toBe('till');
 });
+
+test('a page that could not be read is tried again from where it says so', async () => {
+  const draw = vi.fn(drawing('The accounts')).mockRejectedValueOnce(new Error('No connection'));
+  const { open, host, text } = openPage(USERS, draw);
+  await open();
+  host?.querySelector('button')?.click();
+  await vi.waitFor(() => expect(text()).toBe('The accounts'));
+});
