@@ -86,16 +86,16 @@ test.for([
 
 test('an account that the server knows is deleted there too, also with an edit under way', () => {
   const { shell, field } = open();
-  const edited = head('6010', 'expense', { srv: 'then', uid: 'a' });
+  const edited = head('5010', 'expense', { srv: 'then', uid: 'a' });
   shell.D.accounts = [edited, head('6060', 'expense'), head('1000')];
   for (const { c } of [...shell.D.accounts]) {
     shell.openAccountHead(c);
     field('delete')?.click();
   }
   expect(shell.D.accounts.map(({ c }) => c)).toEqual(['1000']);
-  expect(shell.D.acctTombs).toEqual([{ c: '6010', uid: 'a', n: 'Account 6010', was: edited }]);
+  expect(shell.D.acctTombs).toEqual([{ c: '5010', uid: 'a', n: 'Account 5010', was: edited }]);
   // The server has the code until the deletion has gone up.
-  expect(shell.nextAccountCode('expense')).toBe('6020');
+  expect(shell.nextAccountCode('expense')).toBe('5020');
 });
 
 // Customers and suppliers
