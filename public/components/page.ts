@@ -58,7 +58,10 @@ export interface Place extends OwnedWorkflow {
 export interface Page extends Place {
   /** The page's own part of the document, empty at first. */
   readonly root: HTMLElement;
-  /** What stands behind the path in the address. */
+  /**
+   * What stands behind the path in the address. What is opened once, such as the dialog of an `id`, is deleted here, or a
+   * redraw would open it again.
+   */
   readonly params: URLSearchParams;
   /** Draws the page anew. What is there stays until the new one is complete, and also when that fails. */
   redraw(): Promise<void>;

@@ -1,3 +1,4 @@
+import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
@@ -45,22 +46,14 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
   }
 
   function draw(): void {
-    keepingFocus(() => {
+    const hadFocus = rows.contains(document.activeElement);
+    keepingFocus(rows, () => {
       const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line)));
       rows.innerHTML = drawn.join('') || emptyCart();
     });
+    // The line has gone: the next thing is sold from there.
+    if (hadFocus && !rows.contains(document.activeElement)) field(page, 'search').focus();
     for (const line of cart) checkQuantity(line);
-  }
-
-  /** The lines are drawn anew under the hands of somebody who works with the keyboard. */
-  function keepingFocus(work: () => void): void {
-    const had = rows.contains(document.activeElement) ? document.activeElement : null;
-    const id = had?.closest<HTMLElement>('[data-line]')?.dataset.line;
-    const step = had?.getAttribute('data-step');
-    work();
-    if (!id) return;
-    const control = rows.querySelector<HTMLElement>(`${rowOf(id)} ${step ? `[data-step="${step}"]` : 'input'}`);
-    (control ?? field(page, 'search')).focus();
   }
 
   function checkQuantity({ product_id: id, qty, stock }: PosCartLine): void {
