@@ -1,5 +1,6 @@
 import { say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
+import { isVisible } from '../../../services/shell-accessibility/layers.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { ProductEditor } from '../../../shared/product-editor.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -137,7 +138,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     if (key !== 'Enter' || isComposing || defaultPrevented) return;
     if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
     event.preventDefault();
-    const fields = $$<Control>(FIELDS, body).filter((field) => !field.disabled && field.checkVisibility());
+    const fields = $$<Control>(FIELDS, body).filter((field) => !field.disabled && isVisible(field));
     const next = fields[fields.indexOf(target) + 1] ?? button;
     next?.focus();
     if (next instanceof HTMLInputElement) next.select();
