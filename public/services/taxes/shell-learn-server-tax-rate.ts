@@ -2,7 +2,6 @@ import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sale
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import type { CounterState } from '../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
@@ -35,9 +34,7 @@ export interface TaxLearnState {
 export const FIRST_TAX_LEARN_DELAY = 2_000;
 
 interface LearnNeeds {
-  readonly $: (selector: string) => Element | null;
   readonly S: ShellSettings;
-  readonly P: CounterState;
   readonly RATE_SEQ_STATE: RateSeqState;
   readonly TAX_LEARN_STATE: TaxLearnState;
   /** What the director view measures against. */
@@ -48,7 +45,6 @@ interface LearnNeeds {
   gstUI(): void;
   isoToday(): string;
   persistNow(): Promise<boolean>;
-  posPay(): void;
   retryTaxLearn(): void;
   setServerStd(percent: number | null): void;
   setZeroCode(isKnown: boolean): void;
@@ -67,9 +63,7 @@ declare global {
 
 const learnModule = shellFunctionModule(
   {
-    $: true,
     S: true,
-    P: true,
     RATE_SEQ_STATE: true,
     TAX_LEARN_STATE: true,
     DIRECTOR_STATE: true,
@@ -78,7 +72,6 @@ const learnModule = shellFunctionModule(
     gstUI: true,
     isoToday: true,
     persistNow: true,
-    posPay: true,
     retryTaxLearn: true,
     setServerStd: true,
     setZeroCode: true,
@@ -156,14 +149,13 @@ async function storeBook(otherwise: string): Promise<void> {
 }
 
 function takeOver(needs: LearnNeeds, rates: ReviewedTaxRate[], locations: TaxLocation[], signUpRate: unknown): void {
-  const { $, S, P, stdRateInForce } = needs;
+  const { S, stdRateInForce } = needs;
   const today = needs.isoToday();
   const isFirst = !S.taxReviewedRates;
   const knownMode = stdRuleInForce(S.taxReviewedRates ?? [], today)?.mode;
   Object.assign(S, { taxLocationPolicy: locations, taxReviewedRates: rates });
   S.taxReviewBlocked = isStdReviewMissing(rates, today);
   needs.setZeroCode(hasZeroTaxCode(rates, today));
-  if ($('#p-pos') && P.cart.length > 0) needs.posPay();
 
   const percent = stdRateInForce(rates, today);
   needs.setServerStd(percent);

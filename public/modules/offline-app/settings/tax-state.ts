@@ -98,10 +98,8 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   // Learning from the server
 
   const learn = shellForwarder(() => globalThis.DodevaVhellLearnServerTaxRate, shell, {
-    P: shell.COUNTER_STATE,
     apply: () => callIfThere('apply'),
     gstUI: () => callIfThere('gstUI'),
-    posPay: () => callIfThere('posPay'),
   });
 
   function learnServerTaxRate(): Promise<unknown> | undefined {
