@@ -51,7 +51,7 @@ export interface Place extends OwnedWorkflow {
   readonly signal: AbortSignal;
   /** Says something for a moment, as long as the person is still here. */
   toast(phrase: Phrase, kind?: ToastKind): void;
-  /** Begins a dialog. It calls the server as this place does, unless it is given calls of its own. */
+  /** Begins a dialog. It calls the server as this place does, unless it has calls of its own, as a reviewed draft does. */
   dialog(calls?: OwnedTransport): Dialog;
 }
 
