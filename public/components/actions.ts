@@ -50,7 +50,7 @@ const served = new WeakSet<Event>();
 
 export interface ActionLook {
   readonly icon?: IconName | undefined;
-  /** Tells more than the label. It names a button that has only an icon. */
+  /** The whole name of the button where its label is short, or an icon alone: "Edit Bilal". It holds the label's words. */
   readonly hint?: Phrase;
   readonly isOff?: boolean;
   /** The one thing that most people come for. */
@@ -70,7 +70,7 @@ export const rowActions = (...buttons: readonly string[]): TrustedMarkup =>
   safeHtml(html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`);
 
 function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff }: ActionLook): string {
-  const title = safeHtml(hint && html`title="${say(hint)}" ${safeHtml(label ? '' : html`aria-label="${say(hint)}"`)}`);
+  const title = safeHtml(hint && html`title="${say(hint)}" aria-label="${say(hint)}"`);
   const off = safeHtml(isOff ? 'disabled' : '');
   return html`<button type="button" class="${kind}" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
 }
