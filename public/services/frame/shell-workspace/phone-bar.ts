@@ -3,13 +3,13 @@ import { listen } from '../../../shared/events.ts';
 import { PHONE_SCREEN } from '../forest-ledger-page.ts';
 import { glyph } from './icons.ts';
 import { markPlace } from './top-bar.ts';
-import { named, rename } from './words.ts';
+import { named, rename, word } from './words.ts';
 
 /** They move into the menu behind the three dots, in this order. */
 const MOVING = '#backBtn, #forwardBtn, #workspaceBusiness, #connChip, #bellBtn, #rmenuBtn';
 
 const title = `<p class="workspace-screen-title" id="dodevaVcreenTitle" aria-live="polite" data-no-i18n></p>
-  <span class="workspace-offline">Offline</span>`;
+  <span class="workspace-offline">${word('Offline')}</span>`;
 
 const controls = () => `
   <button type="button" class="tb-btn workspace-bar-btn" id="dodevaVearchToggle" aria-expanded="false" ${named('Search')}>
