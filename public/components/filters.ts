@@ -1,5 +1,6 @@
 import { inMarkup, say } from '../core/phrases.ts';
 import { debounce, html, icons, safeHtml } from '../core.ts';
+import { keptChoices } from './kept-choices.ts';
 
 /** What the person asked for, by the names of the fields. Texts come trimmed. */
 export type Filters = Readonly<Record<string, string>>;
@@ -38,13 +39,30 @@ export const dateRange = (): string =>
   html`<span class="date-range"><input type="date" name="from" aria-label="From date">
     ${inMarkup('to')} <input type="date" name="to" aria-label="To date"></span>`;
 
-/** Calls back when the person asks for something else: at once, or after a word has been typed. Gives what reads them. */
+/**
+ * Calls back when the person asks for something else: at once, or after a word has been typed. Gives what reads them. They
+ * begin as the person left them, so the list is read after this.
+ */
 export function watchFilters(toolbar: HTMLFormElement, changed: () => unknown): () => Filters {
+  const { take, keep } = keptChoices(toolbar);
+  for (const field of toolbar.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[name]')) {
+    const { name, value } = field;
+    const left = take(name) ?? value;
+    field.value = left;
+    // It is no longer offered.
+    if (field.value !== left) field.value = value;
+  }
+
   const filters = () =>
     Object.fromEntries([...new FormData(toolbar)].map(([name, value]) => [name, String(value).trim()]));
-  let asked = JSON.stringify(filters());
+  const note = () => {
+    const now = filters();
+    for (const [name, value] of Object.entries(now)) keep(name, value);
+    return JSON.stringify(now);
+  };
+  let asked = note();
   const ask = () => {
-    const now = JSON.stringify(filters());
+    const now = note();
     if (now === asked) return;
     asked = now;
     changed();

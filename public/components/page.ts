@@ -19,7 +19,7 @@
  *       const { el, close } = dialog.open(expenseMarkup(expense));
  *     A question before something is sent: `confirmReviewedAction(page.active, …)`.
  *  5. After a change of its own it calls `reload()` of the list in it, or `page.redraw()` where there are no fields: these
- *     begin anew, too. What is there stays until the new is complete, and the focus stays where it was.
+ *     begin anew, too. What is there stays until the new is complete, and so do the focus, the filters and the tab.
  *  6. What most pages have is there already: `page-head.ts`, `tabs.ts`, `actions.ts` for buttons, `register.ts` with
  *     `filters.ts` for a list that is searched, `record-table.ts` or `record-cards.ts` for its rows, `record-view.ts` to show
  *     one record, `record-dialog.ts` to edit it, `line-editor.ts` and `choices.ts` for its fields.
@@ -44,6 +44,7 @@ import { businessOwner } from '../shared/owner-snapshot.ts';
 import type { PageFunction } from '../shared/page.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { onRelease } from '../shared/release-events.ts';
+import { beginWith, choicesAt } from './kept-choices.ts';
 
 /** Where a person works: a page, or a dialog over it. */
 export interface Place extends OwnedWorkflow {
@@ -105,7 +106,11 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
     // It goes on when its person comes back to it, or unlocks the book.
     const standing = () => [owner.holds(), isOnScreen(), shellLocked()];
     const place = placeOf(ownedViewWorkflow(view, standing, calls), calls);
-    const fill = ({ root, signal }: Drawing) => draw({ ...place, root, signal, params, redraw });
+    const choices = choicesAt(draw, params);
+    const fill = ({ root, signal }: Drawing) => {
+      beginWith(choices, root);
+      return draw({ ...place, root, signal, params, redraw });
+    };
 
     let lastRedraw = Promise.resolve();
     const redraw = () => {
