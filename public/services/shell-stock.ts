@@ -175,7 +175,7 @@ function summary(page: StockPage, rows: readonly Row[], valuation: StockValuatio
   } else {
     const total = totalOf(quantities);
     const worth = totalOf(values);
-    phrases.push(['{count} items', { count: rows.length }], '·');
+    phrases.push(rows.length === 1 ? '1 item' : ['{count} items', { count: rows.length }], '·');
     phrases.push(
       total === undefined
         ? 'Quantity unavailable for some items'

@@ -1874,6 +1874,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Export / import / restore': 'باہر نکالیں، اندر لائیں، واپس لائیں',
   'Tax & GST': 'ٹیکس اور جی ایس ٹی',
   'Sales tax': 'سیلز ٹیکس',
+  GST: 'جی ایس ٹی',
   'The default rate applies to every standard-rated item in POS, invoices and bills.':
     'یہ ریٹ کاؤنٹر، انوائس اور بل کی ہر عام ٹیکس والی چیز پر لگتا ہے۔',
   'Default GST rate': 'عام جی ایس ٹی ریٹ',
