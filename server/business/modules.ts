@@ -1,5 +1,6 @@
 import { BY_ID, CORE, MODULES, type ModuleRecord } from '../../packages/accounting-core/modules.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { ModuleRow } from '../../public/shared/module-row.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
@@ -7,21 +8,6 @@ import type { Migration } from '../store/migrations.ts';
 import { recordChange } from './audit.ts';
 import { BUSINESS_TYPES, USUAL_TYPE } from './business-types.ts';
 import { storedSetting } from './settings.ts';
-
-/** A module as the screens list it for one business and role. */
-export interface ModuleRow {
-  readonly id: string;
-  readonly name: string;
-  readonly description: string;
-  readonly core: boolean;
-  readonly enabled: boolean;
-  readonly can_enable: boolean;
-  readonly can_disable: boolean;
-  /** Why it can't be switched on, or off; empty when it can. */
-  readonly enable_reason: string;
-  readonly disable_reason: string;
-  readonly dependencies: readonly string[];
-}
 
 /** The ids of the modules that a business runs. Until somebody chooses, they follow what kind of business it is. */
 export function enabledModules(book: SqliteLike): string[] {

@@ -134,7 +134,7 @@ interface Listing<Told, Filters extends Record<string, Filter>> {
   find(call: ListCall, id: string): SqlRow | undefined;
 }
 
-interface Terms<Filters> {
+export interface Terms<Filters> {
   readonly columns?: string;
   readonly join?: string;
   readonly where?: string;
@@ -153,7 +153,7 @@ interface Terms<Filters> {
  * `bind` turns what was read into what the column holds, such as an amount into minor units. Without SQL it only matters to
  * what is told.
  */
-type Filter = readonly [
+export type Filter = readonly [
   reader: Reader<string | number>,
   sql?: string,
   bind?: (call: ListCall, text: string) => SqlValue,

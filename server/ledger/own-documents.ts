@@ -1,6 +1,8 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { type Filter, listOf, type Terms } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
 import { reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { entriesOf } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
@@ -117,10 +119,19 @@ export function repeatedOwn<Content>(
   return documentOf<Content>(row);
 }
 
-/**
- * A kind of documents as a list: `listOf('server_documents', { ...ownDocuments('return'), … })`. Its rows are read by
- * `documentOf`; what they say is filtered as `r.content ->> 'reason'`.
- */
+/** A kind of documents as a list (see `listOf`). What they say is searched and filtered as `r.content ->> 'reason'`. */
+export function ownList<Content, Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
+  kind: OwnKind,
+  tell: (call: Call) => (document: OwnDocument<Content>) => Told,
+  terms: Pick<Terms<Filters>, 'search' | 'filters'> = {},
+) {
+  return listOf('server_documents', { ...ownDocuments(kind), ...terms }, (call) => {
+    const tellOne = tell(call);
+    return (row) => tellOne(documentOf(row));
+  });
+}
+
+/** Where the documents of a kind are found, for those who read them by SQL of their own. */
 export const ownDocuments = (kind: OwnKind) => ({
   columns: COLUMNS,
   join: PARTY,

@@ -2,7 +2,6 @@ import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting
 import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { listOf } from '../http/list.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { liveAccount } from './accounts/accounts.ts';
@@ -12,10 +11,9 @@ import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { findPayable } from './money/settlements.ts';
 import {
-  documentOf,
   keepDocument,
   type OwnDocument,
-  ownDocuments,
+  ownList,
   readOwn,
   repeatedOwn,
   updateDocument,
@@ -221,14 +219,9 @@ export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } 
 
 function tradeList(kind: TradeKind) {
   const ofParty = 'r.party_id = ?';
-  return listOf(
-    'server_documents',
-    {
-      ...ownDocuments(kind),
-      filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
-    },
-    (call) => (row) => tellSummary(call, kind, documentOf<Content>(row)),
-  );
+  return ownList(kind, (call) => (document: OwnDocument<Content>) => tellSummary(call, kind, document), {
+    filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
+  });
 }
 
 /** The document with its lines. Both kinds are told under the names that their own screens read. */

@@ -1,25 +1,10 @@
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
+import type { ModuleRow } from '../../shared/module-row.ts';
 import { publish } from '../../shared/publish.ts';
 import { adviceSection } from './business-capabilities-screen/advice.ts';
 import { presetSection } from './business-capabilities-screen/presets.ts';
 import { TOOL_GROUPS, type Tool } from './business-capabilities-screen/tools.ts';
-
-/** What the server says of a module. */
-export interface ModuleRow {
-  readonly id: string;
-  readonly name: string;
-  readonly description: string;
-  readonly core: boolean;
-  readonly enabled: boolean;
-  readonly can_enable: boolean;
-  readonly can_disable: boolean;
-  /** Why it can't be switched on or off. */
-  readonly enable_reason?: string | null;
-  readonly disable_reason?: string | null;
-  /** Module ids. */
-  readonly dependencies: readonly string[];
-}
 
 export interface BusinessType {
   readonly id: string;

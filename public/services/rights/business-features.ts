@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { listen, send } from '../../shared/events.ts';
+import type { ModuleRow } from '../../shared/module-row.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, postToServer, put } from '../api.ts';
@@ -12,14 +13,6 @@ import { type Configuration, editSelections, readConfiguration, type View } from
 interface Options {
   /** False where another part of the screen switches the modules. */
   modules?: boolean;
-}
-
-interface ModuleRow {
-  id: string;
-  name: string;
-  core: boolean;
-  enabled: boolean;
-  can_disable: boolean;
 }
 
 /** Ends what the last mount on a host has installed. */

@@ -3,7 +3,6 @@ import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offl
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_STATES, type OrderState } from '../../../public/shared/order-states.ts';
-import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Migration } from '../../store/migrations.ts';
@@ -16,6 +15,7 @@ import {
   keepDocument,
   type OwnDocument,
   ownDocuments,
+  ownList,
   readOwn,
   repeatedOwn,
   updateDocument,
@@ -282,17 +282,12 @@ export const orderStatuses: Migration = {
   },
 };
 
-export const ORDERS = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('purchase_order'),
-    filters: {
-      status: [oneOf('all', ...ORDER_STATES), "? IN ('all', r.status)"],
-      supplierId: [id, 'r.party_id = ?'],
-    },
+export const ORDERS = ownList('purchase_order', (call) => (order: OwnDocument<Order>) => tellOrder(call, order), {
+  filters: {
+    status: [oneOf('all', ...ORDER_STATES), "? IN ('all', r.status)"],
+    supplierId: [id, 'r.party_id = ?'],
   },
-  (call) => (row) => tellOrder(call, documentOf<Order>(row)),
-);
+});
 
 export const readOrder = (call: LedgerCall, id: string) => tellOrder(call, readOwn<Order>(call, 'purchase_order', id));
 
@@ -352,14 +347,9 @@ function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
   };
 }
 
-export const DELIVERIES = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('delivery_note'),
-    search: ['r.number', 'p.display_name', "r.content ->> 'order_no'"],
-  },
-  (call) => (row) => {
-    const note = documentOf<Delivery>(row);
+export const DELIVERIES = ownList(
+  'delivery_note',
+  (call) => (note: OwnDocument<Delivery>) => {
     const { items } = note.content;
     return {
       ...tellDelivery(call, note),
@@ -367,6 +357,7 @@ export const DELIVERIES = listOf(
       total_qty: textOf(sum(items.map((item) => qtyToScaled(item.qty_received)))),
     };
   },
+  { search: ['r.number', 'p.display_name', "r.content ->> 'order_no'"] },
 );
 
 export function readDelivery(call: LedgerCall, id: string) {

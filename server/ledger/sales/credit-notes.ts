@@ -1,5 +1,4 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
@@ -7,15 +6,7 @@ import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type PayableKind, settle } from '../money/settlements.ts';
-import {
-  documentOf,
-  keepDocument,
-  type OwnDocument,
-  ownDocuments,
-  readOwn,
-  repeatedOwn,
-  updateDocument,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 
@@ -177,14 +168,9 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): vo
   });
 }
 
-export const CREDIT_NOTES = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('credit_note'),
-    filters: { status: [oneOf('open', 'redeemed', 'void'), 'r.status = ?'], party_id: [id, 'r.party_id = ?'] },
-  },
-  (call) => (row) => tellNote(call, documentOf<Content>(row)),
-);
+export const CREDIT_NOTES = ownList('credit_note', (call) => (note: OwnDocument<Content>) => tellNote(call, note), {
+  filters: { status: [oneOf('open', 'redeemed', 'void'), 'r.status = ?'], party_id: [id, 'r.party_id = ?'] },
+});
 
 export const readCreditNote = (call: LedgerCall, id: string) =>
   tellNote(call, readOwn<Content>(call, 'credit_note', id));

@@ -7,7 +7,6 @@ import {
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type NewLine, postJournalEntry } from '../accounts/journal.ts';
@@ -17,11 +16,10 @@ import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { settle } from '../money/settlements.ts';
 import {
-  documentOf,
   followersOf,
   keepDocument,
   type OwnDocument,
-  ownDocuments,
+  ownList,
   readOwn,
   repeatedOwn,
   voidOwn,
@@ -259,21 +257,16 @@ const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): Sql
 
 const textOf = (value: unknown): string | null => (value == null ? null : String(value));
 
-export const RETURNS = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('return'),
-    search: ['r.number', 'p.display_name', "r.content ->> 'reason'"],
-    filters: {
-      type: [
-        oneOf('all', 'customer', 'supplier'),
-        "? IN ('all', iif(r.content ->> 'direction' = 'sales_return', 'customer', 'supplier'))",
-      ],
-      party_id: [id, 'r.party_id = ?'],
-    },
+export const RETURNS = ownList('return', (call) => (document: OwnDocument<Content>) => tellReturn(call, document), {
+  search: ['r.number', 'p.display_name', "r.content ->> 'reason'"],
+  filters: {
+    type: [
+      oneOf('all', 'customer', 'supplier'),
+      "? IN ('all', iif(r.content ->> 'direction' = 'sales_return', 'customer', 'supplier'))",
+    ],
+    party_id: [id, 'r.party_id = ?'],
   },
-  (call) => (row) => tellReturn(call, documentOf<Content>(row)),
-);
+});
 
 export const readReturn = (call: LedgerCall, id: string) => tellReturn(call, readOwn<Content>(call, 'return', id));
 

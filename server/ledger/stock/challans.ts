@@ -2,14 +2,13 @@ import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exac
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { permissionsOf } from '../../business/roles.ts';
-import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { documentOf, keepDocument, type OwnDocument, ownDocuments, readOwn, repeatedOwn } from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { mainPlace } from './stock.ts';
@@ -117,12 +116,9 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   return { id, replayed: false };
 }
 
-export const CHALLANS = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('delivery_challan'),
-  },
-  (call) => (row) => tellChallan(call, documentOf<Content>(row)),
+export const CHALLANS = ownList(
+  'delivery_challan',
+  (call) => (challan: OwnDocument<Content>) => tellChallan(call, challan),
 );
 
 export const readChallan = (call: LedgerCall, id: string) =>

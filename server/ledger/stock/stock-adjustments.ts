@@ -2,22 +2,13 @@ import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exac
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import {
-  documentOf,
-  keepDocument,
-  type OwnDocument,
-  ownDocuments,
-  readOwn,
-  repeatedOwn,
-  voidOwn,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
@@ -129,12 +120,9 @@ function changeOf({ book, tenant }: LedgerCall, { productId, counted, delta }: A
 export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: Reversal = {}): Voided =>
   voidOwn(call, readOwn(call, 'stock_adjustment', id), reversal);
 
-export const ADJUSTMENTS = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('stock_adjustment'),
-  },
-  (call) => (row) => tellAdjustment(call, documentOf<Content>(row)),
+export const ADJUSTMENTS = ownList(
+  'stock_adjustment',
+  (call) => (adjustment: OwnDocument<Content>) => tellAdjustment(call, adjustment),
 );
 
 export const readStockAdjustment = (call: LedgerCall, id: string) =>

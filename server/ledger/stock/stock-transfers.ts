@@ -2,18 +2,16 @@ import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exac
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
-  documentOf,
   followersOf,
   keepDocument,
   type OwnDocument,
-  ownDocuments,
+  ownList,
   readOwn,
   repeatedOwn,
   updateDocument,
@@ -131,16 +129,10 @@ function move(
   publishMovements(call, 'stock_transfer', id);
 }
 
-export const TRANSFERS = listOf(
-  'server_documents',
-  {
-    ...ownDocuments('stock_transfer'),
-  },
-  (call) => {
-    const places = placeNames(call);
-    return (row) => tellTransfer(call, documentOf<Content>(row), places);
-  },
-);
+export const TRANSFERS = ownList('stock_transfer', (call) => {
+  const places = placeNames(call);
+  return (transfer: OwnDocument<Content>) => tellTransfer(call, transfer, places);
+});
 
 export const readStockTransfer = (call: LedgerCall, id: string) =>
   tellTransfer(call, readOwn<Content>(call, 'stock_transfer', id), placeNames(call));

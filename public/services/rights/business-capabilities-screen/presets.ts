@@ -1,5 +1,6 @@
 import { element } from '../../../core/element.ts';
-import type { ApplyPreset, BusinessType, ModuleRow } from '../business-capabilities-screen.ts';
+import type { ModuleRow } from '../../../shared/module-row.ts';
+import type { ApplyPreset, BusinessType } from '../business-capabilities-screen.ts';
 
 const OFFERED = ['retail', 'wholesaler', 'service', 'manufacturing'];
 
