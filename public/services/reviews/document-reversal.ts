@@ -1,0 +1,122 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
+import type { Fields } from '../values/answer-reading.ts';
+import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
+
+/** What an instruction to take a document back came to. */
+export interface ReversalDraft extends ReviewDraft {
+  source_id: string;
+  /** The document's number, as the instruction named it. */
+  source_reference: string;
+  action: string;
+  /** The day of the reversal. */
+  date: string;
+  currency: string;
+}
+
+/** One kind of document that is taken back as a whole. */
+export interface DocumentReversal<Draft extends ReversalDraft> {
+  noun: 'sale' | 'purchase' | 'stock';
+  operation: string;
+  /** Reads the document as the server has it now. */
+  read(draft: Draft, get: Transport['get']): Promise<unknown>;
+  /** The status in which it can be taken back; `posted` unless told otherwise. */
+  reversible?: readonly string[];
+  /** Whether it is the one that the draft names. */
+  isMeant(document: Fields, draft: Draft): boolean;
+  form(document: Fields, draft: Draft): ReversalForm;
+}
+
+export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
+  /** The figures that tell the document from others: its day, its amount. */
+  figures: readonly string[];
+  /** What the reversal does. */
+  effect: string;
+  /** Sentences below the fields. */
+  note: readonly string[];
+  /** Stands in the last question after the reason. */
+  warning: string | ((body: Fields) => string);
+  /** The page on which the document stands. */
+  href: string;
+}
+
+/** Why a document is taken back; every such dialog asks for it in the same words. */
+export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000 characters.' };
+
+/** Shows what taking the document back will do, and does it once the person has confirmed it. */
+export async function openReversalReview<Draft extends ReversalDraft>(
+  given: Draft,
+  { noun, operation, read, reversible = ['posted'], isMeant, form }: DocumentReversal<Draft>,
+): Promise<Modal> {
+  if (!isCurrent(given)) throw new Error(`Review the actual ${noun} again in this business.`);
+  const name = `${noun[0]?.toUpperCase()}${noun.slice(1)}`;
+  return openReviewedSubmission<Draft>({
+    draft: given,
+    kind: `${noun}-reversal:${given.source_id}`,
+    operation,
+    forgetsWithLease: true,
+    async prepare({ draft, held, get }) {
+      const { source_id: id, source_reference: reference, date } = draft;
+      const find = async (statuses: readonly string[]) => {
+        const document = await read(draft, get);
+        const isSame = isRecord(document) && document.id === id && isMeant(document, draft);
+        return isSame && statuses.includes(String(document.status)) ? document : undefined;
+      };
+      // What is held may have gone through.
+      const document = await find(held ? [...reversible, 'void'] : reversible);
+      if (!document) throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
+
+      const { figures, effect, note, warning, href, ...rest } = form(document, draft);
+      return {
+        ...rest,
+        title: `Review ${noun} reversal`,
+        terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
+          <p>
+            <span>Reversal date:</span> <time data-no-i18n>${date}</time>.
+            <span>${effect}</span>
+          </p>`,
+        note: html`<p>${safeHtml(note.map((sentence) => html`<span>${sentence}</span>`).join(' '))}</p>`,
+        danger: true,
+        texts: {
+          ...REVERSAL_TEXTS,
+          unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
+        },
+        key: `${noun}-reversal-`,
+        question: ({ body }) => ({
+          title: `Confirm ${noun} reversal`,
+          message: `${reference} · ${figures.at(-1)} · reversal date ${date}. ${body.reason ?? `Reverse ${reference}`}. ${typeof warning === 'string' ? warning : warning(body)} No replacement ${noun} will be posted.`,
+          confirmText: `Reverse ${noun}`,
+        }),
+        verify: async () => (await find(['void'])) !== undefined,
+        saved: () => ({
+          text: `${name} ${reference} is reversed. Its original record remains visible; no replacement was posted.`,
+          link: { text: `Open original ${noun}`, href },
+        }),
+      };
+    },
+  });
+}
+
+/** True for a reversal that this business can make on a real day. */
+const isCurrent = ({ source_id, action, date, currency }: ReversalDraft): boolean =>
+  isDocumentId(source_id) && action === 'reverse' && financialDate(date) === date && currency === summaryCurrency();
+
+/** The answer that proves the reversal of most documents. */
+export const isVoided = (answer: unknown, id: string): boolean =>
+  isRecord(answer) && answer.id === id && answer.status === 'void';
+
+/** The day and the total of a document, as exact text. Fails with the sentence where they can't be read. */
+export function reversibleAmount(
+  document: Fields,
+  { day, noun }: { day: string; noun: string },
+): { date: string; total: string; minor: (amount: unknown) => bigint } {
+  const date = financialDate(document[day]);
+  const total = document.total_exact ?? document.total;
+  const minor = (amount: unknown) => amountMinor(amount, document.currency, date);
+  if (!date || minor(total) <= 0n) throw new Error(`The actual ${noun} amounts are unavailable.`);
+  return { date, total: String(total), minor };
+}

@@ -1,0 +1,48 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Modal } from '../../core/modal.ts';
+import { financialDate } from '../financial-summary.ts';
+import { validators } from '../response-validators.ts';
+import { isVoided, openReversalReview, REVERSAL_REASON, type ReversalDraft } from './document-reversal.ts';
+import { newRequestId } from './held-form.ts';
+
+export interface StockReversalDraft extends ReversalDraft {
+  source_kind: 'adjustment' | 'transfer';
+}
+
+const EFFECT =
+  'Undo eligible stock movements at their recorded original cost through the existing stock service. The original stays visible. A replacement movement needs a separate review and confirmation.';
+const LAYERS =
+  'The stock service rechecks original layers and rejects consumed transfer receipts. This review does not invent a partial reversal or replacement.';
+
+/** Takes back one adjustment or transfer of stock. */
+export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
+  const isTransfer = given.source_kind === 'transfer';
+  const path = isTransfer ? '/stock-transfers' : '/stock-adjustments';
+  return openReversalReview(given, {
+    noun: 'stock',
+    operation: isTransfer ? 'inventory.transferreverse' : 'inventory.reverse',
+    async read({ source_id: id }, get) {
+      const movements = validators.array(await get(path), `GET ${path}`);
+      return movements.find((movement) => isRecord(movement) && movement.id === id);
+    },
+    reversible: isTransfer ? ['posted'] : ['posted', 'draft'],
+    isMeant: (movement, { source_reference }) => (movement.adjustment_no ?? movement.transfer_no) === source_reference,
+    form(movement, { source_id: id, currency, date: day }) {
+      const date = financialDate(movement.date ?? movement.transfer_date);
+      if (!date) throw new Error('The original stock date is unavailable.');
+      return {
+        figures: [date, currency],
+        effect: EFFECT,
+        ...(isTransfer ? {} : { reason: REVERSAL_REASON }),
+        note: isTransfer ? ['The reversal retains the original transfer reason and linkage.', LAYERS] : [LAYERS],
+        request: (_, reason) => ({
+          path: `${path}/${id}/reverse`,
+          body: { id: newRequestId(), ...(!isTransfer && { reason }), expected_reversal_date: day },
+        }),
+        warning: 'Original costs and eligible layers are rechecked.',
+        accepts: (answer, { body }) => (isTransfer ? isRecord(answer) && answer.id === body.id : isVoided(answer, id)),
+        href: `#${path}?id=${encodeURIComponent(id)}`,
+      };
+    },
+  });
+}
