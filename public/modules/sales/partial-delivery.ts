@@ -1,0 +1,119 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { fulfilmentQuantity, quantityTotal } from '../../services/pos-cart-values.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
+
+/** A line of the order of which something is still to be delivered. */
+interface Line {
+  line_id: string;
+  product_id: string;
+  name: string;
+  ordered: string;
+  delivered: string;
+  remaining: string;
+  qty: string;
+}
+
+interface DeliveryRequest extends ReviewedRequest {
+  lines: readonly Line[];
+}
+
+/** Sends part of a customer's order on its way. `delivered` gets the id of the challan. */
+export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (challanId: string) => unknown): void {
+  const id = String(order.id);
+  const held = heldRecord<DeliveryRequest>(`customer-delivery:${id}`);
+  const open = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
+  const first = held.intent?.lines ?? open.filter(({ remaining }) => remaining !== '0');
+  if (first.length === 0) {
+    page.toast('All items on this purchase order have already been fully delivered!', 'warn');
+    return;
+  }
+  let lines: LineEditor<Line>;
+
+  openHeldForm<DeliveryRequest>(page.dialog(), held, {
+    title: `Issue Partial Delivery Challan — PO ${order.po_no}`,
+    fields: html`<div class="fields">
+        <label class="f">${inMarkup('Consignee / Customer')}<input readonly value="${order.customer_name || 'Walk-in customer'}"></label>
+        <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
+        <label class="f">${inMarkup('Transporter / Carrier')}<input name="carrier_name"></label>
+        <label class="f">${inMarkup('Vehicle Number')}<input name="vehicle_no" placeholder="e.g. KHI-1234"></label>
+        <label class="f">${inMarkup('Driver Name / Phone')}<input name="driver_name"></label>
+        <label class="f">${inMarkup('L.R. / Consignment / Tracking #')}<input name="lr_no" placeholder="e.g. LR-998811"></label>
+        <label class="f">${inMarkup('Dispatch Warehouse')}<input name="warehouse" value="${order.warehouse || 'Main Warehouse'}"></label>
+      </div>
+      <label class="f">${inMarkup('Dispatch Instructions / Remarks')}<input name="notes" placeholder="e.g. Carton 1 of 2, handle with care"></label>
+      <h3>${inMarkup('Items to Deliver Now')}</h3>
+      <div data-lines></div>`,
+    texts: {
+      send: 'Confirm Partial Delivery',
+      retry: 'Retry same delivery',
+      failed: 'Failed to process delivery:',
+      unconfirmed: 'Document confirmation is incomplete; keep this form and retry',
+    },
+    ready(form) {
+      lines = lineEditor<Line>(part(form, '[data-lines]'), {
+        columns: [
+          { label: 'Product Description', isText: true, show: ({ name }) => name },
+          { label: 'Ordered', show: ({ ordered }) => fmt.qty(ordered) },
+          { label: 'Already Del.', show: (line) => fmt.qty(line.delivered) },
+          { label: 'Remaining', show: ({ remaining }) => fmt.qty(remaining) },
+          {
+            label: 'Qty to Deliver *',
+            field: 'qty',
+            check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining),
+          },
+        ],
+        lines: first,
+      });
+    },
+    request(fields) {
+      const items = lines.all().flatMap(({ line_id, product_id, qty, remaining }) => {
+        const now = delivery(qty, remaining);
+        return now ? [{ line_id, product_id, qty: now }] : [];
+      });
+      if (items.length === 0) throw new Error('Please enter quantity > 0 for at least one item to deliver');
+      return {
+        path: `/customer-pos/${encodeURIComponent(id)}/deliver`,
+        lines: lines.all().map((line) => ({ ...line })),
+        body: { id: newDocumentId(), ...Object.fromEntries(fields), items },
+      };
+    },
+    accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && isIdentityText(answer.challan_no),
+    saved: (answer, { body }) => ({
+      notice: [
+        'Delivery Challan {number} created successfully!',
+        { number: String(isRecord(answer) && answer.challan_no) },
+      ],
+      after: () => delivered(String(body.id)),
+    }),
+  });
+}
+
+function delivery(qty: string, remaining: string): string | undefined {
+  try {
+    return fulfilmentQuantity(qty, remaining);
+  } catch {
+    throw new Error('Use exact delivery quantities within each remaining amount.');
+  }
+}
+
+function readLine(item: Fields): Line {
+  const remaining = quantityTotal([item.remaining_qty]);
+  return {
+    line_id: String(item.id),
+    product_id: String(item.product_id),
+    name: String(item.product_name),
+    ordered: quantityTotal([item.ordered_qty]),
+    delivered: quantityTotal([item.delivered_qty]),
+    remaining,
+    qty: remaining,
+  };
+}
