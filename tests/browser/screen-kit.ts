@@ -16,9 +16,14 @@ declare global {
     typeof import('../../public/services/dialogs/keyboard-shortcuts.ts') &
     typeof import('../../public/services/mobile-report.ts') &
     typeof import('../../public/services/forms/quick-create.ts') &
+    typeof import('../../public/services/merchant-document-actions.ts') &
+    typeof import('../../public/services/reviewed-report-print.ts') &
     typeof import('../../public/services/reviews/held-form.ts') &
     typeof import('../../public/services/reviews/reviewed-submission.ts') &
     typeof import('../../public/services/reviews/sale-reversal-review.ts') &
+    typeof import('../../public/services/reviews/purchase-reversal-review.ts') &
+    typeof import('../../public/modules/sales/new-customer-order.ts') &
+    typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
     typeof import('../../public/services/stale-draft-review.ts');
 }
@@ -36,9 +41,14 @@ const MODULES = [
   'services/dialogs/keyboard-shortcuts.ts',
   'services/mobile-report.ts',
   'services/forms/quick-create.ts',
+  'services/merchant-document-actions.ts',
+  'services/reviewed-report-print.ts',
   'services/reviews/held-form.ts',
   'services/reviews/reviewed-submission.ts',
   'services/reviews/sale-reversal-review.ts',
+  'services/reviews/purchase-reversal-review.ts',
+  'modules/sales/new-customer-order.ts',
+  'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',
   'services/stale-draft-review.ts',
 ]
@@ -65,6 +75,7 @@ function bundled(): Promise<string> {
     stdin: { contents: MODULES, resolveDir: '.', loader: 'ts' },
     bundle: true,
     write: false,
+    loader: { '.css': 'text' },
     format: 'iife',
     globalName: 'globalThis.kit',
   }).then(({ outputFiles }) => outputFiles[0]?.text ?? '');

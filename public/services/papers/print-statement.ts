@@ -1,0 +1,111 @@
+import { addStyle } from '../../core/add-style.ts';
+import { esc, html, safeHtml } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import look from '../../styles/statement-print.css';
+import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
+import { preparePrintArea } from './print-area.ts';
+
+export interface StatementPrint {
+  /** The figures that are shown; nothing while they are still read. */
+  ready: unknown;
+  identity?: DocumentIdentity | null | undefined;
+  /** Printed above the letterhead. */
+  identityNote?: string;
+  document?: Document;
+  print?: () => void;
+}
+
+/** More columns than these print on the long side of the sheet. */
+const UPRIGHT_COLUMNS = 6;
+
+/** True for a statement that stands there whole. */
+export const isComplete = (root: ParentNode): boolean =>
+  root.querySelector('.stmt-head') !== null && root.querySelector('[role="alert"], .skeleton') === null;
+
+/** Prints a statement as it is shown, with what was chosen for it in words. */
+export function printDisplayedStatement(
+  root: HTMLElement,
+  { ready, identity, identityNote = '', document: page = document, print = () => window.print() }: StatementPrint,
+): void {
+  if (!ready || !isComplete(root)) throw new Error('Wait for a complete statement before printing.');
+  const area = preparePrintArea(page);
+  if (identity && !identity.name) throw new Error('Business identity is unavailable.');
+
+  const copy = copyOf(root);
+  const time = inMarkup([
+    'Includes the displayed rows and selected scope. Generated {time}.',
+    { time: new Date().toISOString() },
+  ]);
+  const head = identity && html`<header>${safeHtml(identityHeaderHtml(identity, esc))}</header>`;
+  const note = identity && identityNote && html`<p>${inMarkup(identityNote)}</p>`;
+  copy.insertAdjacentHTML('afterbegin', `${note || ''}${head || ''}${html`<p>${time}</p>`}`);
+  if (identity)
+    copy.insertAdjacentHTML('beforeend', html`<footer>${safeHtml(identityFooterHtml(identity, esc))}</footer>`);
+
+  addStyle(look);
+  area.replaceChildren(copy);
+  globalThis.ZarlenI18n?.applyTo(copy);
+  for (const marked of [page.body, page.documentElement]) marked.setAttribute('data-print-statement', '');
+  print();
+}
+
+/** Prints a document as a plain statement. `root` is the page on which it prints. */
+export function printAccountingDocumentModel(
+  model: AccountingDocumentModel,
+  identity: DocumentIdentity | null | undefined,
+  root: Pick<Window, 'document' | 'print'> = window,
+): void {
+  const { title, party, date, currency, notes, columns, rows, totals } = model;
+  const section = root.document.createElement('section');
+  const cells = (tag: 'th' | 'td', values: readonly unknown[]) =>
+    safeHtml(
+      values
+        .map((value, at) => {
+          const figure = model.amountColumns.includes(at) ? 'num' : '';
+          return tag === 'th'
+            ? html`<th class="${figure}">${inMarkup(String(value))}</th>`
+            : html`<td class="${figure}" data-no-i18n>${value}</td>`;
+        })
+        .join(''),
+    );
+  section.innerHTML = html`<h2 class="stmt-head">${inMarkup(title)}</h2>
+    <p data-no-i18n>${party}</p>
+    <p>${date} · ${currency}</p>
+    <p>${notes}</p>
+    <table><thead><tr>${cells('th', columns)}</tr></thead>
+      <tbody>${safeHtml(rows.map((row) => html`<tr>${cells('td', row)}</tr>`).join(''))}</tbody></table>
+    ${safeHtml(
+      totals
+        .map(([label, amount]) => html`<p>${inMarkup(label)}: <span class="num" data-no-i18n>${amount}</span></p>`)
+        .join(''),
+    )}`;
+  printDisplayedStatement(section, { ready: model, identity, document: root.document, print: () => root.print() });
+}
+
+/** Without controls: what was chosen stands there as text. */
+function copyOf(root: HTMLElement): HTMLElement {
+  const copy = root.cloneNode(true) as HTMLElement;
+  const controls = 'input, select';
+  // A copy forgets what was chosen.
+  const shown = [...root.querySelectorAll<HTMLInputElement | HTMLSelectElement>(controls)];
+  copy.querySelectorAll(controls).forEach((control, at) => {
+    const scope = root.ownerDocument.createElement('p');
+    scope.className = 'statement-scope';
+    scope.textContent = scopeOf(shown[at]);
+    control.replaceWith(scope);
+  });
+  for (const idle of copy.querySelectorAll('button, .report-cell-label, .preset-chips')) idle.remove();
+  for (const named of [copy, ...copy.querySelectorAll('[id]')]) named.removeAttribute('id');
+  const widest = Math.max(0, ...[...copy.querySelectorAll('table')].map(({ rows }) => rows[0]?.cells.length ?? 0));
+  copy.classList.add('printed-statement');
+  copy.dataset.paper = widest > UPRIGHT_COLUMNS ? 'a4-landscape' : 'a4';
+  return copy;
+}
+
+function scopeOf(control: HTMLInputElement | HTMLSelectElement | undefined): string {
+  const isList = control instanceof HTMLSelectElement;
+  const placeholder = isList ? '' : control?.placeholder;
+  const name = control?.ariaLabel || placeholder || (control?.type === 'date' ? 'Report date' : 'Selected scope');
+  return `${name}: ${(isList ? control.selectedOptions[0]?.text : control?.value) || 'All'}`;
+}
