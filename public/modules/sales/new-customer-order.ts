@@ -80,10 +80,7 @@ export async function openNewCustomerPOModal(page: Page, saved: () => unknown): 
       unconfirmed: 'Order confirmation is incomplete; keep the form and retry',
     },
     ready(form) {
-      const entered = (name: string) => form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
-      const drawTotals = () => renderOrderTotals(form, lines.all(), 'cpo', 'po_date', entered('currency'));
-      const host = part(form, '[data-lines]');
-      lines = lineEditor<Line>(host, {
+      lines = lineEditor<Line>(part(form, '[data-lines]'), {
         columns: [
           {
             label: 'Product Item',
@@ -97,7 +94,7 @@ export async function openNewCustomerPOModal(page: Page, saved: () => unknown): 
           {
             label: 'Line Total',
             show(line) {
-              const [currency, day] = [entered('currency'), entered('po_date')];
+              const [currency, day] = [entered(form, 'currency'), entered(form, 'po_date')];
               return fmt.money(orderPreviewLine(line, currency, day).display, currency, day);
             },
           },
@@ -105,26 +102,23 @@ export async function openNewCustomerPOModal(page: Page, saved: () => unknown): 
         lines: held.intent?.lines ?? [newLine()],
         remove: 'Remove line',
         keepsOne: 'At least one item line is required',
-        changed(line, field) {
-          const product = products.find(({ id }) => id === line?.product_id);
-          if (line && product && field === 'product_id') line.unit_price = priceOf(product);
-          drawTotals();
+        entered(line, field) {
+          const product = products.find(({ id }) => id === line.product_id);
+          if (product && field === 'product_id') line.unit_price = priceOf(product);
         },
       });
       form.querySelector('[data-add]')?.addEventListener('click', () => lines.add(newLine()));
-      form.addEventListener('input', () => {
-        lines.refresh();
-        drawTotals();
-      });
-      drawTotals();
+    },
+    preview(form) {
+      lines.refresh();
+      return renderOrderTotals(form, lines.all(), 'cpo', 'po_date', entered(form, 'currency'));
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const [currency, day] = [typed('currency'), typed('po_date')];
-      const entered = lines.all();
       return {
         path: '/customer-pos',
-        lines: entered.map((line) => ({ ...line })),
+        lines: lines.all(),
         body: {
           id: newDocumentId(),
           po_no: typed('po_no'),
@@ -137,7 +131,7 @@ export async function openNewCustomerPOModal(page: Page, saved: () => unknown): 
           discount: decimalString(typed('discount')),
           tax_amount: decimalString(typed('tax_amount')),
           remarks: typed('remarks') || null,
-          items: entered.map(({ product_id, qty, unit_price, discount, tax_percent }) => ({
+          items: lines.all().map(({ product_id, qty, unit_price, discount, tax_percent }) => ({
             product_id,
             ordered_qty: quantityString(qty),
             unit_price: decimalString(unit_price),
@@ -162,6 +156,9 @@ export function lineDiscountTotal(quantity: string, discount: string, currency: 
   const unit = money.toMinorExact(decimalString(discount), currency, day);
   return money.format(money.timesQtyExact(unit, quantityString(quantity)), currency, day);
 }
+
+const entered = (form: HTMLFormElement, name: string) =>
+  form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
 
 const priceOf = ({ selling_price_exact: exact, selling_price: price }: Choice) => String(exact ?? price);
 

@@ -45,7 +45,5 @@ export function renderOrderTotals(
   place('TotalVal')?.replaceChildren(total);
   tell(place('TotalsProblem'), problem);
   place('TotalsProblem')?.toggleAttribute('hidden', problem === '');
-  const save = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
-  if (save) save.disabled = problem !== '';
   return problem === '';
 }

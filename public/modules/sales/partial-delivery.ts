@@ -82,7 +82,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
       if (items.length === 0) throw new Error('Please enter quantity > 0 for at least one item to deliver');
       return {
         path: `/customer-pos/${encodeURIComponent(id)}/deliver`,
-        lines: lines.all().map((line) => ({ ...line })),
+        lines: lines.all(),
         body: { id: newDocumentId(), ...Object.fromEntries(fields), items },
       };
     },
