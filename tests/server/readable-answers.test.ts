@@ -15,6 +15,8 @@ import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoic
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
+import { purchaseOrderContent } from '../../public/services/papers/commitment-document.ts';
+import { creditNoteContent } from '../../public/services/papers/credit-note-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
@@ -65,6 +67,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/bills': readBillList,
   '/bills/:id': readBillDetail,
   '/capabilities': readConfiguration,
+  '/credit-notes/:id': (answer, id) =>
+    creditNoteContent(answer, { id, reference: answer.credit_no, currency: 'PKR' }).rows,
   '/customers': partyRows,
   '/customers/:id/history': statement,
   '/delivery-notes/:id': readGoodsReceivedNote,
@@ -79,6 +83,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/products': (answer) => each(answer, readItem),
   '/products/:id': readItem,
   '/products/:id/history': (answer) => each(answer, ({ qty_exact }) => movementQuantity(qty_exact)),
+  '/purchase-orders/:id': (answer, id) =>
+    purchaseOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/purchases': (answer, _id, shop) => readPartyDocuments(answer, shop['/suppliers'] ?? '', 'suppliers'),
   '/sales': (answer, _id, shop) =>
     readPartyDocuments(answer, shop['/customers'] ?? '', 'customers').length && receivablePaymentOptions(answer),

@@ -1,0 +1,29 @@
+import { pageMoney } from '../../shared/money.ts';
+import { amountMinor } from '../financial-summary.ts';
+import { type Check, refuse } from '../values/answer-reading.ts';
+
+/** How the amounts of one paper are read and written. None of them may be below zero. */
+export interface PaperAmounts {
+  readonly minor: Check<bigint>;
+  /** With all the decimals that the currency had on that day. */
+  write(minor: bigint): string;
+  /** A saved amount as it is printed. */
+  readonly text: Check<string>;
+}
+
+export function paperAmounts(currency: string, day: string, negative: string): PaperAmounts {
+  const minor = (value: unknown) => {
+    const amount = amountMinor(value, currency, day);
+    return amount < 0n ? refuse(negative) : amount;
+  };
+  const write = (amount: bigint) => pageMoney().format(amount, currency, day);
+  return { minor, write, text: (value) => write(minor(value)) };
+}
+
+/** Figures that the server keeps at today's decimals say something else on a day when the currency had others. */
+export function needTodaysDecimals(currency: string, day: string, sentence: string): void {
+  const money = pageMoney();
+  if (money.currencyExponent(currency, day) !== money.currencyExponent(currency)) refuse(sentence);
+}
+
+export const sumOf = (amounts: readonly bigint[]): bigint => amounts.reduce((sum, amount) => sum + amount, 0n);
