@@ -17,6 +17,9 @@ import { locationFieldRows } from '../../public/services/location-field.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import { purchaseOrderContent } from '../../public/services/papers/commitment-document.ts';
 import { creditNoteContent } from '../../public/services/papers/credit-note-document.ts';
+import { paymentHistoryContent } from '../../public/services/papers/payment-history-document.ts';
+import { purchaseDocumentContent } from '../../public/services/papers/purchase-document.ts';
+import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
@@ -71,6 +74,14 @@ const READERS: Readonly<Record<string, Reader>> = {
     creditNoteContent(answer, { id, reference: answer.credit_no, currency: 'PKR' }).rows,
   '/customers': partyRows,
   '/customers/:id/history': statement,
+  '/customers/:id/payments': async (answer, partyId, _shop, owner) => {
+    const party = await owner.get(`/parties/${partyId}`);
+    return each(answer.rows, ({ id, payment_number, currency, method }) => {
+      const settlement = method === 'document settlement';
+      const selection = { id, reference: payment_number, currency, partyId, supplier: false, settlement };
+      return paymentHistoryContent(answer, selection, party).rows;
+    });
+  },
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
   '/fiscal-periods/policy': isPeriodPolicy,
@@ -86,8 +97,14 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/purchase-orders/:id': (answer, id) =>
     purchaseOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/purchases': (answer, _id, shop) => readPartyDocuments(answer, shop['/suppliers'] ?? '', 'suppliers'),
+  '/purchases/:id': (answer, id, shop) =>
+    readReturnSource(answer, { id, type: 'supplier', partyId: shop['/suppliers'] ?? '' }).items &&
+    purchaseDocumentContent(answer, id).rows,
+  '/returns/:id': (answer, id) => readReturnDocument(answer, id).items,
   '/sales': (answer, _id, shop) =>
     readPartyDocuments(answer, shop['/customers'] ?? '', 'customers').length && receivablePaymentOptions(answer),
+  '/sales/:id': (answer, id, shop) =>
+    readReturnSource(answer, { id, type: 'customer', partyId: shop['/customers'] ?? '' }).items,
   '/sales/:id/print': async (answer, _id, _shop, owner) =>
     saleDocument(answer, await owner.get('/settings'), 'invoice').lines,
   '/search': ({ results }) => readSearchResults(results),

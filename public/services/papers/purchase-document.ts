@@ -1,0 +1,63 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
+import {
+  dayOr,
+  fieldsOf,
+  isFilledList,
+  isIdentityText,
+  isPresent,
+  isText,
+  must,
+  readRows,
+  refuse,
+} from '../values/answer-reading.ts';
+import { paperAmounts } from './paper-source.ts';
+
+/** The paper of a saved purchase, in the figures that were saved. `id` is the purchase that the person sees. */
+export function purchaseDocumentContent(record: unknown, id: string): DocumentContent {
+  const purchase = fieldsOf(record);
+  const { bill_no: number, status, supplier_id, supplier_name: supplier } = purchase;
+  const isSelected = isUuid(id) && purchase.id === id;
+  if (!isSelected || !isIdentityText(number) || !isIdentityText(status)) {
+    refuse('Selected purchase identity/status is unavailable.');
+  }
+  const date = dayOr('Purchase date is unavailable.')(purchase.purchase_date);
+  const isNamed = isIdentityText(supplier);
+  if (isPresent(supplier_id) && !(isUuid(supplier_id) && isNamed)) refuse('Supplier identity is unavailable.');
+
+  const currency = String(purchase.currency ?? '');
+  const { minor } = paperAmounts(currency, date, 'Purchase amount is invalid.');
+  const amount = (value: unknown) => {
+    minor(value);
+    return String(value);
+  };
+  const rows = readRows(
+    must(isFilledList, 'Purchase lines are unavailable.')(purchase.items),
+    (item) => {
+      const { id: lineId, product_id, service_id, product_name: name, qty_exact, rate, amount: net } = fieldsOf(item);
+      if (!isUuid(lineId) || !isUuid(product_id ?? service_id) || !isIdentityText(name)) {
+        refuse('Purchase line identity is unavailable.');
+      }
+      const quantity = must(isText, 'Exact purchase quantity is unavailable.')(qty_exact);
+      saleQuantity(quantity);
+      return [name, quantity, amount(rate), amount(net)];
+    },
+    'items',
+  );
+  return {
+    kind: 'bill',
+    title: `Purchase ${number}`,
+    party: isNamed ? supplier : 'No supplier linked',
+    currency,
+    date,
+    columns: ['Item', 'Quantity', 'Unit cost', 'Saved line amount'],
+    amountColumns: [2, 3],
+    rows,
+    totals: [
+      ['Saved purchase total', amount(purchase.total_exact)],
+      ['Saved tax', amount(purchase.tax_amount)],
+    ],
+    notes: `Current saved purchase. Status: ${status}. Supplier payment allocation is reviewed in the supplier ledger.`,
+  };
+}
