@@ -17,6 +17,7 @@ import { locationFieldRows } from '../../public/services/location-field.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import { purchaseOrderContent } from '../../public/services/papers/commitment-document.ts';
 import { creditNoteContent } from '../../public/services/papers/credit-note-document.ts';
+import { readGoodsDispatchedNote } from '../../public/services/papers/goods-dispatched-note.ts';
 import { paymentHistoryContent } from '../../public/services/papers/payment-history-document.ts';
 import { purchaseDocumentContent } from '../../public/services/papers/purchase-document.ts';
 import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
@@ -82,6 +83,7 @@ const READERS: Readonly<Record<string, Reader>> = {
       return paymentHistoryContent(answer, selection, party).rows;
     });
   },
+  '/delivery-challans/:id': (answer, id) => readGoodsDispatchedNote(answer, id).lines,
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
   '/fiscal-periods/policy': isPeriodPolicy,

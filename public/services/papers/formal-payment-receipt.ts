@@ -1,0 +1,76 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { saveFile } from '../../core/save-file.ts';
+import { ui } from '../../core/ui.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { documentLease } from '../document-delivery.ts';
+import { amountMinor } from '../financial-summary.ts';
+import { type Fields, isPresent } from '../values/answer-reading.ts';
+
+/** The payment that was posted against an invoice or a bill. */
+export interface PaymentRequest {
+  readonly id: string;
+  readonly payment_date: string;
+  readonly amount: string;
+  readonly cash_account_id: string;
+  readonly reference: string | null;
+}
+
+/** Shows the saved payment as a receipt. Fails, and shows nothing, unless it is the very payment that was sent. */
+export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest): void {
+  if (!isRecord(receipt) || !isConfirmed(receipt, body)) {
+    throw new Error('Payment receipt details are unconfirmed; reconcile the original payment');
+  }
+  const isCurrent = documentLease();
+  if (!isCurrent()) return;
+
+  const facts = factsOf(receipt);
+  const list = facts.map(([name, value]) => html`<div><dt>${inMarkup(name)}</dt><dd data-no-i18n>${value}</dd></div>`);
+  const { el } = ui.modal(html`<div class="dialog">
+    <div class="dialog__head">
+      <h2>${inMarkup('Payment receipt')}</h2>
+      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
+    </div>
+    <dl class="record-fields">${safeHtml(list.join(''))}</dl>
+    <div class="dialog__actions">
+      <button type="button" class="btn btn--primary" data-download>${inMarkup('Download receipt text')}</button>
+    </div>
+  </div>`);
+
+  part(el, '[data-download]').addEventListener('click', async () => {
+    if (!isCurrent()) return;
+    const lines = ['Payment receipt', ...facts.map(([name, value]) => `${name}: ${value}`)];
+    const file = new Blob([lines.join('\n')], { type: 'text/plain;charset=utf-8' });
+    try {
+      await saveFile(file, `payment-receipt-${body.id}.txt`);
+    } catch (error) {
+      ui.toast(reasonOf(error), 'error');
+    }
+  });
+}
+
+function isConfirmed(receipt: Fields, body: PaymentRequest): boolean {
+  const { currency, amount } = receipt;
+  const minor = (value: unknown) => amountMinor(value, currency, body.payment_date);
+  const isSame = (['id', 'payment_date', 'cash_account_id', 'reference'] as const).every(
+    (name) => receipt[name] === body[name],
+  );
+  return (
+    isSame &&
+    receipt.status === 'posted' &&
+    Boolean(receipt.posted_entry_id && receipt.cash_account_name) &&
+    minor(amount) === minor(body.amount)
+  );
+}
+
+const factsOf = (receipt: Fields): (readonly [name: string, value: string])[] => [
+  ['Document', String(receipt.document_number)],
+  ['Party', String(receipt.party_name)],
+  ['Amount', `${receipt.currency} ${receipt.amount}`],
+  ['Date', String(receipt.payment_date)],
+  ['Source / received into', String(receipt.cash_account_name)],
+  ['Reference', isPresent(receipt.reference) ? String(receipt.reference) : 'None supplied'],
+  ['Receipt ID', String(receipt.id)],
+];
