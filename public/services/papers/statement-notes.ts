@@ -1,0 +1,101 @@
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import type { ScheduleLine, StatementNote } from './statement-package.ts';
+
+/** The headings of schedules by the fields of their lines. */
+const COLUMN_WORDS: Readonly<Record<string, string>> = {
+  category: 'Category',
+  amount: 'This period',
+  comparative_amount: 'Comparative',
+  item: 'Item',
+  cost_formula: 'Cost formula',
+  products: 'Products',
+  class: 'Class',
+  depreciation: 'Depreciation method and life',
+  cost_opening: 'Cost at start',
+  additions: 'Additions',
+  disposals_cost: 'Disposals at cost',
+  cost_closing: 'Cost at end',
+  depreciation_opening: 'Depreciation at start',
+  depreciation_charge: 'Charge for the period',
+  depreciation_on_disposals: 'Depreciation on disposals',
+  depreciation_closing: 'Depreciation at end',
+  carrying_opening: 'Carrying amount at start',
+  carrying_closing: 'Carrying amount at end',
+  account: 'Account',
+  provision: 'Provision',
+  opening: 'At start',
+  transferred_to: 'Transferred to',
+  transferred_from: 'Transferred from',
+  closing: 'At end',
+  party: 'Party',
+  relationship: 'Relationship',
+  debits: 'Debits',
+  credits: 'Credits',
+  closing_balance: 'Balance at end',
+  comparative_debits: 'Comparative debits',
+  comparative_credits: 'Comparative credits',
+};
+
+/** Wider schedules are turned on their side, so that they fit on an upright sheet. */
+const MOST_COLUMNS = 6;
+const NUMBER = /^\(?-?\d+(?:\.\d+)?\)?$/;
+
+export function notesSection(notes: readonly StatementNote[]): string {
+  return html`<section class="statement-document__notes">
+    <h2>${inMarkup('Notes to the financial statements')}</h2>
+    ${safeHtml(notes.map(noteMarkup).join(''))}
+  </section>`;
+}
+
+/** What heads a note, here and wherever something is said of it. */
+export const noteTitle = ({ title }: StatementNote, at: number): TrustedMarkup =>
+  safeHtml(html`<span data-no-i18n>${at + 1}.</span> ${inMarkup(title)}`);
+
+function noteMarkup(note: StatementNote, at: number): string {
+  const { key, paragraphs, issues = [] } = note;
+  return html`<section class="statement-document__note" data-note-key="${key}">
+    <h3>${noteTitle(note, at)}</h3>
+    <p class="statement-document__paragraphs">${inMarkup('Paragraphs')} <span data-no-i18n>${paragraphs}</span></p>
+    ${safeHtml(bodyOf(note))}
+    ${safeHtml(issues.map((issue) => html`<p class="statement-document__missing">${inMarkup(issue)}</p>`).join(''))}
+  </section>`;
+}
+
+function bodyOf({ state, content, entry }: StatementNote): string {
+  if (state === 'generated') {
+    const text = content?.text ? html`<p>${inMarkup(content.text)}</p>` : '';
+    return text + (content?.lines?.length ? scheduleTable(content.lines) : '') + written(entry?.body);
+  }
+  if (state === 'entered') return written(entry?.body);
+  if (state === 'not_applicable') {
+    return html`<p>${inMarkup('Not applicable to this business:')}</p>${safeHtml(written(entry?.reason))}`;
+  }
+  return html`<p class="statement-document__missing">${inMarkup('Not yet written.')}</p>`;
+}
+
+const written = (text: string | null | undefined): string =>
+  text ? html`<p class="statement-document__written" data-no-i18n>${text}</p>` : '';
+
+function scheduleTable(lines: readonly ScheduleLine[]): string {
+  const keys = Object.keys(lines[0] ?? {});
+  const [first = '', ...others] = keys;
+  const isTurned = keys.length > MOST_COLUMNS;
+  const head = isTurned
+    ? [heading(first), ...lines.map((line) => html`<th data-no-i18n>${line[first] ?? '—'}</th>`)]
+    : keys.map(heading);
+  const rows = isTurned
+    ? others.map((key) => [heading(key), ...lines.map((line) => cell(line[key]))])
+    : lines.map((line) => keys.map((key) => cell(line[key])));
+  return html`<table class="statement-document__table statement-document__schedule">
+    <thead><tr>${safeHtml(head.join(''))}</tr></thead>
+    <tbody>${safeHtml(rows.map((row) => `<tr>${row.join('')}</tr>`).join(''))}</tbody>
+  </table>`;
+}
+
+const heading = (key: string) => html`<th>${inMarkup(COLUMN_WORDS[key] ?? key.replaceAll('_', ' '))}</th>`;
+
+function cell(value: unknown): string {
+  const text = String(value ?? '—');
+  return html`<td class="${NUMBER.test(text) ? 'statement-document__number' : ''}" data-no-i18n>${text}</td>`;
+}
