@@ -55,6 +55,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
     currency,
     date,
     columns: ['Item', 'Ordered qty', 'Received qty', 'Unit cost', 'Gross ordered price', 'Line discount'],
+    columnWidths: [139, 61, 62, 87, 87, 87],
     amountColumns: [3, 4, 5],
     rows: lines.map(({ row }) => row),
     totals: [
@@ -111,6 +112,7 @@ function customerOrderContent(
     currency,
     date,
     columns: ['Item', 'Ordered qty', 'Delivered qty', 'Unit price', 'Line commitment'],
+    columnWidths: [173, 65, 65, 110, 110],
     amountColumns: [3, 4],
     rows: lines.map(({ row }) => row),
     totals: [

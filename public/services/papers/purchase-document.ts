@@ -52,6 +52,7 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
     currency,
     date,
     columns: ['Item', 'Quantity', 'Unit cost', 'Saved line amount'],
+    columnWidths: [193, 70, 130, 130],
     amountColumns: [2, 3],
     rows,
     totals: [

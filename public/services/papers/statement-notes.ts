@@ -83,7 +83,7 @@ function scheduleTable(lines: readonly ScheduleLine[]): string {
   const isTurned = keys.length > MOST_COLUMNS;
   const head = isTurned
     ? [heading(first), ...lines.map((line) => html`<th data-no-i18n>${line[first] ?? '—'}</th>`)]
-    : keys.map(heading);
+    : keys.map((key) => heading(key, lines[0]?.[key]));
   const rows = isTurned
     ? others.map((key) => [heading(key), ...lines.map((line) => cell(line[key]))])
     : lines.map((line) => keys.map((key) => cell(line[key])));
@@ -93,9 +93,10 @@ function scheduleTable(lines: readonly ScheduleLine[]): string {
   </table>`;
 }
 
-const heading = (key: string) => html`<th>${inMarkup(COLUMN_WORDS[key] ?? key.replaceAll('_', ' '))}</th>`;
+/** It stands above its figures. */
+const heading = (key: string, value?: unknown) =>
+  html`<th class="${lookOf(value)}">${inMarkup(COLUMN_WORDS[key] ?? key.replaceAll('_', ' '))}</th>`;
 
-function cell(value: unknown): string {
-  const text = String(value ?? '—');
-  return html`<td class="${NUMBER.test(text) ? 'statement-document__number' : ''}" data-no-i18n>${text}</td>`;
-}
+const cell = (value: unknown) => html`<td class="${lookOf(value)}" data-no-i18n>${value ?? '—'}</td>`;
+
+const lookOf = (value: unknown) => (NUMBER.test(String(value)) ? 'statement-document__number' : '');

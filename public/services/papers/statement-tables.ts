@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { type AccountLine, minorToMajor, type PeriodStatements, type StatementsPackage } from './statement-package.ts';
 
 /** Note numbers by the accounts that they explain, and by the keys of the notes. */
@@ -65,7 +65,7 @@ export function primaryStatements(statements: StatementsPackage, notes: NoteNumb
     total('Cash at the end of the period', ({ cash_flow }) => major(cash_flow.closing_minor)),
   ];
 
-  const positionColumns = ['', inMarkup('Note'), figure(to), figure(comparative?.to ?? '')];
+  const positionColumns = ['', inMarkup('Note'), ownText(to), ownText(comparative?.to ?? '')];
   return [
     statement('Statement of financial position', ['As at {date}', { date: to }], positionColumns, position),
     statement('Statement of profit or loss', ['For the period from {from} to {to}', { from, to }], columns, profit),
@@ -87,9 +87,6 @@ const ZERO = /^-?0+(?:\.0+)?$/;
 const inBrackets = (amount: string) => (ZERO.test(amount) ? amount : `(${amount})`);
 
 export const numberText = (number: number | undefined): string => String(number ?? '');
-
-/** A business's own text or a figure: never translated. */
-const figure = (text: string) => safeHtml(html`<span data-no-i18n>${text}</span>`);
 
 function statement(
   title: string,
@@ -125,7 +122,7 @@ function accountRows(
     .map((id) => ({ line: now.get(id) ?? before.get(id), amounts: [now.get(id)?.amount, before.get(id)?.amount] }))
     .filter(({ amounts }) => amounts.some((amount) => amount && !ZERO.test(amount)))
     .map(({ line, amounts: [amount = zero, earlierAmount = earlier ? zero : ''] }) =>
-      tableRow(figure(`${line?.code} ${line?.name}`), numberText(notes.ofAccount.get(line?.account_id ?? '')), [
+      tableRow(ownText(`${line?.code} ${line?.name}`), numberText(notes.ofAccount.get(line?.account_id ?? '')), [
         amount,
         earlierAmount,
       ]),
