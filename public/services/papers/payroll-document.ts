@@ -1,0 +1,104 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isCurrencyCode,
+  isFilledList,
+  isIdentityText,
+  isList,
+  must,
+  refuse,
+} from '../values/answer-reading.ts';
+import { type DocumentIdentity, withPdfIdentity } from './letterhead.ts';
+import { type PayrollMoney, type PayrollStatus, payrollAmounts, readPayrollRun } from './payroll-run.ts';
+
+export { validatePayrollReview } from './payroll-run.ts';
+export { printAccountingDocumentModel as printPayrollModel } from './print-statement.ts';
+
+/** Asks the server for a path. */
+export type PayrollRead = (path: string) => Promise<unknown>;
+
+const PAY = [
+  ['Base salary', 'base_salary_minor'],
+  ['Overtime', 'overtime_minor'],
+  ['Allowances', 'allowances_minor'],
+  ['Bonuses', 'bonuses_minor'],
+  ['Gross pay', 'gross_minor'],
+  ['Employee tax', 'tax_minor'],
+  ['Other deductions', 'deductions_minor'],
+  ['Advance recovery', 'advances_recovered_minor'],
+  ['Net pay', 'net_pay_minor'],
+  ['Employer contributions', 'employer_contributions_minor'],
+] as const;
+
+const CALCULATED = 'Calculation only; wages have not posted and this is not a payment receipt.';
+const ACCRUED = 'Wages are accrued; this payslip is not proof of an individual salary payment.';
+const MEANING: Readonly<Record<PayrollStatus, string>> = {
+  calculated: CALCULATED,
+  approved: CALCULATED,
+  posted: ACCRUED,
+  paid: ACCRUED,
+  reversed: 'This payroll run was reversed. This payslip is a historical record, not a payment receipt.',
+};
+
+/** The payslip of one employee. `summary` is the run's row in the list on the screen. */
+export function payrollSlipModel(
+  run: unknown,
+  summary: unknown,
+  slipId: string,
+  currency: string,
+  money: PayrollMoney,
+  identity: DocumentIdentity,
+): AccountingDocumentModel {
+  const { number, status, period, slips } = readPayrollRun(run, summary);
+  const slip = slips.find(({ id }) => id === slipId) ?? refuse('Selected payslip is unavailable');
+  const amount = payrollAmounts(currency, period, money);
+  return underLetterhead(identity, {
+    title: `Payslip · ${number}`,
+    party: `${slip.employee_no} · ${slip.name}`,
+    currency,
+    date: `${period.start} to ${period.end}`,
+    columns: ['Pay component', 'Amount'],
+    amountColumns: [1],
+    rows: PAY.map(([name, field]) => [name, amount(slip[field])]),
+    totals: [],
+    notes: `${MEANING[status]} Status: ${status}. Scheduled payment date: ${period.payday}.`,
+  });
+}
+
+export function underLetterhead(
+  identity: DocumentIdentity,
+  content: Omit<AccountingDocumentModel, 'kind' | 'business' | 'identity'>,
+): AccountingDocumentModel {
+  const business = must(isIdentityText, 'Business identity is unavailable')(identity?.name);
+  return withPdfIdentity({ ...content, kind: 'report', business }, identity);
+}
+
+/** The one currency of these payslips. They name it by an id, which the pay of each employee explains. */
+export async function readPayrollCurrency(payslips: unknown, read: PayrollRead): Promise<string> {
+  const histories = new Map<string, readonly Fields[]>();
+  const codes = new Set<string>();
+  for (const slip of must(isFilledList, 'Payslip currency is unavailable')(payslips)) {
+    const { employee_id, currency_id } = fieldsOf(slip);
+    if (!isUuid(employee_id) || !isUuid(currency_id)) refuse('Payslip currency identity is unavailable');
+    const history = histories.get(employee_id) ?? (await readHistory(employee_id, read));
+    histories.set(employee_id, history);
+    codes.add(currencyIn(history, employee_id, currency_id));
+  }
+  const [currency = '', ...others] = codes;
+  return others.length === 0 ? currency : refuse('Mixed payroll currencies need separate documents');
+}
+
+async function readHistory(employeeId: string, read: PayrollRead): Promise<Fields[]> {
+  const history = await read(`/employees/${employeeId}/compensation`);
+  return must(isList, 'Compensation currency history is unavailable')(history).map(fieldsOf);
+}
+
+function currencyIn(history: readonly Fields[], employeeId: string, currencyId: string): string {
+  const named = history
+    .filter((row) => row.employee_id === employeeId && row.currency_id === currencyId)
+    .map(({ currency }) => must(isCurrencyCode, 'Saved payslip currency is unavailable')(currency));
+  const [code = refuse('Saved payslip currency is unavailable'), ...others] = new Set(named);
+  return others.length === 0 ? code : refuse('Saved payslip currency is ambiguous');
+}
