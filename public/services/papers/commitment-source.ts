@@ -24,7 +24,7 @@ export interface DocumentSelection {
 
 const MOST_LINES = 500;
 
-export const day = dayOr('Document date is unavailable');
+export const documentDay = dayOr('Document date is unavailable');
 
 export const amountsOf = (currency: string, date: string): PaperAmounts =>
   paperAmounts(currency, date, 'Document amount cannot be negative');
@@ -50,8 +50,8 @@ export function partyOf(record: Fields, nameField: 'customer_name' | 'supplier_n
 /** What all orders say of themselves. `about` follows the sentence that tells what the paper is. */
 export function readOrderTerms(order: Fields): { date: string; about: string } {
   const state = orderState(order.status) ?? refuse('Order status is unavailable');
-  const date = day(order.order_date);
-  const expected = optional(day)(order.expected_date);
+  const date = documentDay(order.order_date);
+  const expected = optional(documentDay)(order.expected_date);
   const notes = order.notes === '' ? null : optional(must(isIdentityText, 'Order notes is unavailable'))(order.notes);
   const said = [`Status: ${state}.`, expected && `Expected date: ${expected}.`, notes && `Notes: ${notes}`];
   return { date, about: said.filter(Boolean).join(' ') };

@@ -2,14 +2,14 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { isIdentityText, isList, isOneOf, must, optional, readRows, refuse } from '../values/answer-reading.ts';
-import { amountsOf, type DocumentSelection, day, partyOf, selectedSource } from './commitment-source.ts';
+import { amountsOf, type DocumentSelection, documentDay, partyOf, selectedSource } from './commitment-source.ts';
 import { needTodaysDecimals, sumOf } from './paper-source.ts';
 
 /** The paper of a credit that a customer was given, with each use of it. */
 export function creditNoteContent(record: unknown, selection: DocumentSelection): DocumentContent {
   const note = selectedSource(record, 'credit_no', selection);
   const { currency, reference } = selection;
-  const date = day(note.issued_at);
+  const date = documentDay(note.issued_at);
   const { status, redemptions } = note;
   const isIssued = isOneOf('open', 'redeemed', 'void')(status) && isUuid(note.journal_entry_id);
   if (!isIssued || !isList(redemptions)) refuse('Issued credit source is unavailable');
@@ -24,7 +24,7 @@ export function creditNoteContent(record: unknown, selection: DocumentSelection)
     (use, isNew) => {
       const unavailable = () => refuse('Recorded credit use is unavailable');
       const { id, entry_id, redeemed_at, amount } = isRecord(use) ? use : unavailable();
-      const on = day(redeemed_at);
+      const on = documentDay(redeemed_at);
       const used = amountsOf(currency, on).minor(amount);
       if (!isUuid(id) || !isNew(id) || !isUuid(entry_id) || used === 0n || on < date) unavailable();
       needDecimals(on);
@@ -47,7 +47,7 @@ export function creditNoteContent(record: unknown, selection: DocumentSelection)
   ];
   if (isVoid) {
     const reason = must(isIdentityText, 'Credit cancellation reason is unavailable')(note.void_reason);
-    said.push(`Voided on ${day(note.voided_at)}. Reason: ${reason}.`);
+    said.push(`Voided on ${documentDay(note.voided_at)}. Reason: ${reason}.`);
   }
   const reason =
     note.reason === '' ? null : optional(must(isIdentityText, 'Credit issue reason is unavailable'))(note.reason);

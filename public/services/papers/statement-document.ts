@@ -1,6 +1,6 @@
 import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
 import look from '../../styles/statement-document.css';
 import { notesSection, noteTitle } from './statement-notes.ts';
 import type { NotesChecklist, StatementNote, StatementsPackage } from './statement-package.ts';
@@ -38,8 +38,8 @@ export function buildStatementDocument(
   const time = printedAt.slice(0, 16).replace('T', ' ');
   article.innerHTML = html`${safeHtml(isReady ? '' : watermark)}
     <footer class="statement-document__footer">${inMarkup('Statements digest')}
-      <span data-no-i18n>${statements.review_digest}</span> · ${inMarkup('Printed')}
-      <span data-no-i18n>${time} UTC</span> · ${inMarkup(state)}</footer>
+      ${ownText(statements.review_digest)} · ${inMarkup('Printed')}
+      ${ownText(`${time} UTC`)} · ${inMarkup(state)}</footer>
     ${safeHtml(coverOf(statements, notes, identity))}
     ${safeHtml(primaryStatements(statements, numbersOf(notes.notes)))}
     ${safeHtml(notesSection(notes.notes))}`;

@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
 import type { ScheduleLine, StatementNote } from './statement-package.ts';
 
 /** The headings of schedules by the fields of their lines. */
@@ -56,7 +56,7 @@ function noteMarkup(note: StatementNote, at: number): string {
   const { key, paragraphs, issues = [] } = note;
   return html`<section class="statement-document__note" data-note-key="${key}">
     <h3>${noteTitle(note, at)}</h3>
-    <p class="statement-document__paragraphs">${inMarkup('Paragraphs')} <span data-no-i18n>${paragraphs}</span></p>
+    <p class="statement-document__paragraphs">${inMarkup('Paragraphs')} ${ownText(paragraphs)}</p>
     ${safeHtml(bodyOf(note))}
     ${safeHtml(issues.map((issue) => html`<p class="statement-document__missing">${inMarkup(issue)}</p>`).join(''))}
   </section>`;
@@ -75,7 +75,7 @@ function bodyOf({ state, content, entry }: StatementNote): string {
 }
 
 const written = (text: string | null | undefined): string =>
-  text ? html`<p class="statement-document__written" data-no-i18n>${text}</p>` : '';
+  text ? html`<p class="statement-document__written" dir="auto" data-no-i18n>${text}</p>` : '';
 
 function scheduleTable(lines: readonly ScheduleLine[]): string {
   const keys = Object.keys(lines[0] ?? {});
