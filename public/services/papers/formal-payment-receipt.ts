@@ -7,7 +7,7 @@ import { ui } from '../../core/ui.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { documentLease } from '../document-delivery.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { type Fields, isPresent } from '../values/answer-reading.ts';
+import type { Fields } from '../values/answer-reading.ts';
 
 /** The payment that was posted against an invoice or a bill. */
 export interface PaymentRequest {
@@ -65,12 +65,12 @@ function isConfirmed(receipt: Fields, body: PaymentRequest): boolean {
   );
 }
 
-const factsOf = (receipt: Fields): (readonly [name: string, value: string])[] => [
-  ['Document', String(receipt.document_number)],
-  ['Party', String(receipt.party_name)],
+const factsOf = (receipt: Fields): (readonly [name: string, value: unknown])[] => [
+  ['Document', receipt.document_number ?? ''],
+  ['Party', receipt.party_name ?? ''],
   ['Amount', `${receipt.currency} ${receipt.amount}`],
-  ['Date', String(receipt.payment_date)],
-  ['Source / received into', String(receipt.cash_account_name)],
-  ['Reference', isPresent(receipt.reference) ? String(receipt.reference) : 'None supplied'],
-  ['Receipt ID', String(receipt.id)],
+  ['Date', receipt.payment_date],
+  ['Source / received into', receipt.cash_account_name],
+  ['Reference', receipt.reference ?? 'None supplied'],
+  ['Receipt ID', receipt.id],
 ];
