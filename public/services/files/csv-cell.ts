@@ -4,10 +4,15 @@ const FORMULA = /^[=+\-@\t\r]/;
 const FORMULA_BEHIND = /;(?=[=+\-@\t\r])/g;
 const PLAIN_NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?%?$/;
 
+/** The text of a value that no spreadsheet takes for a formula. Numbers stay what they are. */
+export function csvCellText(value: unknown): string {
+  const text = String(value ?? '');
+  return FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+}
+
 /** One cell of a CSV file, quoted where it must be and harmless in a spreadsheet. */
 export function csvCell(value: unknown): string {
-  const text = String(value ?? '').replace(FORMULA_BEHIND, ";'");
-  const harmless = FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+  const harmless = csvCellText(value).replace(FORMULA_BEHIND, ";'");
   return /[",\n\r]/.test(harmless) ? `"${harmless.replaceAll('"', '""')}"` : harmless;
 }
 
