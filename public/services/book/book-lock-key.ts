@@ -1,5 +1,6 @@
 import type { Random } from '../../platform/platform.ts';
 import { fromBase64, toBase64 } from '../../shared/base64.ts';
+import { passwordKey } from '../../shared/password-key.ts';
 
 /** The book key as it is stored: encrypted with a key that is derived from the PIN. */
 export interface WrappedKey {
@@ -30,7 +31,7 @@ export async function importBookKey(raw: Bytes): Promise<CryptoKey> {
 export async function wrapKey(key: CryptoKey, pin: string, scope: string, random: Random): Promise<WrappedKey> {
   const salt = random.bytes(16);
   const iv = random.bytes(12);
-  const pinKey = await derive(pin, salt, ITERATIONS);
+  const pinKey = await passwordKey(pin, salt, ITERATIONS);
   const raw = new Uint8Array(await crypto.subtle.exportKey('raw', key));
   const data = await encrypt(pinKey, iv, 'key', scope, raw);
   raw.fill(0);
@@ -45,7 +46,7 @@ export async function wrapKey(key: CryptoKey, pin: string, scope: string, random
 
 /** Fails when the PIN is wrong. */
 export async function unwrapKey(wrapped: WrappedKey, pin: string, scope: string): Promise<CryptoKey> {
-  const pinKey = await derive(pin, fromBase64(wrapped.salt), wrapped.iterations);
+  const pinKey = await passwordKey(pin, fromBase64(wrapped.salt), wrapped.iterations);
   return importBookKey(await decrypt(pinKey, fromBase64(wrapped.iv), 'key', scope, fromBase64(wrapped.data)));
 }
 
@@ -63,10 +64,3 @@ const algorithm = (iv: Bytes, kind: keyof typeof LABELS, place: string): AesGcmP
   iv,
   additionalData: new TextEncoder().encode(LABELS[kind] + place),
 });
-
-async function derive(pin: string, salt: Bytes, iterations: number): Promise<CryptoKey> {
-  const { subtle } = crypto;
-  const password = await subtle.importKey('raw', new TextEncoder().encode(pin), 'PBKDF2', false, ['deriveKey']);
-  const derivation = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations };
-  return subtle.deriveKey(derivation, password, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
-}

@@ -1,4 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { fromBase64 } from '../../shared/base64.ts';
+import { passwordKey } from '../../shared/password-key.ts';
 
 /** The offline identity of earlier releases: sealed, under a key whose text lay beside it. */
 export type LegacyRecord = Record<'data' | 'salt' | 'iv', string>;
@@ -8,12 +10,7 @@ export function isLegacyRecord(record: unknown): record is LegacyRecord {
 }
 
 export async function decryptLegacyRecord({ data, salt, iv }: LegacyRecord, keyText: string): Promise<unknown> {
-  const { subtle } = globalThis.crypto;
-  const password = await subtle.importKey('raw', new TextEncoder().encode(keyText), 'PBKDF2', false, ['deriveKey']);
-  const derivation = { name: 'PBKDF2', hash: 'SHA-256', salt: bytesOf(salt), iterations: 100_000 };
-  const key = await subtle.deriveKey(derivation, password, { name: 'AES-GCM', length: 256 }, false, ['decrypt']);
-  const plain = await subtle.decrypt({ name: 'AES-GCM', iv: bytesOf(iv) }, key, bytesOf(data));
+  const key = await passwordKey(keyText, fromBase64(salt), 100_000);
+  const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: fromBase64(iv) }, key, fromBase64(data));
   return JSON.parse(new TextDecoder().decode(plain));
 }
-
-const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
