@@ -1,0 +1,181 @@
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type CsvRecord, csvRecords } from '../files/csv-records.ts';
+import { cellText } from '../files/shell-csv.ts';
+
+/** What a valid row of the file says. Prices and quantities are as the checks write them. */
+export type ProductCsvRow = { line: number } & Record<Field, string>;
+
+export interface CsvProblem {
+  readonly line: number;
+  /** Absent where the whole row is wrong. */
+  readonly column?: string;
+  readonly message: string;
+}
+
+/** The rules by which the same things are checked when a person types them. */
+export interface ProductCsvChecks {
+  /** The business's day: opening stock without a date is of today. */
+  readonly today: string;
+  /** Gives the amount as it is kept, or fails. */
+  amount(text: string): string;
+  quantity(text: string): string;
+  isDate(text: string): boolean;
+  readonly maxErrors?: number;
+}
+
+export interface ProductCsv {
+  rows: ProductCsvRow[];
+  /** Nothing may be imported while there is one. */
+  errors: CsvProblem[];
+  warnings: CsvProblem[];
+  /** How many rows the file has below its header. */
+  records: number;
+}
+
+const MOST_ERRORS = 500;
+
+/** The headings by which a column is known, without regard to case, blanks and points. */
+const HEADINGS = {
+  name: ['name', 'product', 'productname', 'item'],
+  sku: ['sku', 'code', 'itemcode'],
+  barcode: ['barcode', 'upc', 'ean'],
+  category_name: ['category', 'categoryname', 'category_name'],
+  brand: ['brand', 'manufacturer'],
+  purchase_price: ['purchaseprice', 'purchase_price', 'cost', 'buyprice'],
+  selling_price: ['sellingprice', 'selling_price', 'price', 'sellprice'],
+  opening_qty: ['openingqty', 'opening_qty', 'stockqty', 'stock_qty', 'stock', 'quantity', 'qty'],
+  opening_date: ['openingdate', 'opening_date'],
+  min_stock: ['minstock', 'min_stock', 'min'],
+  unit: ['unit'],
+} satisfies Record<string, readonly string[]>;
+
+type Field = keyof typeof HEADINGS;
+
+const FIELDS = Object.keys(HEADINGS) as Field[];
+
+const LABELS: Readonly<Partial<Record<Field, string>>> = {
+  sku: 'SKU',
+  purchase_price: 'purchase price',
+  selling_price: 'selling price',
+  opening_qty: 'opening quantity',
+  opening_date: 'opening date',
+  min_stock: 'minimum stock',
+};
+
+const labelOf = (field: Field) => LABELS[field] ?? field;
+
+/** Reads a file of products, with every problem in it by its line and column. */
+export function parseProductCsv(text: string, checks: ProductCsvChecks): ProductCsv {
+  const [header, ...records] = csvRecords(text);
+  const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length };
+  const fail = (line: number, message: string, field?: Field) => {
+    if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;
+    file.errors.push({ line, ...(field && { column: labelOf(field) }), message });
+  };
+  if (!header) {
+    fail(1, 'The file is empty. Use the template: a header row, then one product per row.');
+    return file;
+  }
+
+  const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9_]/g, ''));
+  const columns = Object.fromEntries(
+    FIELDS.map((field) => [field, headings.findIndex((heading) => HEADINGS[field].includes(heading))]),
+  ) as Record<Field, number>;
+  if (columns.name < 0) {
+    fail(header.line, 'The header row has no name column (name, product or item). Nothing was imported.');
+  }
+  if (records.length === 0) fail(header.line, 'The file has a header but no product rows.');
+
+  const checkDuplicates = duplicateFinder();
+  for (const record of records) {
+    const { line, values } = record;
+    if (record.unterminated) {
+      fail(line, 'A quoted value is never closed, so the rest of the file cannot be read.');
+      break;
+    }
+    if (values.slice(headings.length).some((value) => value.trim() !== '')) {
+      const counts = `Has ${values.length} values but the header has ${headings.length} columns.`;
+      fail(line, `${counts} Check for an unquoted comma.`);
+    }
+    const row = rowOf(record, columns, checks.today);
+    let isValid = true;
+    const failRow = (field: Field, message: string) => {
+      isValid = false;
+      fail(line, message, field);
+    };
+    if (row.name === '') failRow('name', 'A product name is required.');
+    file.warnings.push(...formulaWarnings(row));
+    checkFigures(row, checks, failRow);
+    checkDuplicates(row, failRow);
+    if (isValid) file.rows.push(row);
+  }
+  return file;
+}
+
+/** True for text that a spreadsheet would run, or take for a number. */
+export const formulaLike = (value: unknown): boolean => /^[=+\-@\t\r]/.test(String(value ?? ''));
+
+function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, today: string): ProductCsvRow {
+  const defaults: Partial<Record<Field, string>> = {
+    purchase_price: '0',
+    selling_price: '0',
+    opening_qty: '0',
+    opening_date: today,
+    min_stock: '0',
+    unit: 'pcs',
+  };
+  const cells = FIELDS.map((field) => [field, cellText(values[columns[field]]) || (defaults[field] ?? '')]);
+  return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };
+}
+
+const formulaWarnings = (row: ProductCsvRow): CsvProblem[] =>
+  (['name', 'sku', 'barcode', 'category_name', 'brand', 'unit'] as const)
+    .filter((field) => formulaLike(row[field]))
+    .map((field) => ({
+      line: row.line,
+      column: labelOf(field),
+      message: `"${row[field]}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.`,
+    }));
+
+type FailRow = (field: Field, message: string) => void;
+
+/** Puts figures into the form in which they are kept. */
+function checkFigures(row: ProductCsvRow, { amount, quantity, isDate }: ProductCsvChecks, fail: FailRow): void {
+  const normalise = (field: Field, kind: string, check: (text: string) => string) => {
+    try {
+      row[field] = check(row[field]);
+    } catch (error) {
+      fail(field, `"${row[field]}" is not a valid ${kind}: ${reasonOf(error, '')}`);
+    }
+  };
+  for (const field of ['purchase_price', 'selling_price'] as const) {
+    if (/^[=@]/.test(row[field])) fail(field, `"${row[field]}" is a formula, not an amount. Enter the amount itself.`);
+    else normalise(field, 'amount', amount);
+  }
+  for (const field of ['opening_qty', 'min_stock'] as const) normalise(field, 'quantity', quantity);
+  if (!isTrue(() => isDate(row.opening_date)))
+    fail('opening_date', `"${row.opening_date}" is not a date. Use YYYY-MM-DD.`);
+}
+
+function isTrue(test: () => boolean): boolean {
+  try {
+    return test();
+  } catch {
+    return false;
+  }
+}
+
+/** Finds what an earlier row of the file has named already, that row's own errors notwithstanding. */
+function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
+  const seen = new Map<string, number>();
+  return (row, fail) => {
+    for (const field of ['sku', 'barcode', 'name'] as const) {
+      const value = row[field];
+      if (value === '') continue;
+      const key = `${field} ${field === 'name' ? value.toLowerCase() : value}`;
+      const line = seen.get(key);
+      if (line === undefined) seen.set(key, row.line);
+      else fail(field, `Duplicate ${labelOf(field)} "${value}" — already on line ${line}.`);
+    }
+  };
+}

@@ -1,0 +1,106 @@
+import { beforeAll, expect, test } from 'vitest';
+import { toCSV } from '../../../public/services/files/csv-cell.ts';
+import { csvRecords } from '../../../public/services/files/csv-records.ts';
+import { financialDate } from '../../../public/services/financial-summary.ts';
+import { parseProductCsv } from '../../../public/services/imports/product-csv-import.ts';
+import { inventoryAmount } from '../../../public/services/inventory-values.ts';
+import { quantityTotal } from '../../../public/services/pos-cart-values.ts';
+import { installPageMoney } from '../../shared/money/fixture.ts';
+
+beforeAll(() => void installPageMoney('PKR'));
+
+/** As the page checks what a person types. */
+const read = (text: string, more = {}) =>
+  parseProductCsv(text, {
+    today: '2026-03-02',
+    amount: (amount) => inventoryAmount(amount, 'PKR'),
+    quantity: (quantity) => quantityTotal([quantity]),
+    isDate: (day) => financialDate(day) !== undefined,
+    ...more,
+  });
+
+test('records know the line on which they begin, whatever their quotes hold', () => {
+  expect(csvRecords('\uFEFFa,b\r\n"x ""1"",\r\ny",2" pipe\r\n\r\n,\n=F("z"),"q"r')).toEqual([
+    { line: 1, values: ['a', 'b'] },
+    { line: 2, values: ['x "1",\ny', '2" pipe'] },
+    { line: 5, values: ['', ''] },
+    { line: 6, values: ['=F("z")', 'qr'] },
+  ]);
+  expect(csvRecords('a\n"b\nc')).toEqual([
+    { line: 1, values: ['a'] },
+    { line: 2, values: ['b\nc'], unterminated: true },
+  ]);
+});
+
+test('a spreadsheet of products is read by its headings, with what it leaves open filled in', () => {
+  const { rows, errors, warnings } = read(
+    'Min. Stock,Product,Cost,Price,Stock,Note\n5,Mouse,12,19.5,40.50,x\n,Ghee گھی,,,,',
+  );
+  const open = { sku: '', barcode: '', category_name: '', brand: '', opening_date: '2026-03-02', unit: 'pcs' };
+  expect([errors, warnings]).toEqual([[], []]);
+  expect(rows).toEqual([
+    {
+      ...open,
+      line: 2,
+      name: 'Mouse',
+      purchase_price: '12.00',
+      selling_price: '19.50',
+      opening_qty: '40.5',
+      min_stock: '5',
+    },
+    {
+      ...open,
+      line: 3,
+      name: 'Ghee گھی',
+      purchase_price: '0.00',
+      selling_price: '0.00',
+      opening_qty: '0',
+      min_stock: '0',
+    },
+  ]);
+});
+
+test('every problem is told by its line and column, and only sound rows come through', () => {
+  const lines = [
+    'name,sku,price,qty,opening_date',
+    'Mouse,A-1,=SUM(A1),1,2026-03-01',
+    'mouse,A-1,1.005,-1,31/02/2026',
+    ',,,,',
+    'Cable,B-2,1,1,,,too much',
+    'Soap,a-1,1,1,',
+  ];
+  const { rows, errors, records } = read(lines.join('\n'));
+  expect(errors.map(({ line, column, message }) => `${line} ${column ?? '-'}: ${message}`)).toEqual([
+    '2 selling price: "=SUM(A1)" is a formula, not an amount. Enter the amount itself.',
+    '3 selling price: "1.005" is not a valid amount: Financial amount exceeds its currency precision',
+    expect.stringMatching(/^3 opening quantity: "-1" is not a valid quantity: \w/),
+    '3 opening date: "31/02/2026" is not a date. Use YYYY-MM-DD.',
+    '3 SKU: Duplicate SKU "A-1" — already on line 2.',
+    '3 name: Duplicate name "mouse" — already on line 2.',
+    '4 name: A product name is required.',
+    '5 -: Has 7 values but the header has 5 columns. Check for an unquoted comma.',
+  ]);
+  expect([records, rows.map(({ name }) => name)]).toEqual([5, ['Cable', 'Soap']]);
+});
+
+test('names that begin like a formula are names, and come back from our own files as they were', () => {
+  const { rows, errors, warnings } = read(toCSV(['name', 'sku'], [['-Discount-', '+92 300']]));
+  expect(errors).toEqual([]);
+  expect(rows).toMatchObject([{ name: '-Discount-', sku: '+92 300' }]);
+  expect(warnings).toMatchObject([{ line: 2, column: 'name' }, { column: 'SKU' }]);
+  expect(warnings[0]?.message).toMatch(/^"-Discount-" begins like a spreadsheet formula\./);
+});
+
+test.each([
+  ['', [1, 'The file is empty. Use the template: a header row, then one product per row.']],
+  ['\n\nname,sku\n', [3, 'The file has a header but no product rows.']],
+  ['title\nMouse', [1, 'The header row has no name column (name, product or item). Nothing was imported.']],
+  ['name\n"Mouse\nCable\nSoap', [2, 'A quoted value is never closed, so the rest of the file cannot be read.']],
+])('%j is no list of products', (text, [line, message]) => {
+  expect(read(text).errors[0]).toEqual({ line, message });
+});
+
+test('a file of another kind doesn’t fill the screen', () => {
+  const bad = `name,sku\n${',x\n'.repeat(600)}`;
+  expect([read(bad).errors.length, read(bad, { maxErrors: 3 }).errors.length]).toEqual([500, 3]);
+});
