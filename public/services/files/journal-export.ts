@@ -1,5 +1,6 @@
 import { scaleDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import { say } from '../../core/phrases.ts';
 import { type Fields, fieldsOf, isFilledText, isList, refuse } from '../values/answer-reading.ts';
 import type { ExportRow } from './export-file.ts';
 
@@ -38,7 +39,7 @@ export const journalExportCsvRows = (journal: Fields): ExportRow[] =>
 export const journalExportXeroRows = (journal: Fields): ExportRow[] =>
   balancedLines(journal).map(({ number, line, hasDebit, hasCredit }) => {
     if (hasDebit && hasCredit) {
-      refuse(`Journal ${number} has a line with both a debit and a credit; nothing was exported.`);
+      refuse(say(['Journal {number} has a line with both a debit and a credit; nothing was exported.', { number }]));
     }
     const credit = hasCredit ? negated(String(line.credit)) : '0.00';
     return {
@@ -78,7 +79,8 @@ function balancedLines({ lines, currency, consistency }: Fields): JournalLine[] 
     return { number: journal.number, line, hasDebit: debit !== 0n, hasCredit: credit !== 0n };
   });
   for (const { number, balance } of journals.values()) {
-    if (balance !== 0n) refuse(`Journal ${number} in this file does not balance; nothing was exported.`);
+    if (balance === 0n) continue;
+    refuse(say(['Journal {number} in this file does not balance; nothing was exported.', { number }]));
   }
   return read;
 }

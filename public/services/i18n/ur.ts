@@ -2915,6 +2915,37 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} suppliers downloaded. Opening balances are left blank, so importing the file back changes details only.':
     '{count} سپلائر ڈاؤن لوڈ ہو گئے۔ پرانا بقایا خالی ہے، اس لیے فائل واپس امپورٹ کرنے سے صرف تفصیل بدلتی ہے۔',
 
+  // Reports, journals and backups as files, and files of products
+  'No data to export': 'ایکسپورٹ کے لیے کچھ نہیں',
+  'The journal export is unavailable.': 'جرنل ابھی ایکسپورٹ نہیں ہو سکتا۔',
+  'Journal {number} in this file does not balance; nothing was exported.':
+    'اس فائل میں جرنل {number} کے دونوں طرف برابر نہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
+  'Journal {number} has a line with both a debit and a credit; nothing was exported.':
+    'جرنل {number} کی ایک سطر میں ڈیبٹ اور کریڈٹ دونوں ہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
+  'Encryption password must be at least 4 characters long.': 'پاس ورڈ کم از کم 4 حروف کا ہو۔',
+  'Decryption password is required.': 'پاس ورڈ لکھیں۔',
+  'Invalid backup file structure: File is not valid JSON.': 'یہ بیک اپ فائل پڑھی نہیں جا سکتی۔',
+  'Unrecognized or corrupted encrypted backup format.': 'یہ بیک اپ فائل ہماری نہیں یا خراب ہے۔',
+  'Decryption failed: Incorrect password or tampered backup file.':
+    'بیک اپ نہیں کھلا: پاس ورڈ غلط ہے یا فائل بدلی گئی ہے۔',
+  'The file is empty. Use the template: a header row, then one product per row.':
+    'فائل خالی ہے۔ نمونہ استعمال کریں: پہلے سرخیوں کی سطر، پھر ہر سطر میں ایک چیز۔',
+  'The header row has no name column (name, product or item). Nothing was imported.':
+    'سرخیوں میں نام کا خانہ نہیں (name، product یا item)۔ کچھ امپورٹ نہیں ہوا۔',
+  'The file has a header but no product rows.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
+  'A quoted value is never closed, so the rest of the file cannot be read.':
+    'کوٹیشن کا ایک نشان بند نہیں ہوا، اس لیے باقی فائل پڑھی نہیں جا سکتی۔',
+  'Has {values} values but the header has {columns} columns. Check for an unquoted comma.':
+    'اس میں {values} خانے ہیں مگر سرخیاں {columns} ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں۔',
+  'A product name is required.': 'چیز کا نام ضروری ہے۔',
+  '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':
+    '"{value}" سپریڈ شیٹ کے فارمولے کی طرح شروع ہوتا ہے۔ یہ سادہ متن کے طور پر محفوظ ہو گا اور کبھی نہیں چلے گا۔',
+  '"{value}" is a formula, not an amount. Enter the amount itself.': '"{value}" فارمولا ہے، رقم نہیں۔ خود رقم لکھیں۔',
+  '"{value}" is not a valid amount: {reason}': '"{value}" درست رقم نہیں: {reason}',
+  '"{value}" is not a valid quantity: {reason}': '"{value}" درست تعداد نہیں: {reason}',
+  '"{value}" is not a date. Use YYYY-MM-DD.': '"{value}" تاریخ نہیں۔ یوں لکھیں: 2026-08-01',
+  'Duplicate {column} "{value}" — already on line {line}.': '{column} "{value}" دو بار ہے — پہلے سطر {line} پر ہے۔',
+
   // Goods that came in
   'Stock value': 'مال کی مالیت',
   '{no} · {quantity} × {name} at {price} = {value} · owed {owed}':

@@ -1,3 +1,4 @@
+import { type Phrase, say } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type CsvRecord, csvRecords } from '../files/csv-records.ts';
 import { cellText } from '../files/shell-csv.ts';
@@ -68,9 +69,9 @@ const labelOf = (field: Field) => LABELS[field] ?? field;
 export function parseProductCsv(text: string, checks: ProductCsvChecks): ProductCsv {
   const [header, ...records] = csvRecords(text);
   const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length };
-  const fail = (line: number, message: string, field?: Field) => {
+  const fail = (line: number, message: Phrase, field?: Field) => {
     if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;
-    file.errors.push({ line, ...(field && { column: labelOf(field) }), message });
+    file.errors.push({ line, ...(field && { column: labelOf(field) }), message: say(message) });
   };
   if (!header) {
     fail(1, 'The file is empty. Use the template: a header row, then one product per row.');
@@ -94,12 +95,12 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
       break;
     }
     if (values.slice(headings.length).some((value) => value.trim() !== '')) {
-      const counts = `Has ${values.length} values but the header has ${headings.length} columns.`;
-      fail(line, `${counts} Check for an unquoted comma.`);
+      const counts = { values: values.length, columns: headings.length };
+      fail(line, ['Has {values} values but the header has {columns} columns. Check for an unquoted comma.', counts]);
     }
     const row = rowOf(record, columns, checks.today);
     let isValid = true;
-    const failRow = (field: Field, message: string) => {
+    const failRow: FailRow = (field, message) => {
       isValid = false;
       fail(line, message, field);
     };
@@ -128,33 +129,39 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
   return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };
 }
 
+const FORMULA_KEPT =
+  '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.';
+
 const formulaWarnings = (row: ProductCsvRow): CsvProblem[] =>
   (['name', 'sku', 'barcode', 'category_name', 'brand', 'unit'] as const)
     .filter((field) => formulaLike(row[field]))
     .map((field) => ({
       line: row.line,
       column: labelOf(field),
-      message: `"${row[field]}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.`,
+      message: say([FORMULA_KEPT, { value: row[field] }]),
     }));
 
-type FailRow = (field: Field, message: string) => void;
+type FailRow = (field: Field, message: Phrase) => void;
 
 /** Puts figures into the form in which they are kept. */
 function checkFigures(row: ProductCsvRow, { amount, quantity, isDate }: ProductCsvChecks, fail: FailRow): void {
-  const normalise = (field: Field, kind: string, check: (text: string) => string) => {
+  const normalise = (field: Field, check: (text: string) => string, refusal: string) => {
     try {
       row[field] = check(row[field]);
     } catch (error) {
-      fail(field, `"${row[field]}" is not a valid ${kind}: ${reasonOf(error, '')}`);
+      fail(field, [refusal, { value: row[field], reason: say(reasonOf(error, '')) }]);
     }
   };
   for (const field of ['purchase_price', 'selling_price'] as const) {
-    if (/^[=@]/.test(row[field])) fail(field, `"${row[field]}" is a formula, not an amount. Enter the amount itself.`);
-    else normalise(field, 'amount', amount);
+    const value = row[field];
+    if (!/^[=@]/.test(value)) normalise(field, amount, '"{value}" is not a valid amount: {reason}');
+    else fail(field, ['"{value}" is a formula, not an amount. Enter the amount itself.', { value }]);
   }
-  for (const field of ['opening_qty', 'min_stock'] as const) normalise(field, 'quantity', quantity);
+  for (const field of ['opening_qty', 'min_stock'] as const) {
+    normalise(field, quantity, '"{value}" is not a valid quantity: {reason}');
+  }
   if (!isTrue(() => isDate(row.opening_date)))
-    fail('opening_date', `"${row.opening_date}" is not a date. Use YYYY-MM-DD.`);
+    fail('opening_date', ['"{value}" is not a date. Use YYYY-MM-DD.', { value: row.opening_date }]);
 }
 
 function isTrue(test: () => boolean): boolean {
@@ -175,7 +182,10 @@ function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
       const key = `${field} ${field === 'name' ? value.toLowerCase() : value}`;
       const line = seen.get(key);
       if (line === undefined) seen.set(key, row.line);
-      else fail(field, `Duplicate ${labelOf(field)} "${value}" — already on line ${line}.`);
+      else {
+        const found = { column: say(labelOf(field)), value, line };
+        fail(field, ['Duplicate {column} "{value}" — already on line {line}.', found]);
+      }
     }
   };
 }
