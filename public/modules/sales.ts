@@ -64,7 +64,7 @@ function deskMarkup(tab: string, q: string): string {
   const head = pageHead({
     title: 'Sales & Delivery Desk',
     about: 'Manage purchase orders, partial deliveries, challans, and invoices',
-    actions:
+    buttons:
       actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true }) +
       actionButton('new-challan', 'New Delivery Challan', { icon: 'truck' }) +
       html`<a class="btn" href="#/sales/new">${inMarkup('POS / Direct Sale')}</a>`,
