@@ -1,4 +1,4 @@
-import { type Choice, recordChoice, choicesOf, offered } from '../../components/choices.ts';
+import { type Choice, choicesOf, offered, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -54,7 +54,7 @@ export async function openNewCustomerPOModal(page: Page, saved: () => unknown): 
   openHeldForm<OrderRequest>(dialog, held, {
     title: 'Create Customer Purchase Order',
     fields: html`<div class="fields">
-        <label class="f">${inMarkup('Customer *')}${safeHtml(recordChoice('customer_id', 'Walk-in Customer', customers, { textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}</label>
+        ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
         <label class="f">${inMarkup('PO Date *')}<input type="date" name="po_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Delivery Date')}<input type="date" name="delivery_date"></label>
         <label class="f">${inMarkup('Currency')}<select name="currency">
