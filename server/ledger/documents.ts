@@ -15,6 +15,7 @@ import { liveAccount } from './accounts/accounts.ts';
 import { needParty } from './accounts/control-parties.ts';
 import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEntry } from './accounts/journal.ts';
 import { checkPeriod } from './accounts/periods.ts';
+import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
@@ -48,8 +49,17 @@ export function postSale(call: LedgerCall, sale: OfflineSale, hlc?: string): Pos
   const posted = post(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale);
   keepLineNets(call, posted.id, priceSale(sale));
+  keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
   return posted;
+}
+
+/** How a sale was settled at once, as lists say it. Who is named and paid nothing owes it. */
+function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): 'cash' | 'bank' | 'split' | 'credit' {
+  if (!customerId) return paymentMethod ?? 'cash';
+  const methods = new Set(receipt?.splits.map(({ method }) => method));
+  const [method = 'credit'] = methods;
+  return methods.size > 1 ? 'split' : method;
 }
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */

@@ -23,6 +23,7 @@ export interface OwnDocument<Content = unknown> {
   readonly partyName: string | null;
   readonly sourceId: string | null;
   readonly totalMinor: number;
+  readonly currency: string;
   readonly status: string;
   readonly revision: number;
   readonly content: Content;
@@ -34,6 +35,8 @@ export type OwnKind =
   | 'stock_transfer'
   | 'delivery_challan'
   | 'purchase_order'
+  | 'customer_po'
+  | 'sales_order'
   | 'delivery_note'
   | 'invoice'
   | 'bill'
@@ -42,10 +45,12 @@ export type OwnKind =
   | 'write_off';
 
 export interface NewDocument<Content>
-  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'partyName' | 'sourceId'> {
+  extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'partyName' | 'sourceId' | 'currency'> {
   readonly partyId?: string | null | undefined;
   readonly sourceId?: string | null | undefined;
   readonly status?: string;
+  /** Only what posts nothing may be kept in another than the book's. */
+  readonly currency?: string;
   /** What was asked for: the same id with other terms is refused. */
   readonly asked: object;
 }
@@ -62,7 +67,7 @@ export function keepDocument<Content>(call: LedgerCall, document: NewDocument<Co
     party_id: partyId,
     source_id: sourceId,
     total_minor: totalMinor,
-    currency: call.tenant.currency,
+    currency: document.currency ?? call.tenant.currency,
     status,
     asked: JSON.stringify(document.asked),
     content: JSON.stringify(document.content),
@@ -191,6 +196,7 @@ export const documentOf = <Content>(row: SqlRow): OwnDocument<Content> => ({
   partyName: row.party_name == null ? null : String(row.party_name),
   sourceId: row.source_id === null ? null : String(row.source_id),
   totalMinor: Number(row.total_minor),
+  currency: String(row.currency),
   status: String(row.status),
   revision: Number(row.revision),
   content: JSON.parse(String(row.content)) as Content,

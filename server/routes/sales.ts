@@ -1,4 +1,3 @@
-import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -6,12 +5,11 @@ import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
-import { minorOf } from '../ledger/amounts.ts';
 import { postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
-import { saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
+import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -63,10 +61,3 @@ export default defineRoutes(
     }),
   ),
 );
-
-/** Nobody owes what a walk-in customer didn't pay. */
-function needFullPayment(call: Call, sale: Parameters<typeof priceSale>[0], received: string): void {
-  const { totalMinor } = priceSale(sale);
-  if (minorOf(call, received) === totalMinor) return;
-  refuse(422, 'PAYMENT_INCOMPLETE', 'Enter the full payment, or choose the customer who owes the rest.');
-}

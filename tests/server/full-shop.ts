@@ -76,6 +76,10 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   });
   await owner.post('/cashbook/move', { from: bank, to: till.id, amount: '10' });
 
+  const promised = { customer_id: party_id, items: [{ product_id, ordered_qty: '4', unit_price: '150' }] };
+  const customerOrder = await add('/customer-pos', { ...promised, discount: '10' });
+  await owner.post(`/customer-pos/${customerOrder}/deliver`, { items: [{ product_id, qty: '2' }] });
+  await add('/sales-orders', { customer_id: party_id, items: [{ product_id, qty: '3', unit_price: '150' }] });
   const order = await add('/purchase-orders', { supplier_id, items: [{ product_id, qty: '5', unit_cost: '80' }] });
   const { items } = await owner.get(`/purchase-orders/${order}`);
   await owner.post(`/purchase-orders/${order}/receive`, {

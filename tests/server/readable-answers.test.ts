@@ -15,7 +15,11 @@ import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoic
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
-import { purchaseOrderContent } from '../../public/services/papers/commitment-document.ts';
+import {
+  customerPurchaseOrderContent,
+  purchaseOrderContent,
+  salesOrderContent,
+} from '../../public/services/papers/commitment-document.ts';
 import { creditNoteContent } from '../../public/services/papers/credit-note-document.ts';
 import { readGoodsDispatchedNote } from '../../public/services/papers/goods-dispatched-note.ts';
 import { paymentHistoryContent } from '../../public/services/papers/payment-history-document.ts';
@@ -73,6 +77,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/capabilities': readConfiguration,
   '/credit-notes/:id': (answer, id) =>
     creditNoteContent(answer, { id, reference: answer.credit_no, currency: 'PKR' }).rows,
+  '/customer-pos/:id': (answer, id) =>
+    customerPurchaseOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/customers': partyRows,
   '/customers/:id/history': statement,
   '/customers/:id/payments': async (answer, partyId, _shop, owner) => {
@@ -109,6 +115,8 @@ const READERS: Readonly<Record<string, Reader>> = {
     readReturnSource(answer, { id, type: 'customer', partyId: shop['/customers'] ?? '' }).items,
   '/sales/:id/print': async (answer, _id, _shop, owner) =>
     saleDocument(answer, await owner.get('/settings'), 'invoice').lines,
+  '/sales-orders/:id': (answer, id) =>
+    salesOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/search': ({ results }) => readSearchResults(results),
   '/services': (answer) => each(answer, isServiceRow),
   '/suppliers': partyRows,

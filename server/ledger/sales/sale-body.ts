@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import {
   hasLineRates,
   linesOf,
@@ -156,7 +157,7 @@ const furtherReceiptId = (paymentId: string, at: number) =>
   receiptIdOf(createHash('sha256').update(receiptSeed(paymentId, at)).digest('hex'));
 
 /** What a customer paid with the sale. Who isn't named pays all of it at once. */
-function receiptOf(call: LedgerCall, body: SaleBody): SaleReceipt | undefined {
+export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceipt | undefined {
   const { customer_id, payment_id: id = uuidv7(), payment_splits, payment_method } = body;
   const amountMinor = priceOf(call, body.amount_received ?? '0');
   if (!customer_id || amountMinor === 0) return undefined;
@@ -174,4 +175,11 @@ function receiptOf(call: LedgerCall, body: SaleBody): SaleReceipt | undefined {
       };
     }),
   };
+}
+
+/** Nobody owes what a walk-in customer didn't pay. */
+export function needFullPayment(call: LedgerCall, sale: OfflineSale, received: string): void {
+  const { totalMinor } = priceSale(sale);
+  if (minorOf(call, received) === totalMinor) return;
+  refuse(422, 'PAYMENT_INCOMPLETE', 'Enter the full payment, or choose the customer who owes the rest.');
 }

@@ -16,7 +16,10 @@ const PAID = `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('
 export const SALES = listOf(
   'sales',
   {
-    columns: `r.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor`,
+    columns: `r.*, p.display_name AS customer_name, p.phone AS customer_phone, ${PAID} AS paid_minor,
+      (SELECT COUNT(*) FROM sale_items i WHERE i.tenant_id = r.tenant_id AND i.sale_id = r.id)
+        + (SELECT COUNT(*) FROM sale_service_items i WHERE i.tenant_id = r.tenant_id AND i.sale_id = r.id) AS item_count,
+      (SELECT d.details ->> 'payment_method' FROM server_document_details d WHERE d.id = r.id) AS payment_method`,
     join: 'LEFT JOIN parties p ON p.id = r.customer_id',
     where: "r.sync_state <> 'deleted'",
     // The notes hold the number of a till's receipt.
@@ -86,6 +89,8 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     customer_id: row.customer_id,
     customer_name: row.customer_name,
     warehouse_id: row.warehouse_id,
+    item_count: row.item_count,
+    payment_method: row.payment_method,
     subtotal_exact: subtotal,
     discount_exact: discount,
     tax_amount_exact: tax,

@@ -1,6 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
@@ -8,23 +8,34 @@ import { checkPeriod } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn } from '../own-documents.ts';
+import { followersOf, keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { mainPlace } from './stock.ts';
 import { costedLines } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods } from './stock-moves.ts';
 
-/** Goods that leave the house: with a sale, which took them out of stock already, or without one, at their cost. */
+/**
+ * Goods that leave the house: with a sale, which took them out of stock already, for an order, whose invoice will do so, or
+ * by themselves, at their cost.
+ */
 export interface Challan {
   readonly id: string;
   readonly date: string;
   readonly customerId?: string | undefined;
   readonly saleId?: string | undefined;
+  readonly order?: { readonly id: string; readonly number: string } | undefined;
   readonly placeId?: string | undefined;
   readonly reason?: string | undefined;
   readonly papers?: ChallanPapers | undefined;
-  readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+  readonly items: readonly ChallanItem[];
+}
+
+export interface ChallanItem {
+  readonly productId: string;
+  readonly qty: string | number;
+  /** The line of the order that it is for. */
+  readonly orderLineId?: string | undefined;
 }
 
 /** Who carried the goods, as the paper says it. */
@@ -34,16 +45,20 @@ export interface ChallanPapers {
   readonly driver_name?: string | undefined;
   readonly lr_no?: string | undefined;
   readonly notes?: string | undefined;
+  /** The place as an order names it. */
+  readonly warehouse?: string | undefined;
 }
 
 interface Content extends ChallanPapers {
   readonly sale_id: string | null;
-  readonly customer_order_id: null;
+  readonly customer_order_id: string | null;
+  readonly so_no?: string | undefined;
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
+    readonly order_line_id?: string | undefined;
     readonly qty: string;
     readonly total_cost_minor: string;
   }[];
@@ -54,7 +69,7 @@ export const mayDispatch = (role: string, saleId: string | undefined): boolean =
   saleId !== undefined || permissionsOf(role).includes('inventory.adjust');
 
 export function postChallan(call: LedgerCall, challan: Challan): Posted {
-  const { id, date, customerId, saleId, placeId = mainPlace(call), reason, papers = {}, items } = challan;
+  const { id, date, customerId, saleId, order, placeId = mainPlace(call), reason, papers = {}, items } = challan;
   const goods = items.map(({ productId, qty }) => [productId, String(qtyToScaled(qty))]);
   const asked = { date, customerId: customerId ?? null, saleId: saleId ?? null, goods };
   if (repeatedOwn(call, 'delivery_challan', id, asked)) return { id, replayed: true };
@@ -63,17 +78,18 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   if (customerId) readParty(call, customerId, 'customer');
   const sale = saleId === undefined ? undefined : findDocument(call, 'sale', saleId);
   if (saleId !== undefined && sale?.status !== 'posted') refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
-  if (!sale && !reason?.trim()) refuse(422, 'REASON_REQUIRED', 'Say why the goods leave without an invoice.');
+  const isInvoiced = sale !== undefined || order !== undefined;
+  if (!isInvoiced && !reason?.trim()) refuse(422, 'REASON_REQUIRED', 'Say why the goods leave without an invoice.');
 
   const take = costedLines(call);
-  const lines = items.map(({ productId, qty }) => {
+  const lines = items.map(({ productId, qty, orderLineId }) => {
     const { name, isCounted } = readGoods(call, productId);
     const scaled = qtyToScaled(qty);
     if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-    const leaves = !sale && isCounted;
+    const leaves = !isInvoiced && isCounted;
     const shelf = { productId, placeId };
     const taken = leaves ? take(shelf, scaled) : { unitCostMinor: null, valueMinor: 0 };
-    return { ...shelf, name, scaled, qty: leaves ? -scaled : 0n, ...taken, cost: 0 - taken.valueMinor };
+    return { ...shelf, orderLineId, name, scaled, qty: leaves ? -scaled : 0n, ...taken, cost: 0 - taken.valueMinor };
   });
   const cost = lines.reduce((total, line) => total + line.cost, 0);
   const number = nextNumber(call, 'DC');
@@ -84,18 +100,20 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
     number,
     date,
     partyId: customerId ?? (sale?.customer_id ? String(sale.customer_id) : null),
-    sourceId: saleId,
+    sourceId: saleId ?? order?.id,
     totalMinor: cost,
     asked,
     content: {
       ...papers,
       sale_id: saleId ?? null,
-      customer_order_id: null,
+      customer_order_id: order?.id ?? null,
+      so_no: order?.number,
       warehouse_id: placeId,
       reason: reason?.trim() || null,
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
+        order_line_id: line.orderLineId,
         qty: writeShortDecimal(line.scaled, QTY_DECIMALS),
         total_cost_minor: String(line.cost),
       })),
@@ -119,7 +137,37 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
 export const CHALLANS = ownList(
   'delivery_challan',
   (call) => (challan: OwnDocument<Content>) => tellChallan(call, challan),
+  {
+    search: [
+      'r.number',
+      'p.display_name',
+      "r.content ->> 'so_no'",
+      "r.content ->> 'vehicle_no'",
+      "r.content ->> 'carrier_name'",
+    ],
+  },
 );
+
+/** What left for an order, by its lines. */
+export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMap<string, bigint> {
+  const delivered = new Map<string, bigint>();
+  for (const { status, content } of followersOf<Content>(call, 'delivery_challan', orderId)) {
+    for (const { order_line_id: line, qty } of status === 'void' ? [] : content.items) {
+      if (line) delivered.set(line, (delivered.get(line) ?? 0n) + qtyToScaled(qty));
+    }
+  }
+  return delivered;
+}
+
+export const challansOf = (call: LedgerCall, orderId: string) =>
+  followersOf<Content>(call, 'delivery_challan', orderId).map(({ id, number, date, status, content }) => ({
+    id,
+    challan_no: number,
+    dispatch_date: date,
+    vehicle_no: content.vehicle_no ?? null,
+    carrier_name: content.carrier_name ?? null,
+    status,
+  }));
 
 export const readChallan = (call: LedgerCall, id: string) =>
   tellChallan(call, readOwn<Content>(call, 'delivery_challan', id));
@@ -140,6 +188,8 @@ function tellChallan(call: LedgerCall, challan: OwnDocument<Content>) {
     customer_name: party?.display_name ?? null,
     customer_address: party?.address ?? null,
     customer_phone: party?.phone ?? null,
+    item_count: items.length,
+    total_qty: writeShortDecimal(sum(items.map(({ qty }) => qtyToScaled(qty))), QTY_DECIMALS),
     items: items.map(({ qty, ...item }) => ({ ...item, qty, qty_dispatched: qty })),
   };
 }

@@ -1,0 +1,251 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { orderCommitmentLine } from '../../../packages/accounting-core/calculators/order-line.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { OrderWord } from '../../../public/shared/order-states.ts';
+import { listOf } from '../../http/list.ts';
+import { oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import { moneyWriter, priceOf } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import { challansOf, deliveredOf } from '../stock/challans.ts';
+import { readGoods } from '../stock/stock-moves.ts';
+import { needLatest } from '../versions.ts';
+import { invoicedOf, invoicesOf } from './order-invoices.ts';
+
+/**
+ * What customers committed to buy: their own purchase orders, which are delivered and invoiced in parts, and the sales orders
+ * that the business writes down itself. An order moves no goods and no money; its invoice does both.
+ */
+export type CustomerOrderKind = 'customer_po' | 'sales_order';
+
+export interface NewCustomerOrder {
+  readonly id: string;
+  /** The next of the series where it is empty. */
+  readonly number: string;
+  readonly customerId: string | undefined;
+  readonly date: string;
+  readonly currency: string;
+  /** Of the whole order, as typed. */
+  readonly discount: string;
+  readonly tax: string;
+  readonly papers: OrderPapers;
+  readonly items: readonly {
+    readonly productId: string;
+    readonly qty: string | number;
+    readonly unitPrice: string;
+    /** Off the whole line. */
+    readonly discount: string;
+    readonly taxBps: bigint;
+  }[];
+}
+
+interface OrderPapers {
+  readonly expected_date: string | null;
+  readonly warehouse?: string | null;
+  readonly salesperson?: string | null;
+  readonly notes: string | null;
+}
+
+/** Amounts are minor units of the order's currency. */
+export interface OrderContent extends OrderPapers {
+  readonly subtotal_minor: number;
+  readonly discount_minor: number;
+  readonly tax_minor: number;
+  readonly lines: readonly OrderLine[];
+}
+
+export interface OrderLine {
+  readonly id: string;
+  readonly product_id: string;
+  readonly product_name: string;
+  readonly qty: string;
+  readonly unit_price_minor: number;
+  readonly discount_minor: number;
+  readonly tax_minor: number;
+  /** With its tax. */
+  readonly total_minor: number;
+}
+
+export type CustomerOrder = OwnDocument<OrderContent>;
+
+const SERIES = { customer_po: 'CPO', sales_order: 'SO' } as const;
+const FIRST_STATUS = { customer_po: 'Confirmed', sales_order: 'Pending' } as const satisfies Record<string, OrderWord>;
+
+export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, order: NewCustomerOrder): boolean {
+  const { id, customerId, date, currency, papers } = order;
+  const asked = { ...order, items: order.items.map((item) => ({ ...item, taxBps: String(item.taxBps) })) };
+  if (repeatedOwn(call, kind, id, asked)) return false;
+  if (customerId) readParty(call, customerId, 'customer');
+  const place = { tenant: { ...call.tenant, currency } };
+  const lines = order.items.map((item) => lineOf(call, item, { date, currency }));
+  const subtotal = lines.reduce((total, line) => total + line.total_minor, 0);
+  const net = lines.reduce((total, line) => total + line.total_minor - line.tax_minor, 0);
+  const [discount, tax] = [priceOf(place, order.discount), priceOf(place, order.tax)];
+  if (discount > net) refuse(422, 'BAD_DISCOUNT', 'Header discount exceeds the order net subtotal');
+  if (tax > 0 && order.items.some(({ taxBps }) => taxBps > 0n)) {
+    refuse(422, 'AMBIGUOUS_TAX', 'Use either line tax rates or a header tax amount');
+  }
+  keepDocument<OrderContent>(call, {
+    id,
+    kind,
+    number: order.number.trim() || nextNumber(call, SERIES[kind]),
+    date,
+    partyId: customerId,
+    totalMinor: subtotal - discount + tax,
+    currency,
+    status: FIRST_STATUS[kind],
+    asked,
+    content: { ...papers, subtotal_minor: subtotal, discount_minor: discount, tax_minor: tax, lines },
+  });
+  return true;
+}
+
+function lineOf(
+  call: LedgerCall,
+  { productId, qty, unitPrice, discount, taxBps }: NewCustomerOrder['items'][number],
+  { date, currency }: { date: string; currency: string },
+): OrderLine {
+  const place = { tenant: { ...call.tenant, currency } };
+  const scaled = qtyToScaled(qty);
+  if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+  const [price, off] = [priceOf(place, unitPrice), priceOf(place, discount)];
+  const { name } = readGoods(call, productId);
+  const figures = () => {
+    try {
+      return orderCommitmentLine(BigInt(price), textOf(scaled), BigInt(off), taxBps, currency, date);
+    } catch (error) {
+      return refuse(422, 'BAD_LINE', `${name}: ${error instanceof Error ? error.message : error}`);
+    }
+  };
+  const { tax, total } = figures();
+  return {
+    id: uuidv7(),
+    product_id: productId,
+    product_name: name,
+    qty: textOf(scaled),
+    unit_price_minor: price,
+    discount_minor: off,
+    tax_minor: Number(tax),
+    total_minor: Number(total),
+  };
+}
+
+const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
+
+/** The person decides how far a sales order has come. */
+export function setOrderStatus(call: LedgerCall, id: string, status: OrderWord, seen: number | undefined): void {
+  const order = findOrder(call, 'sales_order', id);
+  needLatest(order.number, order.revision, seen);
+  if (status !== order.status) updateDocument(call, order, { status });
+}
+
+/** What is delivered says by itself how far the order has come. */
+export function keepDeliveryStatus(call: LedgerCall, order: CustomerOrder): void {
+  const delivered = deliveredOf(call, order.id);
+  const isWhole = order.content.lines.every(({ id, qty }) => (delivered.get(id) ?? 0n) >= qtyToScaled(qty));
+  const word = order.kind === 'customer_po' ? PROGRESS[isWhole ? 'all' : 'part'] : isWhole ? 'Delivered' : order.status;
+  if (word !== order.status) updateDocument(call, order, { status: word });
+}
+
+const PROGRESS = { all: 'Fully Delivered', part: 'Partially Delivered' } as const satisfies Record<string, OrderWord>;
+
+export const findOrder = (call: LedgerCall, kind: CustomerOrderKind, id: string): CustomerOrder =>
+  readOwn<OrderContent>(call, kind, id);
+
+const WORDS = {
+  customer_po: ['Draft', 'Confirmed', 'Partially Delivered', 'Fully Delivered', 'Closed', 'Cancelled'],
+  sales_order: ['Pending', 'Confirmed', 'Delivered', 'Invoiced', 'Cancelled'],
+} as const satisfies Record<CustomerOrderKind, readonly OrderWord[]>;
+
+export const salesOrderWord = oneOf(...WORDS.sales_order);
+
+const ordersOf = (kind: CustomerOrderKind) =>
+  listOf(
+    'server_documents',
+    { ...ownDocuments(kind), filters: { status: [oneOf(...WORDS[kind]), 'r.status = ?'] } },
+    (call) => (row) => tellHead(call, documentOf<OrderContent>(row)),
+  );
+
+export const CUSTOMER_ORDERS = ordersOf('customer_po');
+export const SALES_ORDERS = ordersOf('sales_order');
+
+/** What lists say of an order. */
+function tellHead(call: LedgerCall, order: CustomerOrder, delivered = deliveredOf(call, order.id)) {
+  const { id, kind, number, date, partyId, partyName, totalMinor, currency, status, revision, content } = order;
+  const ordered = sum(content.lines.map(({ qty }) => qtyToScaled(qty)));
+  const gone = sum([...delivered.values()]);
+  return {
+    id,
+    kind,
+    order_no: number,
+    ...(kind === 'customer_po' ? { po_no: number, po_date: date } : { so_no: number }),
+    order_date: date,
+    expected_date: content.expected_date,
+    delivery_date: content.expected_date,
+    status,
+    revision,
+    party_id: partyId,
+    party_name: partyName,
+    customer_id: partyId,
+    customer_name: partyName,
+    total_ordered: textOf(ordered),
+    total_delivered: textOf(gone),
+    total_remaining: textOf(ordered - gone),
+    currency,
+    total: moneyWriter({ tenant: { ...call.tenant, currency } })(totalMinor),
+  };
+}
+
+/** One order with its lines, and what was delivered and invoiced of it. */
+export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id: string) {
+  const order = findOrder(call, kind, id);
+  const { partyId, currency, content } = order;
+  const money = moneyWriter({ tenant: { ...call.tenant, currency } });
+  const [delivered, invoiced] = [deliveredOf(call, id), invoicedOf(call, order)];
+  const customer = partyId ? readParty(call, partyId) : undefined;
+  return {
+    ...tellHead(call, order, delivered),
+    customer_address: customer?.address ?? null,
+    customer_phone: customer?.phone ?? null,
+    warehouse: content.warehouse ?? null,
+    salesperson: content.salesperson ?? null,
+    notes: content.notes,
+    subtotal: money(content.subtotal_minor),
+    discount: money(content.discount_minor),
+    tax_amount: money(content.tax_minor),
+    items: content.lines.map((line) => {
+      const [ordered, gone, billed] = [qtyToScaled(line.qty), delivered.get(line.id), invoiced.get(line.id)?.qty];
+      const [deliveredQty, invoicedQty] = [gone ?? 0n, billed ?? 0n];
+      return {
+        id: line.id,
+        product_id: line.product_id,
+        product_name: line.product_name,
+        qty: line.qty,
+        ordered_qty: line.qty,
+        delivered_qty: textOf(deliveredQty),
+        qty_delivered: textOf(deliveredQty),
+        remaining_qty: textOf(ordered - deliveredQty),
+        invoiced_qty: textOf(invoicedQty),
+        uninvoiced_qty: textOf(deliveredQty - invoicedQty),
+        unit_price: money(line.unit_price_minor),
+        discount: money(line.discount_minor),
+        line_total: money(line.total_minor),
+      };
+    }),
+    challans: challansOf(call, id),
+    invoices: invoicesOf(call, order),
+  };
+}

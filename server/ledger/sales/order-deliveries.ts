@@ -1,0 +1,66 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { type ChallanItem, type ChallanPapers, deliveredOf, postChallan } from '../stock/challans.ts';
+import { type CustomerOrder, keepDeliveryStatus } from './customer-orders.ts';
+
+export interface OrderDelivery {
+  /** Of the challan. */
+  readonly id: string;
+  readonly date: string;
+  readonly papers: ChallanPapers;
+  readonly items: readonly {
+    /** Without it the goods go to the lines of their product, one after the other. */
+    readonly lineId?: string | undefined;
+    readonly productId: string;
+    readonly qty: string | number;
+  }[];
+}
+
+/** Sends part of an order on its way, and never more of a line than is left of it. */
+export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date, papers, items }: OrderDelivery): void {
+  if (order.status === 'Cancelled' || order.status === 'Closed') {
+    refuse(409, 'ORDER_ENDED', `${order.number} is ${order.status.toLowerCase()}. Nothing more is delivered for it.`);
+  }
+  const delivered = deliveredOf(call, order.id);
+  const left = new Map(
+    order.content.lines.map((line) => [line.id, qtyToScaled(line.qty) - (delivered.get(line.id) ?? 0n)]),
+  );
+
+  const goods = items.flatMap(({ lineId, productId, qty }): ChallanItem[] => {
+    const wanted = qtyToScaled(qty);
+    if (wanted <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    const lines = order.content.lines.filter(
+      (line) => line.product_id === productId && (lineId ?? line.id) === line.id,
+    );
+    const [first] = lines;
+    if (!first) refuse(422, 'NOT_ON_DOCUMENT', 'One of these products is not on this order.');
+    let missing = wanted;
+    const parts = lines.flatMap((line) => {
+      const open = left.get(line.id) ?? 0n;
+      const part = open < missing ? open : missing;
+      missing -= part;
+      left.set(line.id, open - part);
+      return part > 0n ? [{ productId, qty: textOf(part), orderLineId: line.id }] : [];
+    });
+    if (missing > 0n) {
+      const most = textOf(wanted - missing);
+      refuse(409, 'DELIVERY_EXCEEDS_ORDER', `Of ${first.product_name} no more than ${most} is left to deliver.`);
+    }
+    return parts;
+  });
+  const { partyId: customerId, number } = order;
+  postChallan(call, {
+    id,
+    date,
+    customerId: customerId ?? undefined,
+    order: { id: order.id, number },
+    papers,
+    items: goods,
+  });
+  keepDeliveryStatus(call, order);
+}
+
+const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

@@ -1,0 +1,151 @@
+import { divRoundHalfAwayFromZero, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { moneyWriter, priceOf } from '../amounts.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
+import type { LedgerCall } from '../feed.ts';
+import { needCurrency } from '../money/money-source.ts';
+import { deliveredOf } from '../stock/challans.ts';
+import { billingsOf, billSource } from './billing.ts';
+import type { CustomerOrder } from './customer-orders.ts';
+import { needFullPayment, receiptOf } from './sale-body.ts';
+
+export interface OrderInvoice {
+  /** Of the sale. */
+  readonly id: string;
+  readonly date: string;
+  readonly method: 'Cash' | 'Bank' | 'Credit';
+  readonly received: string;
+  /** On top of what the order itself took off. */
+  readonly discount: string;
+  readonly notes: string;
+  readonly items: readonly { readonly lineId: string; readonly qty: string | number }[];
+}
+
+/** What an invoice took of an order's line. */
+interface BilledLine {
+  readonly line_id: string;
+  readonly qty: string;
+  /** Without tax, and before what is taken off the whole order. */
+  readonly net_minor: number;
+}
+
+interface Billed {
+  readonly qty: bigint;
+  readonly net: bigint;
+}
+
+const sourceOf = ({ id, kind, number: name }: CustomerOrder) => ({ id, kind, name });
+
+/** What was invoiced of each line. An invoice that was taken back counts no more. */
+export function invoicedOf(call: LedgerCall, order: CustomerOrder): ReadonlyMap<string, Billed> {
+  const invoiced = new Map<string, Billed>();
+  for (const { id, status } of billingsOf(call, sourceOf(order))) {
+    const { order_lines: lines = [] } = readDetails<{ order_lines: BilledLine[] }>(call, String(id));
+    for (const line of status === 'void' ? [] : lines) {
+      const { qty, net } = invoiced.get(line.line_id) ?? { qty: 0n, net: 0n };
+      invoiced.set(line.line_id, { qty: qty + qtyToScaled(line.qty), net: net + BigInt(line.net_minor) });
+    }
+  }
+  return invoiced;
+}
+
+export function invoicesOf(call: LedgerCall, order: CustomerOrder) {
+  const money = moneyWriter(call);
+  return billingsOf(call, sourceOf(order))
+    .filter(({ status }) => status !== 'void')
+    .map((sale) => ({
+      id: sale.id,
+      invoice_no: sale.invoice_no,
+      sale_date: sale.sale_date,
+      payment_method: sale.payment_method,
+      total: money(sale.total_minor),
+      balance_due: money(Number(sale.total_minor) - Number(sale.paid_minor)),
+    }));
+}
+
+/**
+ * Invoices goods that were delivered: one sale, which takes them out of stock. Each part bears its share of the discounts and
+ * taxes that were agreed, so that all of them come to the order's total.
+ */
+export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInvoice): void {
+  const { number, status, currency, partyId, content } = order;
+  if (status === 'Cancelled' || status === 'Closed') {
+    refuse(409, 'ORDER_ENDED', `${number} is ${status.toLowerCase()}. Nothing more is invoiced for it.`);
+  }
+  needCurrency(call, currency);
+  const [delivered, invoiced] = [deliveredOf(call, order.id), invoicedOf(call, order)];
+  if (new Set(invoice.items.map(({ lineId }) => lineId)).size < invoice.items.length) {
+    refuse(422, 'REPEATED_LINE', 'Each line of the order can stand on the invoice once.');
+  }
+
+  const parts = invoice.items.map(({ lineId, qty }) => {
+    const line = content.lines.find(({ id }) => id === lineId);
+    if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
+    const before = invoiced.get(lineId)?.qty ?? 0n;
+    const left = (delivered.get(lineId) ?? 0n) - before;
+    const now = qtyToScaled(qty);
+    if (now <= 0n || now > left) {
+      const most = textOf(left);
+      refuse(
+        409,
+        'INVOICE_EXCEEDS_DELIVERY',
+        `Of ${line.product_name} no more than ${most} is delivered and not invoiced.`,
+      );
+    }
+    const share = shareOf(qtyToScaled(line.qty), before, now);
+    const gross = BigInt(exactMoneyTimesQty(line.unit_price_minor, now));
+    const off = share(line.discount_minor);
+    return {
+      line,
+      qty: textOf(now),
+      net: gross > off ? gross - off : 0n,
+      off: gross > off ? off : gross,
+      tax: share(line.tax_minor),
+    };
+  });
+
+  const wholeNet = sum(content.lines.map((line) => BigInt(line.total_minor - line.tax_minor)));
+  const net = sum(parts.map((part) => part.net));
+  const ofOrder = shareOf(wholeNet, sum([...invoiced.values()].map((part) => part.net)), net);
+  const agreed = ofOrder(content.discount_minor);
+  const further = BigInt(priceOf(call, invoice.discount));
+  const taxable = net - agreed;
+  if (further > taxable) refuse(422, 'BAD_DISCOUNT', 'The discount exceeds what is invoiced.');
+  const tax = sum(parts.map((part) => part.tax)) + ofOrder(content.tax_minor);
+  const sale = {
+    id: invoice.id,
+    customerId: partyId,
+    saleDate: invoice.date,
+    notes: invoice.notes.trim() || null,
+    paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),
+    items: parts.map(({ line, qty }) => ({ productId: line.product_id, qty, unitPriceMinor: line.unit_price_minor })),
+    discountMinor: Number(sum(parts.map(({ off }) => off)) + agreed + further),
+    // What is taken off now is not taxed.
+    taxMinor: Number(taxable > 0n ? divRoundHalfAwayFromZero(tax * (taxable - further), taxable) : tax),
+  };
+  const isUnpaid = invoice.method === 'Credit';
+  if (isUnpaid && priceOf(call, invoice.received) > 0) {
+    refuse(422, 'UNPAID_WITH_MONEY', 'An unpaid invoice must have zero Amount Received.');
+  }
+  if (!partyId) needFullPayment(call, sale, invoice.received);
+  const receipt = receiptOf(call, {
+    customer_id: partyId ?? undefined,
+    payment_method: invoice.method.toLowerCase(),
+    amount_received: invoice.received,
+  });
+  billSource(call, sourceOf(order), { ...sale, receipt });
+  const lines = parts.map(({ line, qty, net }): BilledLine => ({ line_id: line.id, qty, net_minor: Number(net) }));
+  keepDetails(call, invoice.id, { order_lines: lines });
+}
+
+/** The part of a figure that falls on what comes now: all parts add up to the whole. */
+function shareOf(whole: bigint, before: bigint, now: bigint): (figure: number) => bigint {
+  const until = (figure: bigint, reached: bigint) =>
+    reached >= whole ? figure : divRoundHalfAwayFromZero(figure * reached, whole);
+  return (figure) => until(BigInt(figure), before + now) - until(BigInt(figure), before);
+}
+
+const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
