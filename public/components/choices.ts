@@ -23,7 +23,9 @@ const readChoice = recordOf({ id: identity, name: identity }, LACKING);
 
 type Lists = Map<string, Promise<readonly Choice[]>>;
 
-const listsOf = new WeakMap<Place, Lists>();
+const listsOf = new WeakMap<Reads, Lists>();
+
+type Reads = Pick<Place, 'get'>;
 
 /**
  * The records of a kind, read once for a page or dialog however many of its fields choose among them:
@@ -34,7 +36,7 @@ const listsOf = new WeakMap<Place, Lists>();
  *     saved: { id: line.account_id, name: line.account_name },
  *   });
  */
-export function choicesOf(page: Place, kind: keyof typeof PATHS): Promise<readonly Choice[]> {
+export function choicesOf(page: Reads, kind: keyof typeof PATHS): Promise<readonly Choice[]> {
   const lists: Lists = listsOf.get(page) ?? new Map();
   listsOf.set(page, lists);
   const known = lists.get(kind);

@@ -137,6 +137,8 @@ const SIDE_DOORS: readonly { module: string; key: RegExp; path?: RegExp }[] = [
   { module: 'core', key: /^purchases\./, path: /^\/((recurring-)?bills|suppliers)(\/|$)/ },
   // Every business may enter what it owns and whom it employs; the modules do more with them.
   { module: 'core', key: /^(accounting\.assets|payroll\.employees)\.create$/, path: /^\/(fixed-assets|employees)$/ },
+  // Who makes goods begins here, and switches the module on.
+  { module: 'core', key: /^operations\.manufacturing\./, path: /^\/manufacturing\/(settings|enable)$/ },
   { module: 'services', key: /^operations\.workshop\./, path: /^\/jobs(\/|$)/ },
 ];
 

@@ -239,6 +239,9 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
     [/^\/vehicles(\/|$)/, 'asset.manage'],
     [/^\/tables(\/|$)/, 'table.manage'],
     [/^\/menu(\/|$)/, 'menu.manage'],
+    [/^\/(manufacturing|production-orders$)/, 'manufacturing.manage'],
+    [/^\/production-orders\/[^/]+\/release$/, 'production.release'],
+    [/^\/production-orders\/[^/]+\//, 'production.post'],
   ],
 };
 

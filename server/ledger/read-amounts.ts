@@ -1,3 +1,4 @@
+import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { Misfit, whole } from '../http/read.ts';
 import type { Reader } from '../http/route.ts';
 
@@ -13,3 +14,21 @@ export const quantity: Reader<string | number> = (value) => {
     return value;
   throw new Misfit('must be a quantity');
 };
+
+/** An exact number of zero or more with at most so many decimals, in units of the last one: 2.5 of two decimals is 250. */
+export const exact =
+  (decimals: number): Reader<number> =>
+  (value) => {
+    const units = decimalUnits(typeof value === 'number' ? String(value) : value, decimals);
+    if (units === undefined) throw new Misfit(`must be a number with at most ${decimals} decimals`);
+    return whole()(Number(units));
+  };
+
+/** The same for what can't be nothing. */
+export const exactAboveZero =
+  (decimals: number): Reader<number> =>
+  (value) => {
+    const units = exact(decimals)(value);
+    if (units === 0) throw new Misfit('must be above zero');
+    return units;
+  };

@@ -61,6 +61,8 @@ export interface Opening<Draft> {
   draft: Draft;
   /** A request is held, so the records may already show what it did. */
   held: boolean;
+  /** What the held request says. A field without a name is filled from it. */
+  sent: ReviewedRequest['body'] | undefined;
   get: Transport['get'];
 }
 
@@ -103,7 +105,12 @@ export async function openReviewedSubmission<Draft extends object>(
   const lease = documentLease();
   const owner = () => [lease(), parentActive(), location.hash, ...signedIn()];
   const { flow, open } = ownedDialogWorkflow(owner, { ...transport, get: getFromServer });
-  const form = await submission.prepare({ draft, held: intent !== null, get: flow.get });
+  const form = await submission.prepare({
+    draft,
+    held: intent !== null,
+    sent: intent?.body,
+    get: flow.get,
+  });
   flow.assertActive();
 
   const place: FormPlace = {

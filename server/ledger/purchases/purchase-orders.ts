@@ -247,6 +247,21 @@ function receivedOf(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMa
   return received;
 }
 
+/** The goods that are still to come, in ten-thousandths, each on the day for which it is expected. */
+export const openPurchaseLines = (call: LedgerCall) =>
+  call.book
+    .all("SELECT id FROM server_documents WHERE kind = 'purchase_order' AND status IN ('pending', 'partial')")
+    .flatMap(({ id }) => {
+      const { date, content } = readOwn<Order>(call, 'purchase_order', String(id));
+      const received = receivedOf(call, String(id));
+      return content.lines.flatMap((line) => {
+        const qty = qtyToScaled(line.ordered_qty) - (received.get(line.id) ?? 0n);
+        return line.product_id && qty > 0n
+          ? [{ productId: line.product_id, qty, date: content.expected_date ?? date }]
+          : [];
+      });
+    });
+
 /** What came with a purchase that was taken back is still to come. */
 export function reopenOrder(call: LedgerCall, purchaseId: string): void {
   const note = call.book.get(

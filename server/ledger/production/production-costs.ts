@@ -1,0 +1,321 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { checkPeriod, confirmDate } from '../accounts/periods.ts';
+import { entriesOf } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { costedLines, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
+import { moveStock, publishMovements } from '../stock/stock-moves.ts';
+import { returnStock } from '../voids.ts';
+import { findBom, materialsFor } from './boms.ts';
+import { type Component, componentsOf, FINER, findProductionOrder, quantityText } from './production-orders.ts';
+import { productionAccount, STOCK } from './production-settings.ts';
+
+/**
+ * Work in progress holds what an order has cost and nobody has received yet: materials as they leave the stock, then the work
+ * and the overhead. Finished goods take their part of it into the stock. So the account is always worth the open orders.
+ */
+
+export interface MaterialIssue {
+  readonly productId: string;
+  readonly qty: bigint;
+  readonly date: string;
+  /** More than the bill of materials says was used, for this reason. */
+  readonly excess?: string | undefined;
+}
+
+export function issueMaterial(call: Call, orderId: string, issue: MaterialIssue) {
+  const { productId, qty, date, excess } = issue;
+  const order = needOpen(call, orderId, date);
+  const component = componentsOf(call, orderId).find((one) => one.productId === productId);
+  if (!component) refuse(422, 'NOT_A_COMPONENT', `This product is no component of ${order.order_no}.`);
+  const left = component.required - component.issued;
+  if (qty > left) {
+    if (excess === undefined) {
+      const rest = quantityText(left > 0n ? left : 0n);
+      refuse(409, 'MATERIAL_BOM_EXCEEDED', `The bill of materials leaves ${rest} of ${component.name} to issue.`);
+    }
+    if (!excess.trim()) {
+      refuse(400, 'MATERIAL_VARIANCE_REASON_REQUIRED', 'Say why more was used than the bill of materials says.');
+    }
+  }
+  return takeMaterial(call, order, component, qty, date, excess?.trim());
+}
+
+function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigint, date: string, reason?: string) {
+  const { book, tenant } = call;
+  const [id, orderId, productId] = [uuidv7(), String(order.id), component.productId];
+  const shelf = { productId, placeId: String(order.warehouse_id) };
+  const { unitCostMinor, valueMinor } = costedLines(call)(shelf, qty);
+  const cost = 0 - valueMinor;
+  moveStock(call, { type: 'production_issue', id, date, movementType: 'production_issue' }, [
+    { ...shelf, qty: -qty, unitCostMinor, valueMinor },
+  ]);
+  publishMovements(call, 'production_issue', id);
+  insert(book, 'production_material_issues', {
+    id,
+    tenant_id: tenant.id,
+    production_order_id: orderId,
+    product_id: productId,
+    quantity_scaled: Number(qty) * FINER,
+    unit_cost_minor: unitCostMinor,
+    total_cost_minor: cost,
+    issue_date: date,
+  });
+  book.run(
+    `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled + ?
+     WHERE production_order_id = ? AND component_product_id = ?`,
+    [Number(qty) * FINER, orderId, productId],
+  );
+  return charge(call, order, { id, type: 'production_issue', part: 'material', cost, date, credit: STOCK, reason });
+}
+
+export function bookLabour(
+  call: Call,
+  orderId: string,
+  { minutes, rateMinor, date }: { readonly minutes: number; readonly rateMinor: number; readonly date: string },
+) {
+  const order = needOpen(call, orderId, date);
+  const id = uuidv7();
+  // Minutes have two decimals, and the rate is that of an hour.
+  const cost = exactToNumber(divRound(BigInt(minutes) * BigInt(rateMinor), 6000n), 'A cost');
+  insert(call.book, 'production_labor_entries', {
+    id,
+    tenant_id: call.tenant.id,
+    production_order_id: orderId,
+    minutes_scaled: minutes,
+    rate_minor: rateMinor,
+    total_cost_minor: cost,
+    entry_date: date,
+  });
+  const credit = productionAccount(call, 'default_labor_payable_account_id');
+  return charge(call, order, { id, type: 'production_labor', part: 'labor', cost, date, credit });
+}
+
+export function applyOverhead(
+  call: Call,
+  orderId: string,
+  { basis, rateMinor, date }: { readonly basis: number; readonly rateMinor: number; readonly date: string },
+) {
+  const order = needOpen(call, orderId, date);
+  const id = uuidv7();
+  const cost = exactToNumber(divRound(BigInt(basis) * BigInt(rateMinor), 1_000_000n), 'A cost');
+  insert(call.book, 'production_overhead_entries', {
+    id,
+    tenant_id: call.tenant.id,
+    production_order_id: orderId,
+    basis_quantity_scaled: basis,
+    rate_minor: rateMinor,
+    total_cost_minor: cost,
+    entry_date: date,
+  });
+  const credit = productionAccount(call, 'default_overhead_applied_account_id');
+  return charge(call, order, { id, type: 'production_overhead', part: 'overhead', cost, date, credit });
+}
+
+interface Charge {
+  readonly id: string;
+  readonly type: string;
+  readonly part: 'material' | 'labor' | 'overhead';
+  readonly cost: number;
+  readonly date: string;
+  readonly credit: string;
+  readonly reason?: string | undefined;
+}
+
+/** Brings a cost into the order, and into the account of the work in progress. */
+function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit, reason }: Charge) {
+  const orderId = String(order.id);
+  call.book.run(
+    `UPDATE production_orders SET actual_${part}_minor = actual_${part}_minor + ?, status = 'in_progress',
+       actual_start = COALESCE(actual_start, ?) WHERE id = ?`,
+    [cost, date, orderId],
+  );
+  const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: reason }, [
+    productionAccount(call, 'default_wip_account_id'),
+    credit,
+  ]);
+  const after = { [part]: cost, ...(reason && { reason }) };
+  recordChange(call, { entity: 'production_order', id: orderId, action: 'post', after });
+  return { id, production_order_id: orderId, total_cost_minor: String(cost), journal_entry_id };
+}
+
+function postCost(
+  call: LedgerCall,
+  order: SqlRow,
+  { id, type, date, cost, memo }: Pick<Charge, 'id' | 'type' | 'date' | 'cost'> & { memo?: string | undefined },
+  [debit, credit]: readonly [string, string],
+): string | null {
+  if (cost === 0) return null;
+  return postJournalEntry(call, {
+    date,
+    reference: String(order.order_no),
+    memo,
+    source: { type, id },
+    lines: [
+      { account: debit, debit: cost },
+      { account: credit, credit: cost },
+    ],
+  });
+}
+
+export interface Completion {
+  readonly qty: bigint;
+  readonly date: string;
+  /** Why the goods cost nothing. */
+  readonly zeroCostReason?: string | undefined;
+}
+
+/** Takes finished goods into the stock, for what they have cost. */
+export function completeProduction(call: Call, orderId: string, { qty, date, zeroCostReason }: Completion) {
+  const { book, tenant } = call;
+  const before = needOpen(call, orderId, date);
+  const planned = BigInt(Number(before.planned_qty_scaled));
+  const made = BigInt(Number(before.completed_qty_scaled)) + qty;
+  if (made > planned) {
+    const left = quantityText(planned - made + qty);
+    refuse(409, 'PRODUCTION_QTY_EXCEEDED', `Of ${before.order_no} no more than ${left} is left to make.`);
+  }
+  takeBackflushed(call, before, made, date);
+
+  const order = findProductionOrder(call, orderId);
+  const open = openCost(call, order);
+  const waiting = made === planned ? 0n : waitingMaterial(call, order, made);
+  const cost = exactToNumber(open > waiting ? open - waiting : 0n, 'A cost');
+  if (cost === 0 && !zeroCostReason?.trim()) {
+    refuse(
+      409,
+      'ZERO_PRODUCTION_COST_REVIEW_REQUIRED',
+      `Nothing that ${order.order_no} has cost is left for these goods. Book their material or labour, or say why they cost nothing.`,
+    );
+  }
+  const id = uuidv7();
+  const unitCostMinor = unitCostOf(BigInt(cost), qty);
+  const shelf = { productId: String(order.product_id), placeId: String(order.warehouse_id) };
+  moveStock(call, { type: 'production_completion', id, date, movementType: 'production_receipt' }, [
+    { ...shelf, qty, unitCostMinor, valueMinor: cost },
+  ]);
+  publishMovements(call, 'production_completion', id);
+  insert(book, 'production_completions', {
+    id,
+    tenant_id: tenant.id,
+    production_order_id: orderId,
+    quantity_scaled: Number(qty),
+    unit_cost_minor: unitCostMinor,
+    total_cost_minor: cost,
+    completed_date: date,
+  });
+  book.run(
+    `UPDATE production_orders SET completed_qty_scaled = ?, status = ?, actual_end = ?,
+       actual_start = COALESCE(actual_start, ?) WHERE id = ?`,
+    [Number(made), made === planned ? 'completed' : 'in_progress', made === planned ? date : null, date, orderId],
+  );
+  const wip = productionAccount(call, 'default_wip_account_id');
+  const type = 'production_completion';
+  const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: zeroCostReason }, [STOCK, wip]);
+  const after = { quantity: quantityText(qty), cost, ...(zeroCostReason && { reason: zeroCostReason }) };
+  recordChange(call, { entity: 'production_order', id: orderId, action: 'post', after });
+  return {
+    id,
+    production_order_id: orderId,
+    quantity: quantityText(qty),
+    unit_cost_minor: String(unitCostMinor),
+    total_cost_minor: String(cost),
+    journal_entry_id,
+  };
+}
+
+/** What the bill says is taken by itself, as far as nobody has issued it. */
+function takeBackflushed(call: Call, order: SqlRow, made: bigint, date: string): void {
+  const bom = findBom(call, String(order.bom_id));
+  const used = materialsFor(call, bom, made, (line) => line.issue_method === 'backflush');
+  for (const component of componentsOf(call, String(order.id))) {
+    const missing = (used.get(component.productId) ?? 0n) - component.issued;
+    if (missing > 0n) takeMaterial(call, order, component, missing, date);
+  }
+}
+
+/** What an order has cost so far and no finished goods have taken with them. */
+function openCost({ book }: LedgerCall, order: SqlRow): bigint {
+  const received = book.get(
+    `SELECT COALESCE(SUM(total_cost_minor), 0) AS cost FROM production_completions
+     WHERE production_order_id = ? AND id NOT IN (SELECT completion_id FROM server_completion_reversals)`,
+    [String(order.id)],
+  );
+  const { actual_material_minor, actual_labor_minor, actual_overhead_minor } = order;
+  const spent = [actual_material_minor, actual_labor_minor, actual_overhead_minor].map((minor) =>
+    BigInt(Number(minor)),
+  );
+  return sum(spent) - BigInt(Number(received?.cost));
+}
+
+/** What the materials had cost that were issued for goods that are still to be made. */
+function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint {
+  const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
+  const costs = new Map(
+    call.book
+      .all(
+        `SELECT product_id, SUM(total_cost_minor) AS cost FROM production_material_issues
+         WHERE production_order_id = ? GROUP BY product_id`,
+        [String(order.id)],
+      )
+      .map((row) => [String(row.product_id), BigInt(Number(row.cost))]),
+  );
+  return sum(
+    componentsOf(call, String(order.id)).map(({ productId, issued }) => {
+      const waiting = issued - (used.get(productId) ?? 0n);
+      return waiting > 0n ? divRound((costs.get(productId) ?? 0n) * waiting, issued) : 0n;
+    }),
+  );
+}
+
+/** Takes finished goods back out of the stock. What they had cost is work in progress again. */
+export function reverseCompletion(call: Call, id: string, reversalId: string, reason: string) {
+  const { book, tenant, today } = call;
+  const completion = book.get('SELECT * FROM production_completions WHERE id = ? AND tenant_id = ?', [id, tenant.id]);
+  if (!completion) refuse(404, 'COMPLETION_NOT_FOUND', 'There is no such completion.');
+  const orderId = String(completion.production_order_id);
+  const [entry] = entriesOf(call, 'production_completion', id);
+  const answer = { id, order_id: orderId, reversal_id: reversalId, reversal_entry_id: entry ? reversalId : null };
+  const known = book.get('SELECT reversal_id FROM server_completion_reversals WHERE completion_id = ?', [id]);
+  if (known) {
+    if (known.reversal_id === reversalId) return { ...answer, replayed: true };
+    refuse(409, 'ALREADY_REVERSED', 'This completion was reversed before.');
+  }
+  for (const { shelf, qty } of untouchedGoods(call, 'production_completion', id)) {
+    // Averaged goods can't be told apart, but they must be there.
+    if (localStockOnHandScaled(book, shelf.productId, tenant.id, shelf.placeId) < qty) {
+      refuse(409, 'INSUFFICIENT_STOCK', 'Some of the goods of this completion are gone already.');
+    }
+  }
+  returnStock(call, 'production_completion', id);
+  publishMovements(call, 'production_completion', id);
+  if (entry) reverseJournalEntry(call, entry, { id: reversalId, memo: reason });
+  else checkPeriod(call, today);
+  insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: today });
+  book.run(
+    `UPDATE production_orders SET completed_qty_scaled = completed_qty_scaled - ?, status = 'in_progress',
+       actual_end = NULL WHERE id = ?`,
+    [completion.quantity_scaled ?? null, orderId],
+  );
+  recordChange(call, { entity: 'production_order', id: orderId, action: 'reverse', after: { reason } });
+  return { ...answer, replayed: false };
+}
+
+function needOpen(call: Call, id: string, date: string): SqlRow {
+  const order = findProductionOrder(call, id);
+  if (order.status === 'planned') refuse(409, 'PRODUCTION_NOT_RELEASED', `Release ${order.order_no} first.`);
+  if (order.status !== 'released' && order.status !== 'in_progress') {
+    refuse(409, 'PRODUCTION_CLOSED', `${order.order_no} is closed: nothing more can be posted to it.`);
+  }
+  confirmDate(call, date);
+  checkPeriod(call, date);
+  return order;
+}

@@ -1,0 +1,84 @@
+import { chooseModules, dropModule, enabledModules } from '../../business/modules.ts';
+import { needPermission } from '../../business/roles.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { liveAccount } from '../accounts/accounts.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/** What production posts to, and which type of account each of them is. */
+const ACCOUNTS = {
+  default_wip_account_id: 'Asset',
+  default_inventory_account_id: 'Asset',
+  default_finished_goods_account_id: 'Asset',
+  default_labor_payable_account_id: 'Liability',
+  default_overhead_applied_account_id: 'Expense',
+} as const;
+
+export const PRODUCTION_ACCOUNTS = Object.keys(ACCOUNTS) as (keyof typeof ACCOUNTS)[];
+
+export type ProductionSettings = Readonly<
+  Partial<Record<keyof typeof ACCOUNTS, string | null | undefined>> & { planning_horizon_days?: number | undefined }
+>;
+
+/** Where all stock stands, also that of materials and of what was made. */
+export const STOCK = '1200';
+
+/** A business that makes goods has the module on. */
+export function readProductionSettings(call: LedgerCall) {
+  const row = call.book.get('SELECT settings FROM server_production_settings');
+  const kept: ProductionSettings = row ? JSON.parse(String(row.settings)) : {};
+  return {
+    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, kept[name] ?? null])),
+    planning_horizon_days: kept.planning_horizon_days ?? 30,
+    enabled: enabledModules(call.book).includes(MODULE),
+  };
+}
+
+export function saveProductionSettings(call: Call, settings: ProductionSettings, isOn: boolean): void {
+  const stock = accountByCode(call, STOCK);
+  for (const name of PRODUCTION_ACCOUNTS) {
+    const id = settings[name];
+    if (!id) continue;
+    const account = liveAccount(call, id);
+    const isStock = name === 'default_inventory_account_id' || name === 'default_finished_goods_account_id';
+    // What stock is worth follows from its movements, whatever they are for.
+    if (isStock && id !== stock) {
+      refuse(422, 'STOCK_ACCOUNT', 'Materials and finished goods stand on 1200 Inventory, as all stock does.');
+    }
+    if (account.type !== ACCOUNTS[name] || account.active !== 1 || (!isStock && account.is_control === 1)) {
+      const type = ACCOUNTS[name].toLowerCase();
+      refuse(422, 'PRODUCTION_ACCOUNT', `${account.name} is no ${type} account to which production can post.`);
+    }
+  }
+  call.book.run(
+    'INSERT INTO server_production_settings VALUES (1, ?) ON CONFLICT DO UPDATE SET settings = excluded.settings',
+    [JSON.stringify(settings)],
+  );
+  switchProduction(call, isOn);
+}
+
+export function switchProduction(call: Call, isOn: boolean): void {
+  const modules = enabledModules(call.book);
+  if (modules.includes(MODULE) === isOn) return;
+  needPermission(call.role, 'settings.manage', 'Only the owner or an administrator can switch modules.');
+  if (isOn) chooseModules(call, [...modules, MODULE]);
+  else dropModule(call, MODULE);
+}
+
+/** The account for one part of the cost; refused until somebody has chosen it. */
+export function productionAccount(call: LedgerCall, name: keyof typeof ACCOUNTS): string {
+  const id = (readProductionSettings(call) as ProductionSettings)[name];
+  return id ?? refuse(409, 'PRODUCTION_ACCOUNTS', 'Choose the accounts that production posts to first.');
+}
+
+const MODULE = 'manufacturing';
+
+export const productionSettingsMigration: Migration = {
+  id: '2026-12-27 production settings',
+  sql: `CREATE TABLE server_production_settings (
+    only_row INTEGER PRIMARY KEY CHECK (only_row = 1),
+    settings TEXT NOT NULL
+  )`,
+};

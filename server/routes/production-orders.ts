@@ -1,0 +1,135 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { day, flag, id, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { defineRoutes, get, post } from '../http/route.ts';
+import {
+  applyOverhead,
+  bookLabour,
+  completeProduction,
+  issueMaterial,
+  reverseCompletion,
+} from '../ledger/production/production-costs.ts';
+import {
+  addProductionOrder,
+  completionReversalsMigration,
+  PRODUCTION_ORDERS,
+  readProductionOrder,
+  releaseProductionOrder,
+} from '../ledger/production/production-orders.ts';
+import { exactAboveZero, minor } from '../ledger/read-amounts.ts';
+import { askedBefore } from '../ledger/versions.ts';
+
+/** What is being made, and what it costs. */
+
+export const migrations = [completionReversalsMigration];
+
+const goods = exactAboveZero(4);
+/** The screens name the currency that they show. */
+const currency = optional(text(3));
+
+const order = record({
+  id: optional(id),
+  order_no: text(40, { min: 1 }),
+  product_id: id,
+  bom_id: id,
+  warehouse_id: optional(id),
+  planned_qty: goods,
+  planned_start: day,
+  planned_end: day,
+  currency,
+});
+
+const issue = record({
+  product_id: id,
+  quantity: goods,
+  issue_date: optional(day),
+  allow_over_issue: optional(flag),
+  variance_treatment: optional(oneOf('wip')),
+  variance_reason: optional(text(1000)),
+  currency,
+});
+
+const labour = record({ minutes: exactAboveZero(2), rate_minor: minor, entry_date: optional(day), currency });
+const overhead = record({ basis_quantity: exactAboveZero(6), rate_minor: minor, entry_date: optional(day), currency });
+const completion = record({
+  quantity: goods,
+  completed_date: optional(day),
+  zero_cost_reason: optional(text(1000)),
+  currency,
+});
+
+const reversal = record({ id: optional(id), reason: text(500, { min: 8 }), expected_reversal_date: optional(day) });
+
+export default defineRoutes(
+  get('/production-orders', { query: PRODUCTION_ORDERS.query }, (call) => PRODUCTION_ORDERS.list(call, call.query)),
+  get('/production-orders/:id', (call) => readProductionOrder(call, call.params.id)),
+
+  post('/production-orders', { body: order }, (call) => {
+    const { id: orderId = uuidv7(), order_no, product_id, bom_id, warehouse_id, planned_qty, ...terms } = call.body;
+    if (!askedBefore(call, orderId, call.body)) {
+      addProductionOrder(call, orderId, {
+        orderNo: order_no.trim(),
+        productId: product_id,
+        bomId: bom_id,
+        placeId: warehouse_id,
+        planned: planned_qty,
+        start: terms.planned_start,
+        end: terms.planned_end,
+      });
+    }
+    return readProductionOrder(call, orderId).production_order;
+  }),
+
+  post('/production-orders/:id/release', (call) => {
+    releaseProductionOrder(call, call.params.id);
+    return readProductionOrder(call, call.params.id).production_order;
+  }),
+
+  post('/production-orders/:id/material-issue', { body: issue }, (call) => {
+    const { product_id, quantity, issue_date, allow_over_issue, variance_reason } = call.body;
+    return issueMaterial(call, call.params.id, {
+      productId: product_id,
+      qty: BigInt(quantity),
+      date: issue_date ?? call.today,
+      excess: allow_over_issue ? (variance_reason ?? '') : undefined,
+    });
+  }),
+
+  post('/production-orders/:id/labor', { body: labour }, (call) => {
+    const { minutes, rate_minor, entry_date } = call.body;
+    return bookLabour(call, call.params.id, {
+      minutes,
+      rateMinor: rateOf(rate_minor),
+      date: entry_date ?? call.today,
+    });
+  }),
+
+  post('/production-orders/:id/overhead', { body: overhead }, (call) => {
+    const { basis_quantity, rate_minor, entry_date } = call.body;
+    return applyOverhead(call, call.params.id, {
+      basis: basis_quantity,
+      rateMinor: rateOf(rate_minor),
+      date: entry_date ?? call.today,
+    });
+  }),
+
+  post('/production-orders/:id/complete', { body: completion }, (call) => {
+    const { quantity, completed_date, zero_cost_reason } = call.body;
+    return completeProduction(call, call.params.id, {
+      qty: BigInt(quantity),
+      date: completed_date ?? call.today,
+      zeroCostReason: zero_cost_reason,
+    });
+  }),
+
+  post('/production-completions/:id/reverse', { body: reversal }, (call) => {
+    const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected = call.today } = call.body;
+    if (expected !== call.today) {
+      refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${call.today}. Review it again.`);
+    }
+    return reverseCompletion(call, call.params.id, reversalId, reason.trim());
+  }),
+);
+
+const rateOf = (minorUnits: number) =>
+  minorUnits >= 0 ? minorUnits : refuse(422, 'INVALID_AMOUNT', 'Enter a rate of zero or more.');

@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
+
+const WIP = '1250';
+
+/** A workshop that makes chairs of four legs and two boards each. */
+async function openWorkshop(owner: Client, line: object = {}) {
+  await owner.post('/manufacturing/enable', {});
+  const heads = [
+    { code: WIP, name: 'Work in Progress', type: 'Asset' },
+    { code: '2210', name: 'Production Wages Payable', type: 'Liability' },
+    { code: '5900', name: 'Manufacturing Overhead Applied', type: 'Expense' },
+  ];
+  for (const head of heads) await owner.post('/accounts', head);
+  const accounts: Answer[] = await owner.get('/accounts');
+  const account = (code: string) => accounts.find((one) => one.code === code)?.id;
+  await owner.put('/manufacturing/settings', {
+    ...(await owner.get('/manufacturing/settings')),
+    default_wip_account_id: account(WIP),
+    default_inventory_account_id: account('1200'),
+    default_finished_goods_account_id: account('1200'),
+    default_labor_payable_account_id: account('2210'),
+    default_overhead_applied_account_id: account('5900'),
+  });
+  const product = async (name: string, opening_qty: string, purchase_price: string) =>
+    (await owner.post('/products', { name, opening_qty, purchase_price, selling_price: '900' })).id as string;
+  const [chair, leg, board] = [
+    await product('Chair', '0', '0'),
+    await product('Leg', '100', '10'),
+    await product('Board', '50', '33.33'),
+  ];
+  const bom = {
+    product_id: chair,
+    code: 'CHAIR',
+    batch_size: '1',
+    status: 'active',
+    lines: [
+      { component_product_id: leg, quantity: '4', scrap_percent: '0', ...line },
+      { component_product_id: board, quantity: '2', scrap_percent: '0' },
+    ],
+    operations: [],
+  };
+  const { id: bom_id } = await owner.post('/boms', bom);
+  return { chair, leg, board, bom, bom_id };
+}
+
+const orderFor = (shop: { chair: string; bom_id: string }, planned_qty: string, order_no = 'MO-0001') => ({
+  id: randomUUID(),
+  order_no,
+  product_id: shop.chair,
+  bom_id: shop.bom_id,
+  planned_qty,
+  planned_start: '2026-03-10',
+  planned_end: '2026-03-12',
+  currency: 'PKR',
+});
+
+const onHand = async (owner: Client, id: string) => (await owner.get(`/products/${id}`)).stock_qty_exact;
+
+test('what an order costs is work in progress until its goods are finished, and again when they are taken back', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  const order = await proved(owner, '/production-orders', orderFor(shop, '4'));
+  const path = `/production-orders/${order.id}`;
+  const issue = (product_id: string, quantity: string, more = {}) =>
+    owner.post(`${path}/material-issue`, { product_id, quantity, currency: 'PKR', ...more });
+  await expect(issue(shop.leg, '1')).rejects.toMatchObject({ code: 'PRODUCTION_NOT_RELEASED' });
+  await owner.post(`${path}/release`, {});
+
+  expect(await issue(shop.leg, '16')).toMatchObject({ production_order_id: order.id, total_cost_minor: '16000' });
+  await issue(shop.board, '8');
+  await expect(issue(shop.board, '1')).rejects.toMatchObject({ status: 409, code: 'MATERIAL_BOM_EXCEEDED' });
+  await expect(issue(shop.board, '1', { allow_over_issue: true })).rejects.toMatchObject({
+    status: 400,
+    code: 'MATERIAL_VARIANCE_REASON_REQUIRED',
+  });
+  await owner.post(`${path}/labor`, { minutes: '90', rate_minor: '20000' });
+  await owner.post(`${path}/overhead`, { basis_quantity: '1.5', rate_minor: '1000' });
+  // 160.00 for legs, 266.64 for boards, 300.00 for work and 15.00 for the workshop.
+  expect(await balances(owner, WIP, '2210', '5900')).toEqual(['741.64', '-300.00', '-15.00']);
+  await expectAgreement(owner);
+
+  // The materials of the other three chairs stay on the bench.
+  const first = await owner.post(`${path}/complete`, { quantity: '1', completed_date: '2026-03-10' });
+  expect(first).toMatchObject({ unit_cost_minor: '42166', total_cost_minor: '42166' });
+  expect(await balances(owner, WIP)).toEqual(['319.98']);
+  const last = await owner.post(`${path}/complete`, { quantity: '3' });
+  expect(last).toMatchObject({ total_cost_minor: '31998', unit_cost_minor: '10666' });
+  expect(await balances(owner, WIP)).toEqual(['0']);
+  expect(await onHand(owner, shop.chair)).toBe('4');
+  await expectAgreement(owner);
+
+  const undo = { id: randomUUID(), reason: 'Counted wrongly', expected_reversal_date: '2026-03-10' };
+  await proved(owner, `/production-completions/${last.id}/reverse`, undo);
+  expect(await balances(owner, WIP)).toEqual(['319.98']);
+  const detail = await owner.get(path);
+  expect(detail.production_order).toMatchObject({ status: 'in_progress', completed_qty: '1' });
+  expect(detail.completions).toMatchObject([
+    { id: last.id, quantity: '3', total_cost_minor: '31998', reversal_id: undo.id, reversal_date: '2026-03-10' },
+    { id: first.id, reversal_id: null },
+  ]);
+  expect(await onHand(owner, shop.chair)).toBe('1');
+  await expectAgreement(owner);
+
+  // A chair that was sold can't go back into the work.
+  await owner.post('/sales', {
+    items: [{ product_id: shop.chair, qty: '1', unit_price: '900' }],
+    amount_received: '900',
+  });
+  await expect(
+    owner.post(`/production-completions/${first.id}/reverse`, { ...undo, id: randomUUID() }),
+  ).rejects.toMatchObject({ status: 409, code: 'INSUFFICIENT_STOCK' });
+  await expectAgreement(owner);
+});
+
+test('materials that nobody issues by hand leave the stock with the finished goods', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner, { issue_method: 'backflush', scrap_percent: '25' });
+  const { id } = await owner.post('/production-orders', orderFor(shop, '4'));
+  await owner.post(`/production-orders/${id}/release`, {});
+  const completed = await owner.post(`/production-orders/${id}/complete`, { quantity: '2' });
+  expect(completed).toMatchObject({ total_cost_minor: '10000' });
+  expect(await onHand(owner, shop.leg)).toBe('90');
+  await owner.post(`/production-orders/${id}/complete`, { quantity: '2' });
+  expect((await owner.get(`/production-orders/${id}`)).components).toMatchObject([
+    { required_qty: '20', issued_qty: '20', status: 'issued' },
+    { required_qty: '8', issued_qty: '0', status: 'reserved' },
+  ]);
+  expect(await balances(owner, WIP)).toEqual(['0']);
+  await expectAgreement(owner);
+});
+
+test('goods that cost nothing are received only with a reason', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  const { id } = await owner.post('/production-orders', orderFor(shop, '1'));
+  await owner.post(`/production-orders/${id}/release`, {});
+  const complete = (more = {}) => owner.post(`/production-orders/${id}/complete`, { quantity: '1', ...more });
+  await expect(complete()).rejects.toMatchObject({ status: 409, code: 'ZERO_PRODUCTION_COST_REVIEW_REQUIRED' });
+  expect(await complete({ zero_cost_reason: 'Made of scraps' })).toMatchObject({
+    total_cost_minor: '0',
+    journal_entry_id: null,
+  });
+  await expectAgreement(owner);
+});
+
+test('a new version of a bill of materials is a draft until it takes the place of the old one', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { bom, bom_id, chair, leg } = await openWorkshop(owner);
+  const { revision } = await owner.get(`/boms/${bom_id}`);
+  const terms = { ...bom, yield_factor: '1', scrap_percent: '0', effective_from: '2026-03-01', batch_size: '2.5' };
+  const draft = await owner.post(`/boms/${bom_id}/revisions`, { ...terms, expected_revision: revision });
+  expect(draft.bom).toMatchObject({ version: 2, status: 'draft', batch_size: '2.5', code: 'CHAIR' });
+
+  const path = `/boms/${draft.bom.id}`;
+  const edited = await owner.put(path, { ...terms, effective_to: '2026-03-09', expected_revision: draft.revision });
+  await expect(owner.put(path, { ...terms, expected_revision: draft.revision })).rejects.toMatchObject({
+    code: 'RECORD_CHANGED',
+  });
+  const activate = ({ revision: seen }: Answer) => owner.post(`${path}/activate`, { expected_revision: seen });
+  await expect(activate(edited)).rejects.toMatchObject({ code: 'BOM_NOT_EFFECTIVE' });
+  await activate(await owner.put(path, { ...terms, expected_revision: edited.revision }));
+  expect((await owner.get('/boms')).map((one: Answer) => [one.version, one.status])).toEqual([
+    [2, 'active'],
+    [1, 'superseded'],
+  ]);
+  await expect(owner.put(path, terms)).rejects.toMatchObject({ code: 'BOM_NOT_DRAFT' });
+  const circle = { ...bom, product_id: leg, code: 'LEG', lines: [{ component_product_id: chair, quantity: '1' }] };
+  await expect(owner.post('/boms', circle)).rejects.toMatchObject({ code: 'BOM_CIRCULAR' });
+});
+
+test('a plan says what to make and what to buy for it, and orders nothing', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  await owner.put(`/products/${shop.chair}`, { name: 'Chair', min_stock: '40' });
+  await owner.post('/production-orders', orderFor(shop, '10'));
+  const plan = await proved(owner, '/mrp/run', { horizon_days: 30 });
+  // Thirty more chairs beside the ten: 160 legs of which 100 are there, 80 boards of which 50 are.
+  expect(plan.planned_orders).toMatchObject([
+    { product_id: shop.chair, kind: 'make', quantity: '30' },
+    { product_id: shop.board, kind: 'buy', quantity: '30' },
+    { product_id: shop.leg, kind: 'buy', quantity: '60' },
+  ]);
+  expect(await owner.get('/purchase-orders')).toEqual([]);
+});
