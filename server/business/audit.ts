@@ -40,8 +40,6 @@ const NAMES: Readonly<Record<string, string>> = {
   work_center: 'name FROM work_centers',
   bom: 'code AS name FROM boms',
   production_order: 'order_no AS name FROM production_orders',
-  job: 'job_no AS name FROM server_jobs',
-  booking: 'reference AS name FROM server_bookings',
   practitioner: 'name FROM server_practitioners',
 };
 const NUMBER = 'number AS name FROM server_documents';

@@ -42,7 +42,9 @@ export type OwnKind =
   | 'bill'
   | 'credit_note'
   | 'refund'
-  | 'write_off';
+  | 'write_off'
+  | 'job'
+  | 'booking';
 
 export interface NewDocument<Content>
   extends Omit<OwnDocument<Content>, 'status' | 'revision' | 'partyId' | 'partyName' | 'sourceId' | 'currency'> {

@@ -92,6 +92,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
     label: 'order_no',
     secondary: '(SELECT name FROM products WHERE products.id = r.product_id)',
   },
+  jobs: { path: '/jobs/-', ...ownDocument('job'), more: "content ->> 'title'" },
+  appointments: { path: '/appointments/-', ...ownDocument('booking') },
   fixed_assets: { path: '/fixed-assets/-', from: 'fixed_assets r', label: 'name', secondary: 'asset_code' },
 };
 

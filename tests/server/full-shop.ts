@@ -85,6 +85,16 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await owner.post(`/purchase-orders/${order}/receive`, {
     items: [{ order_line_id: items[0].id, qty_receiving: '2' }],
   });
+  const staff_id = await add('/staff', { name: 'Sana' });
+  const visit = { customer_id: party_id, service_id };
+  await add('/jobs', { ...visit, title: 'Repair', lines: [{ service_id, quantity: '1', unit_price: '20' }] });
+  await add('/appointments', { ...visit, staff_id, starts_at: '2026-03-10T10:00:00Z', duration_minutes: 30 });
+  const cake = await owner.post('/products', { name: 'Rice cake' });
+  await add('/work-centers', { code: 'OVEN', name: 'Oven', labor_rate: '300' });
+  const batch = { product_id: cake.id, code: 'CAKE', batch_size: '10' };
+  const bom_id = await add('/boms', { ...batch, lines: [{ component_product_id: product_id, quantity: '0.5' }] });
+  const dates = { planned_start: '2026-03-10', planned_end: '2026-03-10' };
+  await add('/production-orders', { ...dates, order_no: 'MO-0001', product_id: cake.id, bom_id, planned_qty: '20' });
   const { rows } = await owner.get('/delivery-notes');
   return { ...shop, '/delivery-notes': rows[0].id, '/accounts': String(cash), '/parties': party_id };
 }

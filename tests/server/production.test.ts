@@ -185,5 +185,5 @@ test('a plan says what to make and what to buy for it, and orders nothing', asyn
     { product_id: shop.board, kind: 'buy', quantity: '30' },
     { product_id: shop.leg, kind: 'buy', quantity: '60' },
   ]);
-  expect(await owner.get('/purchase-orders')).toEqual([]);
+  expect(await owner.get('/purchase-orders')).toMatchObject({ total: 0 });
 });

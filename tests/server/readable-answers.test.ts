@@ -7,6 +7,7 @@ import {
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { readBom } from '../../public/modules/manufacturing/bom.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
@@ -32,6 +33,7 @@ import { receivablePaymentOptions } from '../../public/services/receivable-payme
 import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { readSearchResults } from '../../public/services/search/header-search-records.ts';
+import { readServiceRecord } from '../../public/services/service-record-contract.ts';
 import {
   readTaxAccounts,
   readTaxCodes,
@@ -67,6 +69,7 @@ const READERS: Readonly<Record<string, Reader>> = {
     each(answer, ({ currency }) => isAccountCurrency(currency)) &&
     readTaxAccounts(answer).length &&
     linkableLedgerAccounts(answer, []),
+  '/appointments/:id': (answer, id) => readServiceRecord(answer, id, true),
   '/bank-accounts': readBanks,
   '/bank-accounts/:id/register': async (answer, id, _shop, owner) => {
     const bank = readBanks(await owner.get('/bank-accounts')).find((one) => one.id === id);
@@ -74,6 +77,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   },
   '/bills': readBillList,
   '/bills/:id': readBillDetail,
+  '/boms/:id': (answer) => readBom(answer).lines,
   '/capabilities': readConfiguration,
   '/credit-notes/:id': (answer, id) =>
     creditNoteContent(answer, { id, reference: answer.credit_no, currency: 'PKR' }).rows,
@@ -95,6 +99,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/fiscal-periods/policy': isPeriodPolicy,
   '/invoices': readInvoiceList,
   '/invoices/:id': readInvoiceDetail,
+  '/jobs/:id': (answer, id) => readServiceRecord(answer, id, false),
   '/journal': readJournalList,
   '/journal/:id': (answer, id) => readJournalDetail(answer, id, 'PKR'),
   '/locations': (answer) => locationFieldRows('place', 'Place', answer),
@@ -135,6 +140,7 @@ const READERS: Readonly<Record<string, Reader>> = {
 
 /** What these want to be asked. */
 const QUESTIONS: Readonly<Record<string, string>> = {
+  '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',
   '/tax/rate-reviews': '?date=2026-03-10',

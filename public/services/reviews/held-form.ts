@@ -274,7 +274,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   form.ready?.(sheet);
   record.refresh = draw;
   draw();
-  const first = fields.querySelector<HTMLElement>('input, select, textarea');
+  const first = fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled');
   (fields.disabled || !first ? leave : first).focus();
   return modal;
 }

@@ -217,6 +217,7 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
        actual_start = COALESCE(actual_start, ?) WHERE id = ?`,
     [Number(made), made === planned ? 'completed' : 'in_progress', made === planned ? date : null, date, orderId],
   );
+  keepLastCost(call, shelf.productId);
   const wip = productionAccount(call, 'default_wip_account_id');
   const type = 'production_completion';
   const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: zeroCostReason }, [STOCK, wip]);
@@ -305,8 +306,27 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
        actual_end = NULL WHERE id = ?`,
     [completion.quantity_scaled ?? null, orderId],
   );
+  keepLastCost(call, String(findProductionOrder(call, orderId).product_id));
   recordChange(call, { entity: 'production_order', id: orderId, action: 'reverse', after: { reason } });
   return { ...answer, replayed: false };
+}
+
+/** Goods that are sold before they are made cost as much as the last ones. */
+function keepLastCost({ book, tenant, now }: LedgerCall, productId: string): void {
+  const last = book.get(
+    `SELECT c.unit_cost_minor FROM production_completions c JOIN production_orders o ON o.id = c.production_order_id
+     WHERE o.product_id = ? AND c.total_cost_minor > 0
+       AND c.id NOT IN (SELECT completion_id FROM server_completion_reversals) ORDER BY c.rowid DESC LIMIT 1`,
+    [productId],
+  );
+  book.run('DELETE FROM product_cost_cache WHERE tenant_id = ? AND product_id = ?', [tenant.id, productId]);
+  if (!last) return;
+  insert(book, 'product_cost_cache', {
+    product_id: productId,
+    tenant_id: tenant.id,
+    cached_unit_cost: last.unit_cost_minor ?? 0,
+    updated_at: now.toISOString(),
+  });
 }
 
 function needOpen(call: Call, id: string, date: string): SqlRow {

@@ -1,0 +1,203 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { recordChange } from '../../business/audit.ts';
+import { permissionsOf } from '../../business/roles.ts';
+import { listOf } from '../../http/list.ts';
+import { digits, oneOf } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { majorText } from '../amounts.ts';
+import {
+  documentOf,
+  keepDocument,
+  type OwnDocument,
+  ownDocuments,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { readParty } from '../parties.ts';
+import { nextNumber } from '../posting.ts';
+import { billingsOf, billSource } from '../sales/billing.ts';
+import { findService } from '../services.ts';
+import { worthOf } from '../stock/stock-moves.ts';
+import { needLatest, withRevision } from '../versions.ts';
+
+/** Work for a customer. It is billed by itself, once it is completed; until then it posts nothing. */
+export interface NewJob {
+  readonly id: string;
+  readonly title: string;
+  readonly customerId: string;
+  readonly lines: readonly NewJobLine[];
+  readonly status?: 'draft' | 'completed';
+}
+
+export interface NewJobLine {
+  readonly serviceId: string;
+  readonly qty: string | number;
+  readonly priceMinor: number;
+  /** Off the whole line. */
+  readonly discountMinor: number;
+  readonly taxMinor: number;
+}
+
+interface Content {
+  readonly title: string;
+  readonly lines: readonly JobLine[];
+}
+
+interface JobLine {
+  readonly service_id: string;
+  readonly service_name: string;
+  readonly qty: string;
+  readonly price_minor: number;
+  readonly discount_minor: number;
+  readonly tax_minor: number;
+}
+
+/** What a person can set. A job is invoiced as long as its sale stands. */
+export const JOB_STATUSES = ['draft', 'scheduled', 'in_progress', 'completed', 'cancelled'] as const;
+
+export function addJob(call: Call, job: NewJob): void {
+  const { id, title, customerId, lines, status = 'draft' } = job;
+  if (repeatedOwn(call, 'job', id, job)) return;
+  readParty(call, customerId, 'customer');
+  const content: Content = { title, lines: lines.map((line) => lineOf(call, line)) };
+  keepDocument<Content>(call, {
+    id,
+    kind: 'job',
+    number: nextNumber(call, 'JOB'),
+    date: call.today,
+    partyId: customerId,
+    totalMinor: content.lines.reduce((total, line) => total + worth(line), 0),
+    status,
+    asked: job,
+    content,
+  });
+  recordChange(call, { entity: 'job', id, action: 'create' });
+}
+
+function lineOf(call: Call, { serviceId, qty, priceMinor, discountMinor, taxMinor }: NewJobLine): JobLine {
+  const service = findService(call, serviceId);
+  if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
+  const scaled = qtyToScaled(qty);
+  if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+  if (discountMinor > worthOf(priceMinor, scaled)) {
+    refuse(422, 'BAD_DISCOUNT', `The discount exceeds the price of ${service.name}.`);
+  }
+  return {
+    service_id: serviceId,
+    service_name: service.name,
+    qty: writeShortDecimal(scaled, QTY_DECIMALS),
+    price_minor: priceMinor,
+    discount_minor: discountMinor,
+    tax_minor: taxMinor,
+  };
+}
+
+const worth = ({ qty, price_minor, discount_minor, tax_minor }: JobLine) =>
+  worthOf(price_minor, qtyToScaled(qty)) - discount_minor + tax_minor;
+
+export function setJobStatus(
+  call: Call,
+  id: string,
+  status: (typeof JOB_STATUSES)[number],
+  seen: string | undefined,
+): void {
+  const job = readOwn<Content>(call, 'job', id);
+  if (job.status === status) return;
+  const { revision, sale_id } = tellJob(call, job);
+  needLatest(job.number, revision, seen);
+  if (sale_id) refuse(409, 'JOB_INVOICED', `${job.number} is invoiced. Take back its sale first.`);
+  if (job.status === 'cancelled') refuse(409, 'JOB_CANCELLED', `${job.number} was cancelled.`);
+  updateDocument(call, job, { status });
+  const [before, after] = [{ status: job.status }, { status }];
+  recordChange(call, { entity: 'job', id, action: 'update', before, after });
+}
+
+/** Bills a completed job as it is saved, as one sale on credit. */
+export function invoiceJob(call: Call, id: string, date: string, seen: string | undefined) {
+  const job = readOwn<Content>(call, 'job', id);
+  const { revision, sale_id } = tellJob(call, job);
+  // Whoever asks again for the same invoice is told of it.
+  if (!sale_id) needLatest(job.number, revision, seen);
+  if (job.status !== 'completed') refuse(409, 'JOB_NOT_COMPLETED', `Complete ${job.number} first.`);
+  const { lines } = job.content;
+  const total = (part: 'discount_minor' | 'tax_minor') => lines.reduce((sum, line) => sum + line[part], 0);
+  const billed = billSource(
+    call,
+    { kind: 'job', id, name: job.number },
+    {
+      customerId: job.partyId,
+      saleDate: date,
+      notes: `${job.number} · ${job.content.title}`,
+      discountMinor: total('discount_minor'),
+      taxMinor: total('tax_minor'),
+      serviceLines: lines.map(({ service_id, qty, price_minor }) => ({
+        serviceId: service_id,
+        qty,
+        unitPriceMinor: price_minor,
+      })),
+    },
+  );
+  return { job_id: id, ...billed };
+}
+
+const INVOICED = `EXISTS (SELECT 1 FROM server_billings b JOIN sales s ON s.id = b.sale_id
+  WHERE b.kind = 'job' AND b.source_id = r.id AND s.status <> 'void')`;
+
+const JOBS = listOf(
+  'server_documents',
+  {
+    ...ownDocuments('job'),
+    search: ['r.number', 'p.display_name', "r.content ->> 'title'"],
+    filters: {
+      status: [oneOf(...JOB_STATUSES, 'invoiced'), `CASE WHEN ${INVOICED} THEN 'invoiced' ELSE r.status END = ?`],
+      cursor: [digits()],
+    },
+  },
+  (call) => (row) => {
+    const { id, title, job_no, customer_id, customer_name, status, currency, total } = tellJob(call, documentOf(row));
+    return { id, title, job_no, customer_id, customer_name, status, currency, total };
+  },
+);
+
+export const jobsQuery = JOBS.query;
+
+/** So many jobs, and where the next ones begin. */
+export function listJobs(call: Call, { limit = 20, cursor = 0, ...asked }: ReturnType<typeof JOBS.query>) {
+  const rows = JOBS.rows(call, { ...asked, limit: limit + 1, offset: cursor });
+  const has_more = rows.length > limit;
+  return { items: rows.slice(0, limit), has_more, next_cursor: has_more ? String(cursor + limit) : null };
+}
+
+export function readJob(call: Call, id: string) {
+  const job = tellJob(call, readOwn<Content>(call, 'job', id));
+  const isOpen = !['completed', 'invoiced', 'cancelled'].includes(job.status);
+  const mayComplete = isOpen && permissionsOf(call.role).includes('job.create');
+  return { ...job, allowed_actions: mayComplete ? ['complete'] : [] };
+}
+
+function tellJob(call: Call, { id, number, partyId, partyName, totalMinor, status, content }: OwnDocument<Content>) {
+  const sale = billingsOf(call, { kind: 'job', id }).find((one) => one.status !== 'void');
+  return withRevision({
+    id,
+    job_no: number,
+    title: content.title,
+    customer_id: partyId,
+    customer_name: partyName,
+    status: sale ? 'invoiced' : status,
+    currency: call.tenant.currency,
+    total: majorText(call, totalMinor),
+    sale_id: sale ? String(sale.id) : null,
+    lines: content.lines.map((line) => ({
+      service_id: line.service_id,
+      service_name: line.service_name,
+      quantity_exact: line.qty,
+      unit_price: majorText(call, line.price_minor),
+      discount: majorText(call, line.discount_minor),
+      tax_amount: majorText(call, line.tax_minor),
+    })),
+  });
+}

@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
+import { readServiceRecord } from '../../public/services/service-record-contract.ts';
+import { type Answer, type Client, test } from './harness.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
+
+async function openSalon(owner: Client) {
+  await owner.post('/modules/enable', { modules: ['services', 'appointments'] });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const haircut = { name: 'Haircut', pricing_model: 'hourly', hourly_rate: '600', taxable: false };
+  const { id: service_id } = await owner.post('/services', haircut);
+  const { id: staff_id } = await owner.post('/staff', { name: 'Sana', role_title: 'Stylist' });
+  return { customer_id, service_id, staff_id };
+}
+
+/** Changes a record as a page does, which wants the answer to prove it. */
+async function changed(client: Client, path: string, body: object): Promise<Answer> {
+  const answer = await client.patch(path, body);
+  confirmResult(answer, { path, body }, () => '');
+  return answer;
+}
+
+test('a completed job is invoiced once, as it was saved', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { customer_id, service_id } = await openSalon(owner);
+  const line = { service_id, quantity: '1.5', unit_price: '600', discount: '100', tax_amount: '80' };
+  const { id } = await proved(owner, '/jobs', {
+    id: randomUUID(),
+    title: 'Bridal',
+    customer_id,
+    status: 'draft',
+    lines: [line],
+  });
+  const read = async () => readServiceRecord(await owner.get(`/jobs/${id}`), id, false);
+  const draft = await read();
+  expect(draft).toMatchObject({
+    job_no: 'JOB-000001',
+    total: '880.00',
+    allowed_actions: ['complete'],
+    status: 'draft',
+  });
+
+  const invoice = async (seen: string) =>
+    owner.post(`/jobs/${id}/invoice`, { invoice_date: '2026-03-10', expected_revision: seen });
+  await expect(invoice(draft.revision)).rejects.toMatchObject({ code: 'JOB_NOT_COMPLETED' });
+  await changed(owner, `/jobs/${id}/status`, { status: 'completed', expected_revision: draft.revision });
+  await expect(invoice(draft.revision)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  const { revision, allowed_actions } = await read();
+  expect(allowed_actions).toEqual([]);
+  const body = { invoice_date: '2026-03-10', expected_revision: revision };
+  const { sale_id } = await proved(owner, `/jobs/${id}/invoice`, body);
+  expect(await read()).toMatchObject({ status: 'invoiced', sale_id });
+  expect(await balances(owner, '1100', '4000')).toEqual(['880.00', '-800.00']);
+  await expectAgreement(owner);
+  await expect(owner.patch(`/jobs/${id}/status`, { status: 'cancelled' })).rejects.toMatchObject({
+    code: 'JOB_INVOICED',
+  });
+  expect((await owner.get('/jobs?limit=20&status=invoiced')).items).toMatchObject([{ id, total: '880.00' }]);
+  expect(await owner.get('/jobs?limit=20&status=completed')).toEqual({ items: [], has_more: false, next_cursor: null });
+
+  await owner.post(`/sales/${sale_id}/reverse`, {});
+  expect(await read()).toMatchObject({ status: 'completed', sale_id: null });
+});
+
+test('nobody is promised to two customers at once, or outside their hours', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const salon = await openSalon(owner);
+  // A Tuesday, from nine to five and again from ten to midnight.
+  const shift = (starts_time: string, ends_time: string) => ({ weekday: 2, starts_time, ends_time });
+  const slots = [shift('09:00:00', '17:00:00'), shift('22:00:00', '00:00:00')];
+  expect(await owner.put(`/staff/${salon.staff_id}/availability`, { slots })).toEqual(slots);
+  const bookingAt = (time: string, duration_minutes = 60) => ({
+    ...{ id: randomUUID(), ...salon, duration_minutes, notes: '' },
+    starts_at: `2026-03-10T${time}:00+05:00`,
+  });
+  const first = await proved(owner, '/appointments', bookingAt('15:00'));
+  expect(first).toMatchObject({ starts_at: '2026-03-10T10:00:00.000Z', ends_at: '2026-03-10T11:00:00.000Z' });
+  const refused = { '15:59': 'BOOKING_OVERLAP', '21:30': 'OUTSIDE_WORKING_HOURS', '13:59': 'OUTSIDE_WORKING_HOURS' };
+  for (const [time, code] of Object.entries(refused)) {
+    await expect(owner.post('/appointments', bookingAt(time))).rejects.toMatchObject({ status: 409, code });
+  }
+  const second = await owner.post('/appointments', bookingAt('16:00'));
+
+  const path = `/appointments/${second.id}`;
+  const { revision } = readServiceRecord(await owner.get(path), second.id, true);
+  const moved = { starts_at: '2026-03-10T22:00:00.000Z', ends_at: '2026-03-11T00:00:00.000Z' };
+  await changed(owner, `${path}/reschedule`, { ...moved, expected_revision: revision });
+  await expect(owner.patch(`${path}/status`, { status: 'no_show', expected_revision: revision })).rejects.toMatchObject(
+    {
+      code: 'RECORD_CHANGED',
+    },
+  );
+  await expect(owner.patch(`${path}/status`, { status: 'cancelled', reason: 'ill' })).rejects.toMatchObject({
+    code: 'REASON_REQUIRED',
+  });
+  await changed(owner, `${path}/status`, { status: 'cancelled', reason: 'She fell ill' });
+  expect(await owner.get(path)).toMatchObject({ cancelled_reason: 'She fell ill', allowed_actions: [] });
+  const days = `from=${encodeURIComponent('2026-03-10T00:00:00Z')}&to=${encodeURIComponent('2026-03-11T00:00:00Z')}`;
+  expect((await owner.get(`/calendar?${days}`)).map((one: Answer) => one.status)).toEqual(['booked', 'cancelled']);
+
+  // Two hours at 600.00 would have been paid; the first appointment took one.
+  await owner.patch(`/appointments/${first.id}/status`, { status: 'arrived' });
+  const { job_id } = await owner.post(`/appointments/${first.id}/convert-reviewed`, {});
+  expect(await owner.get(`/jobs/${job_id}`)).toMatchObject({ status: 'completed', total: '600.00' });
+  expect((await owner.post(`/appointments/${first.id}/convert-reviewed`, {})).job_id).toBe(job_id);
+});
