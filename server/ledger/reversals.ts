@@ -11,6 +11,12 @@ export interface Reversal {
   readonly memo?: string | undefined;
 }
 
+/** Refuses a reversal that the person confirmed for another day: it is always dated today. */
+export function needReversalDay({ today }: Pick<LedgerCall, 'today'>, expected: string | undefined): void {
+  if (expected === undefined || expected === today) return;
+  refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${today}. Review it again.`);
+}
+
 /** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */
 export function reverseTrade(
   call: LedgerCall,

@@ -9,6 +9,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
+import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money between the business's own accounts, and what banks charge and pay. */
@@ -22,6 +23,8 @@ const transaction = record({
 });
 
 const transfer = record({ ...common, from: id, to: id, transfer_fee: optional(amount) });
+
+const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
 
 /** Where the other side stands; the second word says whether the account itself gains. */
 const MOVEMENTS = {
@@ -67,12 +70,13 @@ export default defineRoutes(
     return { ...entry, moved, fee };
   }),
 
-  post('/cashbook/:id/reverse', { body: record({ id: optional(id), reason: optional(text(1000)) }) }, (call) => {
+  post('/cashbook/:id/reverse', { body: reversal }, (call) => {
     const { id: entryId } = call.params;
     if (findDocument(call, 'journal_entry', entryId)?.source_type !== 'cashbook') {
       refuse(404, 'ENTRY_NOT_FOUND', 'There is no such movement in the cash book.');
     }
-    const { id: askedId, reason: memo } = call.body;
+    const { id: askedId, reason: memo, expected_reversal_date: expected } = call.body;
+    needReversalDay(call, expected);
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
     const fees = entriesOf(call, 'cashbook', entryId).filter((entry) => entry !== entryId);
     for (const fee of fees) reverseJournalEntry(call, fee, { memo });

@@ -1,19 +1,24 @@
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { flag, id, optional, record, text } from '../http/read.ts';
+import { day, flag, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
-import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was bought from suppliers and is here already. */
 
-const reversal = record({ id: optional(id), reason: optional(text(1000)), with_payments: optional(flag) });
+const reversal = record({
+  id: optional(id),
+  reason: optional(text(1000)),
+  with_payments: optional(flag),
+  expected_reversal_date: optional(day),
+});
 
 export const migrations = [
   {
@@ -67,6 +72,7 @@ export default defineRoutes(
 
 function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
   const { id: reversalId, reason: memo, with_payments: withPayments } = body;
+  needReversalDay(call, body.expected_reversal_date);
   const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments });
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;

@@ -7,7 +7,7 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
-import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { needReversalDay, reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
@@ -52,9 +52,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/sales/:id/reverse', (call) => {
       const { id: reversalId, reason, with_payments: withPayments, expected_reversal_date: expected } = call.body;
-      if (expected && expected !== call.today) {
-        refuse(409, 'REVERSAL_DATE_CHANGED', `The reversal would be dated ${call.today}. Review it again.`);
-      }
+      needReversalDay(call, expected);
       const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo: reason, withPayments });
       if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

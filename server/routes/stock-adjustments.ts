@@ -5,7 +5,7 @@ import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { tellReversal } from '../ledger/reversals.ts';
+import { needReversalDay, tellReversal } from '../ledger/reversals.ts';
 import {
   ADJUSTMENTS,
   postStockAdjustment,
@@ -55,9 +55,10 @@ export default defineRoutes(
 
   post(
     '/stock-adjustments/:id/reverse',
-    { body: record({ id: optional(id), reason: optional(text(1000)) }) },
+    { body: record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) }) },
     (call) => {
-      const { id: reversalId, reason: memo } = call.body;
+      const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
+      needReversalDay(call, expected);
       const voided = reverseStockAdjustment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -4,6 +4,7 @@ import { day, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { needReversalDay } from '../ledger/reversals.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -42,13 +43,18 @@ export default defineRoutes(
     return { ...readStockTransfer(call, transferId), replayed };
   }),
 
-  post('/stock-transfers/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
-    if (!replayed) recordChange(call, { entity: 'stock_transfer', id: call.params.id, action: 'reverse' });
-    return {
-      ...readStockTransfer(call, reversal),
-      replayed,
-      already_reversed: replayed && reversal !== call.body.id,
-    };
-  }),
+  post(
+    '/stock-transfers/:id/reverse',
+    { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
+    (call) => {
+      needReversalDay(call, call.body.expected_reversal_date);
+      const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
+      if (!replayed) recordChange(call, { entity: 'stock_transfer', id: call.params.id, action: 'reverse' });
+      return {
+        ...readStockTransfer(call, reversal),
+        replayed,
+        already_reversed: replayed && reversal !== call.body.id,
+      };
+    },
+  ),
 );

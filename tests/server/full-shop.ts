@@ -75,6 +75,9 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
     ],
   });
   await owner.post('/cashbook/move', { from: bank, to: till.id, amount: '10' });
+  const employee_id = await add('/employees', { employee_no: 'E1', name: 'Imran' });
+  const lent = { amount_minor: '20000', installment_minor: '5000', from_account: 'cash' };
+  await add('/payroll/advances', { employee_id, ...lent });
 
   const promised = { customer_id: party_id, items: [{ product_id, ordered_qty: '4', unit_price: '150' }] };
   const customerOrder = await add('/customer-pos', { ...promised, discount: '10' });

@@ -1,0 +1,91 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import { postJournalEntry, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
+import { entriesOf } from '../documents.ts';
+import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
+import { nextNumber } from '../posting.ts';
+import { tell } from '../record.ts';
+import type { Reversal } from '../reversals.ts';
+
+/** Money lent to an employee: the business is owed it, until it is kept back from their wages. */
+export interface NewAdvance {
+  /** The id that the screen gave it. */
+  readonly advanceNo: string;
+  readonly employeeId: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  /** What each payroll run keeps back. */
+  readonly installmentMinor: number;
+  readonly cashAccountId: string;
+}
+
+const RECEIVABLE = '1150';
+
+export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
+  const { advanceNo, employeeId, date, amountMinor, installmentMinor, cashAccountId } = advance;
+  const employee = findMaster(call, 'employee', employeeId);
+  if (employee?.status !== 'active') refuse(422, 'EMPLOYEE_INACTIVE', 'Choose an employee who works here now.');
+  if (installmentMinor > amountMinor) {
+    refuse(422, 'INSTALLMENT_TOO_LARGE', 'No payroll run can keep back more than was advanced.');
+  }
+  const id = uuidv7();
+  insert(call.book, 'server_employee_advances', {
+    id,
+    advance_no: advanceNo,
+    employee_id: employeeId,
+    advance_date: date,
+    principal_minor: amountMinor,
+    outstanding_minor: amountMinor,
+    installment_minor: installmentMinor,
+    status: 'open',
+  });
+  postJournalEntry(call, {
+    date,
+    reference: nextNumber(call, 'ADV'),
+    memo: `Advance to ${employee.name}`,
+    source: { type: 'employee_advance', id },
+    lines: [
+      { account: RECEIVABLE, debit: amountMinor },
+      { account: cashAccountId, credit: amountMinor },
+    ],
+  });
+}
+
+/** Takes an advance back of which nothing was recovered yet, as if it had never been paid. */
+export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo }: Reversal) {
+  const { status, outstanding_minor, principal_minor, employee_name } = findAdvance(call, 'id', id);
+  const [entry = ''] = entriesOf(call, 'employee_advance', id);
+  const before = reversalOf(call, entry);
+  if (before && before !== reversalId) refuse(409, 'ADVANCE_REVERSED', 'This advance was taken back before.');
+  if (!before && (status !== 'open' || outstanding_minor !== principal_minor)) {
+    refuse(409, 'ADVANCE_RECOVERED', 'Part of this advance is settled already, so it stays in the books.');
+  }
+  const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo });
+  call.book.run("UPDATE server_employee_advances SET status = 'void', outstanding_minor = 0 WHERE id = ?", [id]);
+  return { id, reversal_entry_id: reversal.id, replayed: reversal.replayed, employee_name: String(employee_name) };
+}
+
+/** The latest first. */
+export const listAdvances = (call: LedgerCall) =>
+  call.book.all(`${SELECT} ORDER BY a.advance_date DESC, a.rowid DESC`).map((row) => tellAdvance(call, row));
+
+export const readEmployeeAdvance = (call: LedgerCall, advanceNo: string) =>
+  tellAdvance(call, findAdvance(call, 'advance_no', advanceNo));
+
+const SELECT = `SELECT a.*, a.principal_minor AS amount_minor, e.name AS employee_name
+  FROM server_employee_advances a JOIN employees e ON e.id = a.employee_id`;
+
+const findAdvance = ({ book }: LedgerCall, column: 'id' | 'advance_no', value: string): SqlRow =>
+  book.get(`${SELECT} WHERE a.${column} = ?`, [value]) ?? refuse(404, 'ADVANCE_NOT_FOUND', 'There is no such advance.');
+
+const tellAdvance = (call: LedgerCall, row: SqlRow) => ({
+  ...tell(
+    row,
+    'id advance_no employee_id employee_name advance_date amount_minor principal_minor outstanding_minor installment_minor status',
+  ),
+  currency: call.tenant.currency,
+  posted_entry_id: entriesOf(call, 'employee_advance', String(row.id))[0],
+});

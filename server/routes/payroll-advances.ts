@@ -1,0 +1,78 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
+import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
+import { listAdvances, postAdvance, readEmployeeAdvance, reverseAdvance } from '../ledger/money/employee-advances.ts';
+import { moneySource } from '../ledger/money/money-source.ts';
+import { needReversalDay } from '../ledger/reversals.ts';
+import { askedBefore } from '../ledger/versions.ts';
+import type { Migration } from '../store/migrations.ts';
+
+/** What employees got ahead of their wages. */
+
+export const migrations: readonly Migration[] = [
+  {
+    id: '2026-12-27 employee advances',
+    sql: `
+      CREATE TABLE server_employee_advances (
+        id TEXT PRIMARY KEY,
+        advance_no TEXT NOT NULL UNIQUE,
+        employee_id TEXT NOT NULL REFERENCES employees (id),
+        advance_date TEXT NOT NULL,
+        principal_minor INTEGER NOT NULL CHECK (principal_minor > 0),
+        outstanding_minor INTEGER NOT NULL CHECK (outstanding_minor BETWEEN 0 AND principal_minor),
+        installment_minor INTEGER NOT NULL CHECK (installment_minor > 0),
+        status TEXT NOT NULL
+      )`,
+  },
+];
+
+const minor = digits({ min: 1 });
+
+const advance = record({
+  id: optional(id),
+  employee_id: id,
+  amount_minor: minor,
+  installment_minor: minor,
+  advance_date: optional(day),
+  from_account: oneOf('cash', 'bank'),
+});
+
+const reversal = record({ id: optional(id), reason: optional(text(500)), expected_reversal_date: optional(day) });
+
+export default defineRoutes(
+  get('/payroll/advances', listAdvances),
+
+  post('/payroll/advances', { body: advance }, (call) => {
+    const { body } = call;
+    const { id: advanceNo = uuidv7(), advance_date: date = call.today } = body;
+    if (!askedBefore(call, advanceNo, body)) {
+      confirmDate(call, date);
+      postAdvance(call, {
+        advanceNo,
+        employeeId: body.employee_id,
+        date,
+        amountMinor: body.amount_minor,
+        installmentMinor: body.installment_minor,
+        cashAccountId: moneySource(call, { payment_method: body.from_account }).id,
+      });
+      trail(call, 'post', readEmployeeAdvance(call, advanceNo));
+    }
+    return readEmployeeAdvance(call, advanceNo);
+  }),
+
+  post('/payroll/advances/:id/reverse', { body: reversal }, (call) => {
+    const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
+    needReversalDay(call, expected);
+    const reversed = reverseAdvance(call, call.params.id, { reversalId, memo });
+    if (!reversed.replayed) trail(call, 'reverse', reversed);
+    return reversed;
+  }),
+);
+
+const trail = (
+  call: Call,
+  action: 'post' | 'reverse',
+  { id, employee_name }: { id: unknown; employee_name: unknown },
+) => recordChange(call, { entity: 'employee_advance', id: String(id), action, reference: String(employee_name) });
