@@ -1,4 +1,4 @@
-import { inMarkup, say } from '../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { LONG_LIST, narrowingField } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
@@ -78,7 +78,7 @@ export interface RecordChoiceOptions extends OfferOptions {
 /** Markup of a field, with its label, that chooses one of the records. A long list is searched by name or code. */
 export function recordChoice(
   name: string,
-  label: string,
+  label: Phrase,
   choices: readonly Choice[],
   { none, isRequired = false, ...options }: RecordChoiceOptions,
 ): string {

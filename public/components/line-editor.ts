@@ -43,6 +43,8 @@ export interface LineEditor<Line> {
 export interface Lines<Line> {
   columns: readonly LineColumn<Line>[];
   lines: readonly Line[];
+  /** What a screen reader calls a line, with its `{number}`. */
+  name?: string;
   /** On the button that takes a line away; without it the lines are given. */
   remove?: string;
   /** Said instead of taking the last line away. */
@@ -78,7 +80,7 @@ const SIDE_BY_SIDE = 7;
 
 export function lineEditor<Line extends object>(
   host: HTMLElement,
-  { columns, lines: first, remove, keepsOne, entered }: Lines<Line>,
+  { columns, lines: first, name = 'Line {number}', remove, keepsOne, entered }: Lines<Line>,
 ): LineEditor<Line> {
   const lines = first.map((line) => ({ ...line }));
   host.className = columns.length > SIDE_BY_SIDE ? 'line-editor' : 'line-editor line-editor--table';
@@ -93,7 +95,7 @@ export function lineEditor<Line extends object>(
   function show(): void {
     lines.forEach((line, at) => {
       const row = host.children[at];
-      row?.setAttribute('aria-label', say(['Line {number}', { number: at + 1 }]));
+      row?.setAttribute('aria-label', say([name, { number: at + 1 }]));
       columns.forEach((column, index) => {
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');

@@ -146,6 +146,10 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
   if (isAdvance && allocations.length > 0) {
     refuse(422, 'ADVANCE_ALLOCATED', 'Record the advance first, then apply it to a document.');
   }
+  const allocated = allocations.reduce((sum, part) => sum + minorOf(call, part.amount), 0);
+  if (policy === 'selected' && allocated !== terms.amountMinor) {
+    refuse(422, 'ALLOCATION_MISMATCH', 'The document allocations must equal the exact payment amount.');
+  }
   if (partyId && (isAdvance || allocations.length > 0)) {
     return postAllocatedPayment(call, {
       ...terms,

@@ -27,6 +27,9 @@ export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) =
   return shop;
 });
 
+/** The day in the businesses of these tests, which reversals are dated by. */
+export const businessDay = () => new Date().toLocaleDateString('en-CA', { timeZone: 'Asia/Karachi' });
+
 export interface Shop {
   readonly server: TestServer;
   /** The owner's own line to the server, to prepare a business or to see what it holds. */

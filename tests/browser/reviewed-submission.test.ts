@@ -1,6 +1,6 @@
 import type { Page, Request } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 /** A page with a live session, as after a reload, and what it sends that posts something. */
@@ -245,7 +245,7 @@ test('a purchase is taken back once, with its goods, though the answer was lost'
   const { owner } = shop;
   const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const rice = await owner.post('/products', { name: 'Rice', sku: 'R', selling_price: '120', purchase_price: '100' });
-  const day = new Date().toISOString().slice(0, 10);
+  const day = businessDay();
   const purchase = await owner.post('/purchases', {
     ...{ currency: 'PKR', supplier_id: mill.id, purchase_date: day, tax_rate_ppm: 0, discount: '0', notes: '' },
     ...{ items: [{ product_id: rice.id, qty: '3', unit_cost: '100' }], service_items: [] },

@@ -22,6 +22,10 @@ declare global {
     typeof import('../../public/services/reviews/reviewed-submission.ts') &
     typeof import('../../public/services/reviews/sale-reversal-review.ts') &
     typeof import('../../public/services/reviews/purchase-reversal-review.ts') &
+    typeof import('../../public/services/reviews/bank-reversal-review.ts') &
+    typeof import('../../public/services/reviews/advance-reversal-review.ts') &
+    typeof import('../../public/services/reviews/payment-source-fields.ts') &
+    typeof import('../../public/modules/parties/party-payment-review.ts') &
     typeof import('../../public/modules/sales/new-customer-order.ts') &
     typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
@@ -47,6 +51,10 @@ const MODULES = [
   'services/reviews/reviewed-submission.ts',
   'services/reviews/sale-reversal-review.ts',
   'services/reviews/purchase-reversal-review.ts',
+  'services/reviews/bank-reversal-review.ts',
+  'services/reviews/advance-reversal-review.ts',
+  'services/reviews/payment-source-fields.ts',
+  'modules/parties/party-payment-review.ts',
   'modules/sales/new-customer-order.ts',
   'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',

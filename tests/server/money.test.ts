@@ -24,6 +24,8 @@ test('one payment settles several documents, and an advance waits for its own', 
   });
   const part = (document: Answer, amount: string) => ({ kind: 'sale', document_id: document.id, amount });
   const allocations = [part(first, '150'), part(second, '50')];
+  const less = payment({ allocation_policy: 'selected', allocations: allocations.slice(1) });
+  await expect(owner.post('/payments', less)).rejects.toMatchObject({ code: 'ALLOCATION_MISMATCH' });
   const split = await proved(
     owner,
     '/payments',

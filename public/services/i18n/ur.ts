@@ -1363,6 +1363,109 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Prop:': 'پروپرائٹر:',
   'Tel:': 'فون:',
 
+  // Payments and reversals that are reviewed first
+  'Record customer collection': 'گاہک سے وصولی درج کریں',
+  Treatment: 'یہ رقم کس مد میں ہے',
+  'Choose accounting treatment…': 'مد چنیں…',
+  'Receivable / payable control': 'گاہک یا سپلائر کا بقایا',
+  'Customer deposit / supplier prepayment (separate liability / asset)':
+    'گاہک کا ایڈوانس یا سپلائر کو پیشگی (الگ کھاتے میں)',
+  'Amount · {currency}': 'رقم · {currency}',
+  'Named cash / bank account': 'نقد یا بینک کا کھاتہ',
+  'Choose the actual account…': 'کھاتہ چنیں…',
+  'Payment allocation · {currency} documents': 'کس بل پر · {currency} کے بل',
+  'On account — leave documents unallocated': 'کھاتے میں — کسی بل پر نہیں',
+  'Several documents — exact amounts': 'کئی بل — ہر ایک کی پوری رقم لکھیں',
+  'Allocation {number}': 'بل {number}',
+  'Actual unpaid document': 'بقایا بل',
+  'Choose actual document…': 'بل چنیں…',
+  'Allocated amount · {currency}': 'اس بل پر رقم · {currency}',
+  'Remove allocation': 'یہ بل ہٹائیں',
+  'Add document allocation': 'ایک اور بل',
+  'Record money already received or paid. No provider transfer is initiated. Choose on account or explicitly allocate this payment across actual unpaid documents. Each allocation reduces only its selected document’s outstanding balance. Other documents remain unchanged. Foreign-currency documents require their exchange-rate workflow. Supplier approval policy applies.':
+    'یہاں وہ رقم لکھیں جو مل چکی یا دی جا چکی ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔ رقم کھاتے میں رکھیں، یا بقایا بلوں پر بانٹیں: ہر رقم صرف اپنے بل کا بقایا گھٹاتی ہے، باقی بل ویسے ہی رہتے ہیں۔ دوسری کرنسی کے بل یہاں نہیں آتے۔ سپلائر کی ادائیگی کو منظوری چاہیے ہو سکتی ہے۔',
+  'Nothing recorded.': 'ابھی کچھ درج نہیں ہوا۔',
+  'Retry same payment': 'وہی ادائیگی دوبارہ بھیجیں',
+  'Saving the reviewed payment…': 'ادائیگی محفوظ ہو رہی ہے…',
+  'Confirmation is uncertain. Keep these original details and retry this same payment; do not create another.':
+    'تصدیق نہیں آئی۔ یہی تفصیل رہنے دیں اور یہی ادائیگی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
+  'Nothing recorded. Review the details and try again.': 'کچھ درج نہیں ہوا۔ تفصیل دیکھ کر دوبارہ کوشش کریں۔',
+  'Payment confirmation is incomplete. Keep the original intent and check pending submissions.':
+    'ادائیگی کی تصدیق ادھوری ہے۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
+  'Enter a positive amount within the supported accounting range.': 'صفر سے زیادہ رقم لکھیں، اتنی جتنی کھاتہ رکھ سکے۔',
+  'Choose the actual named cash or bank ledger.': 'نقد یا بینک کا کھاتہ چنیں۔',
+  'Choose a customer deposit / supplier prepayment, or explicitly use the receivable / payable control. Unallocated control payments require purpose review until applied.':
+    'چنیں کہ یہ ایڈوانس ہے یا بقایا کی رقم۔ بقایا کی جو رقم کسی بل پر نہ لگے، اس کا مقصد بعد میں دیکھنا ہوگا۔',
+  'Record an advance without invoice allocation, then explicitly apply it to a document.':
+    'ایڈوانس کو بل کے بغیر درج کریں، پھر بعد میں کسی بل پر لگائیں۔',
+  'Choose a payment date and up to 20 explicit document allocations.':
+    'ادائیگی کی تاریخ اور زیادہ سے زیادہ 20 بل چنیں۔',
+  'Choose distinct actual unpaid documents in this currency.': 'ہر سطر میں الگ بقایا بل چنیں۔',
+  'Enter a positive allocation within {document} outstanding balance.':
+    '{document} پر اتنی رقم لکھیں جو اس کے بقایا سے زیادہ نہ ہو۔',
+  'The document allocations must equal the exact payment amount.':
+    'بلوں کی رقمیں مل کر پوری ادائیگی کے برابر ہونی چاہییں۔',
+  'Confirm collection': 'وصولی کی تصدیق کریں',
+  'Confirm supplier payment': 'سپلائر کی ادائیگی کی تصدیق کریں',
+  'Record payment': 'ادائیگی درج کریں',
+  'Debit the selected cash/bank ledger and credit the dedicated Customer Advances liability.':
+    'رقم چنے ہوئے نقد یا بینک کھاتے میں آئے گی اور گاہک کے ایڈوانس میں لکھی جائے گی۔',
+  'Debit the dedicated Supplier Advances asset and credit the selected cash/bank ledger, after required approval.':
+    'رقم چنے ہوئے نقد یا بینک کھاتے سے جائے گی اور سپلائر کے پاس پیشگی لکھی جائے گی، جہاں منظوری چاہیے اس کے بعد۔',
+  'Debit this cash/bank ledger and credit customer receivables.':
+    'رقم اس نقد یا بینک کھاتے میں آئے گی اور گاہک کا بقایا گھٹے گا۔',
+  'Debit supplier payables and credit this cash/bank ledger after any required approval.':
+    'رقم اس نقد یا بینک کھاتے سے جائے گی اور سپلائر کا بقایا گھٹے گا، جہاں منظوری چاہیے اس کے بعد۔',
+  'Explicit allocations: {list}.': 'ان بلوں پر: {list}۔',
+  'Individual documents remain unallocated.': 'کسی بل پر نہیں لگے گی۔',
+  'Payment {number} posted as a dedicated advance. · {amount} · {date}':
+    'ادائیگی {number} ایڈوانس کے طور پر درج ہو گئی۔ · {amount} · {date}',
+  'Payment {number} posted with the reviewed document allocation. · {amount} · {date}':
+    'ادائیگی {number} چنے ہوئے بلوں پر درج ہو گئی۔ · {amount} · {date}',
+  'Payment {number} posted on account. No invoice or bill was automatically allocated. · {amount} · {date}':
+    'ادائیگی {number} کھاتے میں درج ہو گئی۔ کسی بل پر خود سے نہیں لگائی گئی۔ · {amount} · {date}',
+  'Payment {number} is pending approval. It has not moved cash or changed the posted party balance. · {amount} · {date}':
+    'ادائیگی {number} منظوری کے انتظار میں ہے۔ ابھی نہ نقد بدلا ہے نہ بقایا۔ · {amount} · {date}',
+  'Open posted journal': 'جرنل کا اندراج کھولیں',
+  'Open customer ledger': 'گاہک کا کھاتہ کھولیں',
+  'Open supplier ledger': 'سپلائر کا کھاتہ کھولیں',
+  'Posts to the selected ledger account. No transfer is initiated.':
+    'رقم چنے ہوئے کھاتے میں لکھی جائے گی۔ بینک سے کچھ نہیں بھیجا جاتا۔',
+  'Payment sources could not be loaded:': 'نقد اور بینک کے کھاتے نہیں کھل سکے:',
+  'Choose the actual named cash or bank account': 'نقد یا بینک کا کھاتہ چنیں',
+
+  'Written reason': 'وجہ لکھیں',
+  'Enter a written reason of up to 1,000 characters.': 'وجہ لکھیں، زیادہ سے زیادہ 1,000 حروف۔',
+  'Review and confirm': 'دیکھ کر تصدیق کریں',
+  'Retry same reversal': 'وہی واپسی دوبارہ بھیجیں',
+  'Reconnect before confirming this reversal.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Saving the reviewed reversal…': 'واپسی محفوظ ہو رہی ہے…',
+  'Review bank movement reversal': 'نقد یا بینک کا اندراج واپس لیں',
+  'Reverse this recorded cashbook journal on {date}. Original ledger history remains visible. Matched or reconciled movements require their explicit review first. This does not request a provider transfer, refund or replacement.':
+    'یہ اندراج {date} کو واپس لیا جائے گا۔ پرانا اندراج کھاتے میں نظر آتا رہے گا۔ جو اندراج بینک سے ملایا جا چکا ہے، پہلے اسے دیکھنا ہوگا۔ بینک سے نہ رقم بھیجی جاتی ہے نہ واپس منگوائی جاتی ہے۔',
+  'Reconnect before confirming a bank movement correction.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Retry the same reversal; do not create another.': 'یہی واپسی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
+  'The saved bank reversal is unconfirmed. Keep the original request.':
+    'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں۔',
+  'Confirm recorded bank reversal': 'اندراج واپس لینے کی تصدیق کریں',
+  'Ledger correction only; no provider action.': 'صرف کھاتہ درست ہوگا؛ بینک سے کچھ نہیں ہوتا۔',
+  'Reverse recorded movement': 'اندراج واپس لیں',
+  'Recorded movement reversed. No provider action or replacement was initiated.':
+    'اندراج واپس ہو گیا۔ بینک سے کچھ نہیں کیا گیا۔',
+  'Open reversal journal': 'واپسی کا اندراج کھولیں',
+  'Review employee advance reversal': 'ملازم کا ایڈوانس واپس لیں',
+  'Reverse the original employee receivable and cash/bank accounting impact. This requires a wholly unrecovered advance. It records no expense write-off and sends no bank transfer.':
+    'ایڈوانس اور اس کی نقد یا بینک کی رقم کھاتے سے واپس ہو جائے گی۔ یہ صرف تب ہو سکتا ہے جب اس میں سے کچھ کاٹا نہ گیا ہو۔ نہ کوئی خرچ لکھا جاتا ہے نہ بینک سے رقم بھیجی جاتی ہے۔',
+  'Correction reason': 'درستی کی وجہ',
+  'Give a reason of at least eight characters.': 'کم از کم آٹھ حروف کی وجہ لکھیں۔',
+  'Review reversal': 'واپسی دیکھ لیں',
+  'The reversal is unconfirmed. Keep its original request.': 'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں۔',
+  'Retry the same reversal.': 'یہی واپسی دوبارہ بھیجیں۔',
+  'Reverse this employee advance?': 'یہ ایڈوانس واپس لیں؟',
+  'Reverse advance': 'ایڈوانس واپس لیں',
+  'Reverse the original receivable and payment; no expense or provider transfer.':
+    'ایڈوانس اور اس کی ادائیگی کھاتے سے واپس ہو جائے گی؛ نہ خرچ لکھا جاتا ہے نہ رقم بھیجی جاتی ہے۔',
+
   // Receipts and payments, quick voice entry
   'Receive Payment': 'ادائیگی وصول کریں',
   'Settles oldest dues; any excess remains as customer credit.':

@@ -89,6 +89,8 @@ export interface FormTexts extends Pick<HeldSubmission<ReviewedRequest>, 'offlin
   send: string;
   /** On the button while the outcome of a request is open. */
   retry: string;
+  /** Stands there before anything was sent. */
+  idle?: string;
   /** While the request is on its way. */
   saving?: string;
   /** Goes before the message of a failure. */
@@ -105,7 +107,7 @@ export interface Saved {
   link?: { text: string; href: string };
   /** Shown for a moment above the page. */
   notice?: Phrase;
-  /** Lets the page behind go on, once the dialog has closed. */
+  /** Lets the page behind go on, once the dialog has closed in any way. */
   after?: (() => unknown) | undefined;
 }
 
@@ -148,7 +150,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
   form: HeldForm<Request>,
   options?: ModalOptions,
 ): Modal {
-  const modal = place.open(formMarkup(form), options);
+  let after: Saved['after'];
+  const modal = place.open(formMarkup(form), {
+    ...options,
+    onClose() {
+      options?.onClose?.();
+      void goOn(after);
+    },
+  });
   const { active } = place;
   const { texts } = form;
   const sheet = part<HTMLFormElement>(modal.el, 'form');
@@ -158,7 +167,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const leave = part<HTMLButtonElement>(sheet, '[data-close]');
   /** Nothing more can be sent from here. */
   let isOver = false;
-  let last: { sentences: readonly (Phrase | undefined)[]; isFailure: boolean } = { sentences: [], isFailure: false };
+  const idle = { sentences: [texts.idle], isFailure: false };
+  let last: { sentences: readonly (Phrase | undefined)[]; isFailure: boolean } = idle;
 
   function draw(): void {
     if (!active()) return;
@@ -202,21 +212,13 @@ export function openHeldForm<Request extends ReviewedRequest>(
     }
   }
 
-  function conclude({ text = '', link, notice, after }: Saved): void {
+  function conclude({ text = '', link, notice, ...saved }: Saved): void {
     finish(text);
+    after = saved.after;
     if (notice) toast(notice);
-    if (!text) {
-      modal.close();
-      void goOn(after);
-      return;
-    }
+    if (!text) modal.close();
     if (link) button.after(element('a', { class: 'btn btn--ghost', href: link.href }, link.text));
-    if (!after) return;
-    leave.textContent = 'Done';
-    leave.addEventListener('click', () => {
-      modal.close();
-      void goOn(after);
-    });
+    if (after) leave.textContent = 'Done';
   }
 
   async function press(): Promise<void> {
@@ -224,6 +226,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
     let sent: Request | undefined;
     let problem: unknown;
+    // What was wrong before may be right now.
+    last = idle;
     const result = await submitHeld<Request & Entered>({
       ...form,
       ...texts,

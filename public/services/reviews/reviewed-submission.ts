@@ -115,14 +115,16 @@ export async function openReviewedSubmission<Draft extends object>(
 
   const place: FormPlace = {
     ...flow,
-    open: (markup) =>
+    open: (markup, options) =>
       open(
         window,
         (content, { onClose }) =>
           createModal(content, {
+            ...options,
             onClose() {
               if (forgetsWithLease && !lease()) Object.assign(record, { intent: null, identity: null });
               onClose();
+              options?.onClose?.();
             },
           }),
         markup,

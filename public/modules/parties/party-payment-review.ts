@@ -1,0 +1,406 @@
+import { type Choice, recordChoice } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Modal } from '../../core/modal.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
+import {
+  type AllocationRow,
+  isPayable,
+  MAX_ALLOCATIONS,
+  type OpenDocument,
+  type PaymentAllocation,
+  readOpenDocuments,
+  reviewPaymentAllocations,
+} from '../../services/reviews/payment-allocations.ts';
+import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isIdentityText,
+  isOneOf,
+  isText,
+  refuse,
+} from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** What an instruction to take down a payment came to. */
+export interface PaymentDraft extends ReviewDraft {
+  party_id: string;
+  direction: string;
+  currency: string;
+  /** The day of the payment. */
+  date: string;
+  amount: string;
+  reference?: string | null;
+  accounting_treatment?: string | null;
+  cash_account_id: string;
+  allocations?: readonly { id: string; kind: string; amount: string }[] | null;
+}
+
+export interface PartyPayment {
+  partyId: string;
+  kind: 'customers' | 'suppliers';
+  initial?: PaymentDraft | null;
+  /** Whether the page that opened the review is still there. */
+  parentActive?: () => boolean;
+  /** Gets the server's answer once the payment is saved and the dialog has closed. */
+  onDone?: (answer: Fields) => unknown;
+}
+
+type Source = Choice & { readonly method: 'cash' | 'bank' };
+
+/** Either side of the same dialog. */
+const SIDES = {
+  customers: {
+    type: 'customer',
+    direction: 'receipt',
+    operation: 'receipt.create',
+    title: 'Record customer collection',
+    question: 'Confirm collection',
+    ledger: 'Open customer ledger',
+    advance: 'Debit the selected cash/bank ledger and credit the dedicated Customer Advances liability.',
+    party_control: 'Debit this cash/bank ledger and credit customer receivables.',
+  },
+  suppliers: {
+    type: 'supplier',
+    direction: 'disbursement',
+    operation: 'payment.create',
+    title: 'Record supplier payment',
+    question: 'Confirm supplier payment',
+    ledger: 'Open supplier ledger',
+    advance:
+      'Debit the dedicated Supplier Advances asset and credit the selected cash/bank ledger, after required approval.',
+    party_control: 'Debit supplier payables and credit this cash/bank ledger after any required approval.',
+  },
+} as const;
+
+const TREATMENTS = [
+  ['', 'Choose accounting treatment…'],
+  ['party_control', 'Receivable / payable control'],
+  ['advance', 'Customer deposit / supplier prepayment (separate liability / asset)'],
+] as const;
+
+const isTreatment = isOneOf('party_control', 'advance');
+
+/** Stands in the list of documents for several of them. */
+const SEVERAL = '@multiple';
+
+/**
+ * Takes down money that a customer has paid or a supplier was paid, once the person has seen where it goes: on account, or
+ * exactly across the documents that they name.
+ */
+export async function openPartyPaymentReview({
+  partyId,
+  kind,
+  initial = null,
+  parentActive = () => true,
+  onDone,
+}: PartyPayment): Promise<Modal> {
+  if (!Object.hasOwn(SIDES, kind) || !isDocumentId(partyId)) refuse('Select the actual customer or supplier.');
+  const side = SIDES[kind];
+  const currency = summaryCurrency() ?? '';
+
+  return openReviewedSubmission<Partial<PaymentDraft>>({
+    draft: initial ?? {},
+    ...(initial && { operation: side.operation }),
+    parentActive,
+    async prepare({ draft, get }) {
+      const [party, sources] = await Promise.all([get(`/parties/${partyId}`), get('/payment-sources')]);
+      const { id, partyType, displayName } = fieldsOf(party);
+      if (id !== partyId || partyType !== side.type || !isIdentityText(displayName) || !areSources(sources)) {
+        return refuse('Payment party or source list is unavailable.');
+      }
+      const isCurrent = draft.currency === currency && draft.party_id === partyId && draft.direction === side.direction;
+      if (initial && !isCurrent) refuse('Review this draft again in the current business.');
+      const open = await get(`/parties/${partyId}/open-documents?direction=${side.direction}`);
+      const documents = readOpenDocuments(open, partyId, currency);
+      const { choice, rows } = allocationsOf(draft, documents);
+      let lines: LineEditor<AllocationRow>;
+
+      /** What the payment settles, as the form says it. */
+      function allocationsIn(chosen: string, amount: string, date: string): PaymentAllocation[] {
+        if (!chosen) return [];
+        const rows =
+          chosen === SEVERAL
+            ? lines.all().map(({ document_id, amount }) => ({
+                document_id,
+                // Without a document, that is what is missing.
+                amount: document_id ? moneyString(amount, { currency }) : amount,
+              }))
+            : [{ document_id: chosen, amount }];
+        return reviewPaymentAllocations({ documents, rows, amount, currency, date });
+      }
+
+      return {
+        title: side.title,
+        terms: html`<p>${ownText(displayName)}</p>`,
+        fields: fieldsFor({ draft, currency, sources, documents, choice }),
+        note: html`<p class="hint">${inMarkup(NOTE)}</p>`,
+        texts: TEXTS,
+        // What was refused can be corrected here.
+        endsWithRefusal: false,
+        ready(form) {
+          lines = lineEditor<AllocationRow>(part(form, '[data-lines]'), {
+            name: 'Allocation {number}',
+            columns: [
+              {
+                label: 'Actual unpaid document',
+                field: 'document_id',
+                choices: () => [['', say('Choose actual document…')], ...documents.map(optionOf)],
+              },
+              {
+                label: say(['Allocated amount · {currency}', { currency }]),
+                field: 'amount',
+                check: ({ amount }) => amount && moneyString(amount, { currency, positive: true }),
+              },
+            ],
+            lines: rows,
+            remove: 'Remove allocation',
+          });
+          part(form, '[data-add]').addEventListener('click', () => lines.add(NO_ROW));
+        },
+        preview(form) {
+          const isSeveral = part<HTMLSelectElement>(form, '[name="allocation"]').value === SEVERAL;
+          part(form, '[data-several]').hidden = !isSeveral;
+          part<HTMLButtonElement>(form, '[data-add]').disabled = lines.all().length >= MAX_ALLOCATIONS;
+          if (isSeveral && lines.all().length === 0) lines.add(NO_ROW);
+          return true;
+        },
+        request(fields) {
+          const typed = (name: string) => String(fields.get(name) ?? '').trim();
+          const date = entered('payment_date', () => financialDate(typed('payment_date')) ?? '');
+          const amount = entered('amount', () => {
+            const text = moneyString(typed('amount'), { currency });
+            if (isPayable(amountMinor(text, currency, date))) return text;
+            return refuse('Enter a positive amount within the supported accounting range.');
+          });
+          const source = sources.find((one) => one.id === typed('cash_account_id'));
+          if (!source) throw new WrongField('cash_account_id', 'Choose the actual named cash or bank ledger.');
+          const treatment = typed('accounting_treatment');
+          if (!isTreatment(treatment)) throw new WrongField('accounting_treatment', NO_TREATMENT);
+          const allocations = allocationsIn(typed('allocation'), amount, date);
+          if (treatment === 'advance' && allocations.length > 0) {
+            throw new WrongField('allocation', ADVANCE_ALLOCATED);
+          }
+          const reference = typed('reference');
+          return {
+            path: '/payments',
+            body: {
+              id: newRequestId(),
+              party_id: partyId,
+              direction: side.direction,
+              payment_date: date,
+              currency,
+              amount,
+              cash_account_id: source.id,
+              payment_method: source.method,
+              allocation_policy: allocations.length > 0 ? 'selected' : 'on_account',
+              ...(treatment === 'advance' && { accounting_treatment: treatment }),
+              ...(allocations.length > 0 && { allocations }),
+              ...(reference && { reference }),
+            },
+          };
+        },
+        question({ body }) {
+          const date = String(body.payment_date);
+          const source = sources.find((one) => one.id === body.cash_account_id);
+          const facts = [displayName, date, fmt.money(String(body.amount), currency, date), source?.name].join(' · ');
+          const effect = side[body.accounting_treatment === 'advance' ? 'advance' : 'party_control'];
+          const allocations = (body.allocations ?? []) as PaymentAllocation[];
+          return {
+            title: side.question,
+            message: `${facts}. ${say(effect)} ${say(settling(allocations, documents, currency))}`,
+            confirmText: 'Record payment',
+          };
+        },
+        accepts: (answer, { body }) => isPaid(fieldsOf(answer), body, currency),
+        saved(answer, { body }) {
+          const payment = fieldsOf(answer);
+          const isPosted = payment.status === 'posted';
+          const values = {
+            number: String(payment.payment_no),
+            amount: `${currency} ${payment.amount}`,
+            date: String(payment.payment_date),
+          };
+          return {
+            text: [isPosted ? POSTED[purposeOf(body)] : PENDING, values],
+            link: isPosted
+              ? { text: 'Open posted journal', href: `#/journal?id=${payment.posted_entry_id}` }
+              : { text: side.ledger, href: `#/${kind}?id=${partyId}` },
+            after: onDone && (() => onDone(payment)),
+          };
+        },
+      };
+    },
+  });
+}
+
+const TEXTS = {
+  send: 'Review payment',
+  retry: 'Retry same payment',
+  idle: 'Nothing recorded.',
+  saving: 'Saving the reviewed payment…',
+  held: 'Confirmation is uncertain. Keep these original details and retry this same payment; do not create another.',
+  refused: 'Nothing recorded. Review the details and try again.',
+  unconfirmed: 'Payment confirmation is incomplete. Keep the original intent and check pending submissions.',
+};
+
+const NOTE =
+  'Record money already received or paid. No provider transfer is initiated. Choose on account or explicitly allocate this payment across actual unpaid documents. Each allocation reduces only its selected document’s outstanding balance. Other documents remain unchanged. Foreign-currency documents require their exchange-rate workflow. Supplier approval policy applies.';
+
+const NO_TREATMENT =
+  'Choose a customer deposit / supplier prepayment, or explicitly use the receivable / payable control. Unallocated control payments require purpose review until applied.';
+
+const ADVANCE_ALLOCATED = 'Record an advance without invoice allocation, then explicitly apply it to a document.';
+
+/** What is said of a payment that moved money, by what it was for. */
+const POSTED = {
+  advance: 'Payment {number} posted as a dedicated advance. · {amount} · {date}',
+  selected: 'Payment {number} posted with the reviewed document allocation. · {amount} · {date}',
+  on_account: 'Payment {number} posted on account. No invoice or bill was automatically allocated. · {amount} · {date}',
+};
+
+const PENDING =
+  'Payment {number} is pending approval. It has not moved cash or changed the posted party balance. · {amount} · {date}';
+
+const purposeOf = ({ accounting_treatment, allocation_policy }: Fields): keyof typeof POSTED => {
+  if (accounting_treatment === 'advance') return 'advance';
+  return allocation_policy === 'selected' ? 'selected' : 'on_account';
+};
+
+const NO_ROW: AllocationRow = { document_id: '', amount: '' };
+
+const optionOf = ({ id, kind, reference, outstanding, currency }: OpenDocument) =>
+  [id, `${kind} · ${reference} · ${outstanding} ${currency}`] as const;
+
+const areSources = (answer: unknown): answer is Source[] =>
+  Array.isArray(answer) &&
+  answer.map(fieldsOf).every(({ id, name, method }) => {
+    return isDocumentId(id) && isText(name) && (method === 'cash' || method === 'bank');
+  });
+
+/** What the draft wants settled: one document with the whole payment, or several, each with its amount. */
+function allocationsOf(
+  { allocations, amount, currency, date }: Partial<PaymentDraft>,
+  documents: readonly OpenDocument[],
+) {
+  const wanted = allocations ?? [];
+  const isOpen = ({ id, kind }: { id: string; kind: string }) =>
+    documents.some((document) => document.id === id && document.kind === kind);
+  if (wanted.length > MAX_ALLOCATIONS || !wanted.every(isOpen)) {
+    refuse('A reviewed document is no longer unpaid. Review it again.');
+  }
+  const [first, ...others] = wanted;
+  if (!first) return { choice: '', rows: [NO_ROW] };
+  const minor = (value: unknown) => amountMinor(value, currency, date);
+  // Another amount than the payment's is shown as it was named, and refused until they agree.
+  const isWhole = others.length === 0 && minor(first.amount) === minor(amount);
+  if (isWhole) return { choice: first.id, rows: [NO_ROW] };
+  return { choice: SEVERAL, rows: wanted.map(({ id, amount }) => ({ document_id: id, amount })) };
+}
+
+function fieldsFor({
+  draft,
+  currency,
+  sources,
+  documents,
+  choice,
+}: {
+  draft: Partial<PaymentDraft>;
+  currency: string;
+  sources: readonly Source[];
+  documents: readonly OpenDocument[];
+  choice: string;
+}): string {
+  const treatment = draft.accounting_treatment ?? (draft.party_id ? 'party_control' : '');
+  const treatments = TREATMENTS.map(
+    ([value, text]) =>
+      html`<option value="${value}" data-i18n="${text}" ${safeHtml(value === treatment ? 'selected' : '')}>${say(text)}</option>`,
+  );
+  const source = sources.find(({ id }) => id === draft.cash_account_id);
+  const allocations = [
+    { id: SEVERAL, name: say('Several documents — exact amounts') },
+    ...documents.map((document) => ({ id: document.id, name: optionOf(document)[1] })),
+  ];
+  return html`<label class="f">${inMarkup('Treatment')}
+      <select name="accounting_treatment" required>${safeHtml(treatments.join(''))}</select></label>
+    <div class="fields">
+      <label class="f">${inMarkup('Payment date')}
+        <input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
+      <label class="f">${inMarkup(['Amount · {currency}', { currency }])}
+        <input name="amount" required inputmode="decimal" autocomplete="off" data-no-voice value="${draft.amount ?? ''}"></label>
+    </div>
+    ${safeHtml(
+      recordChoice('cash_account_id', 'Named cash / bank account', sources, {
+        none: 'Choose the actual account…',
+        isRequired: true,
+        saved: { id: source?.id },
+        textOf: ({ name, code, method }) => `${name} (${code}) · ${method}`,
+      }),
+    )}
+    ${safeHtml(
+      recordChoice('allocation', ['Payment allocation · {currency} documents', { currency }], allocations, {
+        none: 'On account — leave documents unallocated',
+        saved: { id: choice },
+      }),
+    )}
+    <div data-several hidden>
+      <div class="dialog">
+        <div data-lines></div>
+        <button type="button" class="btn" data-add>${inMarkup('Add document allocation')}</button>
+      </div>
+    </div>
+    <label class="f">${inMarkup('Reference (optional)')}
+      <input name="reference" maxlength="120" value="${draft.reference ?? ''}"></label>`;
+}
+
+/** Leads back to the field that was read, where it can't be used. */
+function entered(field: string, read: () => string): string {
+  try {
+    return read();
+  } catch (error) {
+    throw new WrongField(field, reasonOf(error));
+  }
+}
+
+function settling(
+  allocations: readonly PaymentAllocation[],
+  documents: readonly OpenDocument[],
+  currency: string,
+): Phrase {
+  if (allocations.length === 0) return 'Individual documents remain unallocated.';
+  const list = allocations.map(({ kind, document_id, amount }) => {
+    const document = documents.find(({ id }) => id === document_id);
+    return `${kind} ${document?.reference}: ${currency} ${amount}`;
+  });
+  return ['Explicit allocations: {list}.', { list: list.join('; ') }];
+}
+
+/** What the answer must repeat of the request. */
+const ECHOED = [
+  'id',
+  'party_id',
+  'currency',
+  'payment_date',
+  'cash_account_id',
+  'direction',
+  'payment_method',
+] as const;
+
+/** Whether the answer shows that this very payment is in the books, or waits for its approval. */
+function isPaid(answer: Fields, body: Fields, currency: string): boolean {
+  const treatmentOf = ({ accounting_treatment }: Fields) => accounting_treatment ?? 'party_control';
+  if (!isIdentityText(answer.payment_no) || treatmentOf(answer) !== treatmentOf(body)) return false;
+  if (ECHOED.some((field) => answer[field] !== body[field])) return false;
+  const minor = ({ amount, payment_date }: Fields) => amountMinor(amount, currency, String(payment_date));
+  if (minor(answer) !== minor(body)) return false;
+  if (answer.status === 'posted') return isDocumentId(answer.posted_entry_id);
+  return answer.status === 'pending_approval' && answer.posted_entry_id === null;
+}

@@ -1,0 +1,86 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { html } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { type Fields, fieldsOf, isText, refuse } from '../values/answer-reading.ts';
+import { newRequestId } from './held-form.ts';
+import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft } from './reviewed-submission.ts';
+
+/** What an instruction to take an employee's advance back came to. */
+export interface AdvanceReversalDraft extends ReviewDraft {
+  advance_id: string;
+  advance_no: string;
+  currency: string;
+  /** The day of the reversal. */
+  date: string;
+}
+
+/** Takes back an advance of which nothing was recovered, for the page that lists them. */
+export const reviewAdvanceReversal = (
+  given: AdvanceReversalDraft,
+  parentActive: () => boolean,
+  onDone: () => unknown,
+): Promise<Modal> =>
+  openReviewedSubmission({
+    draft: given,
+    kind: `advance-reversal:${given.advance_id}`,
+    operation: 'payroll.advancereverse',
+    parentActive,
+    async prepare({ draft, get }) {
+      const { advance_id: id, advance_no: number, currency, date } = draft;
+      const { employee_name, principal_minor } = findUnrecovered(await get('/payroll/advances'), draft);
+      const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;
+      return {
+        title: 'Review employee advance reversal',
+        terms: html`<p data-no-i18n><bdi>${employee_name}</bdi> · <bdi>${number}</bdi> · <span class="num">${amount} · ${date}</span></p>
+          <p>${inMarkup(EFFECT)}</p>`,
+        reason: {
+          label: 'Correction reason',
+          min: 8,
+          max: 500,
+          short: true,
+          refusal: 'Give a reason of at least eight characters.',
+        },
+        texts: {
+          ...REVERSAL_TEXTS,
+          send: 'Review reversal',
+          held: 'Retry the same reversal.',
+          refused: '',
+          unconfirmed: 'The reversal is unconfirmed. Keep its original request.',
+        },
+        request(_, reason) {
+          const reversal = newRequestId();
+          return {
+            path: `/payroll/advances/${id}/reverse`,
+            body: { id: reversal, reason, expected_reversal_date: date },
+            key: `advance-reverse-${reversal}`,
+          };
+        },
+        question: ({ body }) => ({
+          title: 'Reverse this employee advance?',
+          message: `${number} · ${date} · ${body.reason}. ${say('Reverse the original receivable and payment; no expense or provider transfer.')}`,
+          confirmText: 'Reverse advance',
+          danger: true,
+        }),
+        accepts: (answer, { body }) => isRecord(answer) && answer.id === id && answer.reversal_entry_id === body.id,
+        saved: () => ({ after: onDone }),
+      };
+    },
+  });
+
+const EFFECT =
+  'Reverse the original employee receivable and cash/bank accounting impact. This requires a wholly unrecovered advance. It records no expense write-off and sends no bank transfer.';
+
+/** The advance as the server has it now. */
+function findUnrecovered(answer: unknown, { advance_id, advance_no, currency }: AdvanceReversalDraft): Fields {
+  const advance = Array.isArray(answer) ? answer.map(fieldsOf).find(({ id }) => id === advance_id) : undefined;
+  const isUnrecovered =
+    advance?.advance_no === advance_no &&
+    isText(advance.currency) &&
+    advance.currency.trim() === currency &&
+    advance.status === 'open' &&
+    /^\d+$/.test(String(advance.principal_minor)) &&
+    advance.outstanding_minor === advance.principal_minor;
+  return isUnrecovered ? advance : refuse('Review the actual unrecovered advance again.');
+}

@@ -1,0 +1,63 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { html } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { financialDate, summaryCurrency } from '../financial-summary.ts';
+import { readJournalDetail } from '../journal-values.ts';
+import { REVERSAL_REASON, type ReversalDraft } from './document-reversal.ts';
+import { newRequestId } from './held-form.ts';
+import { openReviewedSubmission, REVERSAL_TEXTS } from './reviewed-submission.ts';
+
+/** Takes one movement of the cash book back by the opposite entry. No bank hears of it. */
+export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): Promise<Modal> {
+  const { source_id: id } = given;
+  const isCurrent =
+    isDocumentId(id) && given.currency === summaryCurrency() && financialDate(given.date) === given.date;
+  if (!isCurrent) throw new Error('Review the actual recorded bank movement again.');
+
+  return openReviewedSubmission({
+    draft: given,
+    kind: `bank-reversal:${id}`,
+    operation: 'bank.reverse',
+    forgetsWithLease: true,
+    async prepare({ draft: { date, currency, source_reference }, get }) {
+      const entry = readJournalDetail(await get(`/journal/${id}`), id, currency);
+      // The book's own number: an instruction may have named it another way.
+      const reference = String(entry.reference || source_reference);
+      const amount = `${currency} ${entry.debit}`;
+      return {
+        title: 'Review bank movement reversal',
+        terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${entry.date} · ${amount}</span></p>
+          <p>${inMarkup([EFFECT, { date }])}</p>`,
+        reason: REVERSAL_REASON,
+        danger: true,
+        texts: {
+          ...REVERSAL_TEXTS,
+          offline: 'Reconnect before confirming a bank movement correction.',
+          held: 'Retry the same reversal; do not create another.',
+          refused: '',
+          unconfirmed: 'The saved bank reversal is unconfirmed. Keep the original request.',
+        },
+        key: 'bank-reversal-',
+        request: (_, reason) => ({
+          path: `/cashbook/${id}/reverse`,
+          body: { id: newRequestId(), reason, expected_reversal_date: date },
+        }),
+        question: ({ body }) => ({
+          title: 'Confirm recorded bank reversal',
+          message: `${reference} · ${amount} · ${date}. ${body.reason}. ${say('Ledger correction only; no provider action.')}`,
+          confirmText: 'Reverse recorded movement',
+        }),
+        accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && answer.original_id === id,
+        saved: (_, { body }) => ({
+          text: 'Recorded movement reversed. No provider action or replacement was initiated.',
+          link: { text: 'Open reversal journal', href: `#/journal?id=${body.id}` },
+        }),
+      };
+    },
+  });
+}
+
+const EFFECT =
+  'Reverse this recorded cashbook journal on {date}. Original ledger history remains visible. Matched or reconciled movements require their explicit review first. This does not request a provider transfer, refund or replacement.';

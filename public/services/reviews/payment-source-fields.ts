@@ -1,0 +1,88 @@
+import { html } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isList, refuse } from '../values/answer-reading.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
+
+/** The part of a payment's request that these fields fill. */
+export interface PaymentSource {
+  readonly cash_account_id: string;
+  readonly reference: string | null;
+}
+
+export interface PaymentSourceFields {
+  /** Fails while no account is chosen. */
+  read(): PaymentSource;
+  freeze(isFrozen: boolean): void;
+}
+
+/** Under these heads of the chart stand the accounts that hold money. */
+const ROOTS = ['1000', '1010'];
+
+/**
+ * Asks from which account a bill is paid, or into which an invoice, right below the amount (`#payAmount`) of the dialog. The
+ * dialog can be used at once; the accounts come when they are read. `initial` is the request that is sent again.
+ */
+export function paymentSourceFields(
+  host: HTMLElement,
+  flow: Pick<OwnedWorkflow, 'get' | 'active'>,
+  initial?: Partial<PaymentSource> | null,
+): PaymentSourceFields {
+  const amount = part(host, '#payAmount');
+  (amount.closest('label') ?? amount).insertAdjacentHTML('afterend', fieldsFor(initial?.reference ?? ''));
+  const source = part<HTMLSelectElement>(host, '#paymentSource');
+  const reference = part<HTMLInputElement>(host, '#paymentReference');
+  const status = part(host, '[data-source-status]');
+
+  async function offer(): Promise<void> {
+    try {
+      const [accounts, banks] = await Promise.all([flow.get('/accounts'), flow.get('/bank-accounts')]);
+      if (!flow.active()) return;
+      if (!isList(accounts) || !isList(banks)) return refuse('Payment account list is unconfirmed');
+      const offered = moneyLedgers(accounts.map(fieldsOf), banks.map(fieldsOf));
+      source.insertAdjacentHTML('beforeend', offered.map(optionFor).join(''));
+      const kept = offered.find(({ id }) => id === initial?.cash_account_id);
+      if (kept) source.value = String(kept.id);
+      tell(status, 'Posts to the selected ledger account. No transfer is initiated.');
+    } catch (error) {
+      if (!flow.active()) return;
+      tell(status, 'Payment sources could not be loaded:', reasonOf(error));
+    }
+  }
+  void offer();
+
+  return {
+    read() {
+      if (!source.value) throw new WrongField(source.id, 'Choose the actual named cash or bank account');
+      return { cash_account_id: source.value, reference: reference.value.trim() || null };
+    },
+    freeze(isFrozen) {
+      source.disabled = isFrozen;
+      reference.disabled = isFrozen;
+    },
+  };
+}
+
+/** The accounts that hold money: the two heads, what stands right below them, and those of the bank accounts. */
+function moneyLedgers(accounts: readonly Fields[], banks: readonly Fields[]): Fields[] {
+  const roots = accounts.filter(({ code }) => ROOTS.includes(String(code))).map(({ id }) => id);
+  const named = banks.map(({ account_id }) => account_id);
+  return accounts.filter(({ id, type, active, is_control, parent_id }) => {
+    const isOpen = type === 'Asset' && active !== false && active !== 0 && is_control !== true;
+    return isOpen && (roots.includes(id) || roots.includes(parent_id) || named.includes(id));
+  });
+}
+
+const optionFor = ({ id, name, code }: Fields) =>
+  html`<option value="${id}" dir="auto" data-no-i18n>${name} (${code})</option>`;
+
+const fieldsFor = (reference: string) => {
+  const none = 'Choose the actual account…';
+  return html`<label class="f">${inMarkup('Named cash / bank account')}
+      <select id="paymentSource" required><option value="" data-i18n="${none}">${say(none)}</option></select></label>
+    <label class="f">${inMarkup('Reference (optional)')}
+      <input id="paymentReference" maxlength="120" autocomplete="off" value="${reference}"></label>
+    <p class="hint" role="status" data-source-status></p>`;
+};
