@@ -2,7 +2,6 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
-import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { postSale } from '../ledger/documents.ts';
