@@ -1,14 +1,12 @@
-import { type Choice, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { fmt, html } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
   type AllocationRow,
@@ -19,7 +17,7 @@ import {
   readOpenDocuments,
   reviewPaymentAllocations,
 } from '../../services/reviews/payment-allocations.ts';
-import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
+import { openReviewedSubmission } from '../../services/reviews/reviewed-submission.ts';
 import {
   type Fields,
   fieldsOf,
@@ -29,20 +27,15 @@ import {
   refuse,
 } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-
-/** What an instruction to take down a payment came to. */
-export interface PaymentDraft extends ReviewDraft {
-  party_id: string;
-  direction: string;
-  currency: string;
-  /** The day of the payment. */
-  date: string;
-  amount: string;
-  reference?: string | null;
-  accounting_treatment?: string | null;
-  cash_account_id: string;
-  allocations?: readonly { id: string; kind: string; amount: string }[] | null;
-}
+import {
+  allocationsOf,
+  NO_ROW,
+  optionOf,
+  type PaymentDraft,
+  paymentFields,
+  SEVERAL,
+  type Source,
+} from './party-payment-fields.ts';
 
 export interface PartyPayment {
   partyId: string;
@@ -53,8 +46,6 @@ export interface PartyPayment {
   /** Gets the server's answer once the payment is saved and the dialog has closed. */
   onDone?: (answer: Fields) => unknown;
 }
-
-type Source = Choice & { readonly method: 'cash' | 'bank' };
 
 /** Either side of the same dialog. */
 const SIDES = {
@@ -81,16 +72,7 @@ const SIDES = {
   },
 } as const;
 
-const TREATMENTS = [
-  ['', 'Choose accounting treatment…'],
-  ['party_control', 'Receivable / payable control'],
-  ['advance', 'Customer deposit / supplier prepayment (separate liability / asset)'],
-] as const;
-
 const isTreatment = isOneOf('party_control', 'advance');
-
-/** Stands in the list of documents for several of them. */
-const SEVERAL = '@multiple';
 
 /**
  * Takes down money that a customer has paid or a supplier was paid, once the person has seen where it goes: on account, or
@@ -141,7 +123,7 @@ export async function openPartyPaymentReview({
       return {
         title: side.title,
         terms: html`<p>${ownText(displayName)}</p>`,
-        fields: fieldsFor({ draft, currency, sources, documents, choice }),
+        fields: paymentFields({ draft, currency, sources, documents, choice }),
         note: html`<p class="hint">${inMarkup(NOTE)}</p>`,
         texts: TEXTS,
         // What was refused can be corrected here.
@@ -275,91 +257,11 @@ const purposeOf = ({ accounting_treatment, allocation_policy }: Fields): keyof t
   return allocation_policy === 'selected' ? 'selected' : 'on_account';
 };
 
-const NO_ROW: AllocationRow = { document_id: '', amount: '' };
-
-const optionOf = ({ id, kind, reference, outstanding, currency }: OpenDocument) =>
-  [id, `${kind} · ${reference} · ${outstanding} ${currency}`] as const;
-
 const areSources = (answer: unknown): answer is Source[] =>
   Array.isArray(answer) &&
   answer.map(fieldsOf).every(({ id, name, method }) => {
     return isDocumentId(id) && isText(name) && (method === 'cash' || method === 'bank');
   });
-
-/** What the draft wants settled: one document with the whole payment, or several, each with its amount. */
-function allocationsOf(
-  { allocations, amount, currency, date }: Partial<PaymentDraft>,
-  documents: readonly OpenDocument[],
-) {
-  const wanted = allocations ?? [];
-  const isOpen = ({ id, kind }: { id: string; kind: string }) =>
-    documents.some((document) => document.id === id && document.kind === kind);
-  if (wanted.length > MAX_ALLOCATIONS || !wanted.every(isOpen)) {
-    refuse('A reviewed document is no longer unpaid. Review it again.');
-  }
-  const [first, ...others] = wanted;
-  if (!first) return { choice: '', rows: [NO_ROW] };
-  const minor = (value: unknown) => amountMinor(value, currency, date);
-  // Another amount than the payment's is shown as it was named, and refused until they agree.
-  const isWhole = others.length === 0 && minor(first.amount) === minor(amount);
-  if (isWhole) return { choice: first.id, rows: [NO_ROW] };
-  return { choice: SEVERAL, rows: wanted.map(({ id, amount }) => ({ document_id: id, amount })) };
-}
-
-function fieldsFor({
-  draft,
-  currency,
-  sources,
-  documents,
-  choice,
-}: {
-  draft: Partial<PaymentDraft>;
-  currency: string;
-  sources: readonly Source[];
-  documents: readonly OpenDocument[];
-  choice: string;
-}): string {
-  const treatment = draft.accounting_treatment ?? (draft.party_id ? 'party_control' : '');
-  const treatments = TREATMENTS.map(
-    ([value, text]) =>
-      html`<option value="${value}" data-i18n="${text}" ${safeHtml(value === treatment ? 'selected' : '')}>${say(text)}</option>`,
-  );
-  const source = sources.find(({ id }) => id === draft.cash_account_id);
-  const allocations = [
-    { id: SEVERAL, name: say('Several documents — exact amounts') },
-    ...documents.map((document) => ({ id: document.id, name: optionOf(document)[1] })),
-  ];
-  return html`<label class="f">${inMarkup('Treatment')}
-      <select name="accounting_treatment" required>${safeHtml(treatments.join(''))}</select></label>
-    <div class="fields">
-      <label class="f">${inMarkup('Payment date')}
-        <input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
-      <label class="f">${inMarkup(['Amount · {currency}', { currency }])}
-        <input name="amount" required inputmode="decimal" autocomplete="off" data-no-voice value="${draft.amount ?? ''}"></label>
-    </div>
-    ${safeHtml(
-      recordChoice('cash_account_id', 'Named cash / bank account', sources, {
-        none: 'Choose the actual account…',
-        isRequired: true,
-        saved: { id: source?.id },
-        textOf: ({ name, code, method }) => `${name} (${code}) · ${method}`,
-      }),
-    )}
-    ${safeHtml(
-      recordChoice('allocation', ['Payment allocation · {currency} documents', { currency }], allocations, {
-        none: 'On account — leave documents unallocated',
-        saved: { id: choice },
-      }),
-    )}
-    <div data-several hidden>
-      <div class="dialog">
-        <div data-lines></div>
-        <button type="button" class="btn" data-add>${inMarkup('Add document allocation')}</button>
-      </div>
-    </div>
-    <label class="f">${inMarkup('Reference (optional)')}
-      <input name="reference" maxlength="120" value="${draft.reference ?? ''}"></label>`;
-}
 
 /** Leads back to the field that was read, where it can't be used. */
 function entered(field: string, read: () => string): string {

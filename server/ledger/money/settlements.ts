@@ -73,7 +73,7 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
         .map((row) => payableOf(kind, row)),
     )
     .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
-    .sort((one, other) => (one.date < other.date ? -1 : 1));
+    .sort((one, other) => (one.date < other.date ? -1 : Number(one.date > other.date)));
 }
 
 export interface AllocatedPayment {
