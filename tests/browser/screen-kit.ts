@@ -26,6 +26,12 @@ declare global {
     typeof import('../../public/services/reviews/advance-reversal-review.ts') &
     typeof import('../../public/services/reviews/payment-source-fields.ts') &
     typeof import('../../public/modules/parties/party-payment-review.ts') &
+    typeof import('../../public/modules/inventory/opening-stock-review.ts') &
+    typeof import('../../public/modules/manufacturing/bom-review.ts') &
+    typeof import('../../public/modules/manufacturing/completion-review.ts') &
+    typeof import('../../public/modules/manufacturing/plan-review.ts') &
+    typeof import('../../public/modules/services/service-record.ts') &
+    typeof import('../../public/modules/services/workflow-review.ts') &
     typeof import('../../public/modules/sales/new-customer-order.ts') &
     typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
@@ -55,6 +61,12 @@ const MODULES = [
   'services/reviews/advance-reversal-review.ts',
   'services/reviews/payment-source-fields.ts',
   'modules/parties/party-payment-review.ts',
+  'modules/inventory/opening-stock-review.ts',
+  'modules/manufacturing/bom-review.ts',
+  'modules/manufacturing/completion-review.ts',
+  'modules/manufacturing/plan-review.ts',
+  'modules/services/service-record.ts',
+  'modules/services/workflow-review.ts',
   'modules/sales/new-customer-order.ts',
   'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',

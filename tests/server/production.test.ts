@@ -2,49 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
-
-const WIP = '1250';
-
-/** A workshop that makes chairs of four legs and two boards each. */
-async function openWorkshop(owner: Client, line: object = {}) {
-  await owner.post('/manufacturing/enable', {});
-  const heads = [
-    { code: WIP, name: 'Work in Progress', type: 'Asset' },
-    { code: '2210', name: 'Production Wages Payable', type: 'Liability' },
-    { code: '5900', name: 'Manufacturing Overhead Applied', type: 'Expense' },
-  ];
-  for (const head of heads) await owner.post('/accounts', head);
-  const accounts: Answer[] = await owner.get('/accounts');
-  const account = (code: string) => accounts.find((one) => one.code === code)?.id;
-  await owner.put('/manufacturing/settings', {
-    ...(await owner.get('/manufacturing/settings')),
-    default_wip_account_id: account(WIP),
-    default_inventory_account_id: account('1200'),
-    default_finished_goods_account_id: account('1200'),
-    default_labor_payable_account_id: account('2210'),
-    default_overhead_applied_account_id: account('5900'),
-  });
-  const product = async (name: string, opening_qty: string, purchase_price: string) =>
-    (await owner.post('/products', { name, opening_qty, purchase_price, selling_price: '900' })).id as string;
-  const [chair, leg, board] = [
-    await product('Chair', '0', '0'),
-    await product('Leg', '100', '10'),
-    await product('Board', '50', '33.33'),
-  ];
-  const bom = {
-    product_id: chair,
-    code: 'CHAIR',
-    batch_size: '1',
-    status: 'active',
-    lines: [
-      { component_product_id: leg, quantity: '4', scrap_percent: '0', ...line },
-      { component_product_id: board, quantity: '2', scrap_percent: '0' },
-    ],
-    operations: [],
-  };
-  const { id: bom_id } = await owner.post('/boms', bom);
-  return { chair, leg, board, bom, bom_id };
-}
+import { openWorkshop, WIP } from './workshop.ts';
 
 const orderFor = (shop: { chair: string; bom_id: string }, planned_qty: string, order_no = 'MO-0001') => ({
   id: randomUUID(),
@@ -176,10 +134,16 @@ test('a new version of a bill of materials is a draft until it takes the place o
 test('a plan says what to make and what to buy for it, and orders nothing', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const shop = await openWorkshop(owner);
-  await owner.put(`/products/${shop.chair}`, { name: 'Chair', min_stock: '40' });
+  await owner.put(`/products/${shop.chair}`, { name: 'Chair', min_stock: '25' });
+  const ordered = { product_id: shop.chair, ordered_qty: '15', unit_price: '900', discount: '0', tax_percent: '0' };
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  await owner.post('/customer-pos', {
+    ...{ id: randomUUID(), po_no: '', customer_id, currency: 'PKR', discount: '0', tax_amount: '0' },
+    ...{ po_date: '2026-03-10', delivery_date: '2026-03-20', items: [ordered] },
+  });
   await owner.post('/production-orders', orderFor(shop, '10'));
   const plan = await proved(owner, '/mrp/run', { horizon_days: 30 });
-  // Thirty more chairs beside the ten: 160 legs of which 100 are there, 80 boards of which 50 are.
+  // Fifteen are ordered and 25 must be there, so thirty more than the ten that are planned: 160 legs and 80 boards.
   expect(plan.planned_orders).toMatchObject([
     { product_id: shop.chair, kind: 'make', quantity: '30' },
     { product_id: shop.board, kind: 'buy', quantity: '30' },

@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -7,6 +8,8 @@ import type { Call } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { openPurchaseLines } from '../purchases/purchase-orders.ts';
+import { type CustomerOrderKind, findOrder } from '../sales/customer-orders.ts';
+import { invoicedOf } from '../sales/order-invoices.ts';
 import { mainPlace, stockOnHand } from '../stock/stock.ts';
 import { materialsFor } from './boms.ts';
 import { componentsOf, FINER, quantityText } from './production-orders.ts';
@@ -26,7 +29,7 @@ export function planMaterials(call: Call, horizonDays: number) {
   const { book, tenant, today } = call;
   const end = shift(today, { days: horizonDays });
   const soon = ({ date }: Flow) => date <= end;
-  const needs = componentNeeds(call).filter(soon);
+  const needs = [...orderedGoods(call), ...componentNeeds(call)].filter(soon);
   const coming = [...openPurchaseLines(call), ...unfinishedGoods(call)].filter(soon);
   const onHand = stockOnHand(call, mainPlace(call));
   const boms = activeBoms(call);
@@ -147,6 +150,24 @@ function activeBoms({ book, tenant }: LedgerCall): ReadonlyMap<string, SqlRow> {
   const rows = book.all("SELECT * FROM boms WHERE tenant_id = ? AND status = 'active' ORDER BY code DESC", [tenant.id]);
   return new Map(rows.map((bom) => [String(bom.product_id), bom]));
 }
+
+/** Ordered goods are in the stock until their invoice. */
+const orderedGoods = (call: LedgerCall): Flow[] =>
+  call.book
+    .all(
+      `SELECT id, kind FROM server_documents
+       WHERE kind IN ('customer_po', 'sales_order') AND status NOT IN ('Draft', 'Closed', 'Invoiced', 'Cancelled')`,
+    )
+    .flatMap(({ id, kind }) => {
+      const order = findOrder(call, kind as CustomerOrderKind, String(id));
+      const invoiced = invoicedOf(call, order);
+      return order.content.lines.map((line) => ({
+        productId: line.product_id,
+        qty: qtyToScaled(line.qty) - (invoiced.get(line.id)?.qty ?? 0n),
+        date: order.content.expected_date ?? order.date,
+      }));
+    })
+    .filter(({ qty }) => qty > 0n);
 
 const openOrders = ({ book, tenant }: LedgerCall) =>
   book.all("SELECT * FROM production_orders WHERE tenant_id = ? AND status IN ('planned', 'released', 'in_progress')", [

@@ -15,7 +15,14 @@ import { costedLines, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts'
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
 import { findBom, materialsFor } from './boms.ts';
-import { type Component, componentsOf, FINER, findProductionOrder, quantityText } from './production-orders.ts';
+import {
+  type Component,
+  componentsOf,
+  FINER,
+  findProductionOrder,
+  quantityText,
+  readProductionOrder,
+} from './production-orders.ts';
 import { productionAccount, STOCK } from './production-settings.ts';
 
 /**
@@ -277,11 +284,30 @@ function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint 
   );
 }
 
+/** What a person reviews before finished goods are taken back, or why they can't be. */
+export function completionDraft(call: Call, id: string): object | string {
+  const { production_order_id: orderId } = findCompletion(call, id);
+  const { production_order, completions } = readProductionOrder(call, String(orderId));
+  const completion = completions.find((one) => one.id === id);
+  if (completion?.reversal_id) return `This completion of ${production_order.order_no} was reversed before.`;
+  return {
+    completion_id: id,
+    order_id: production_order.id,
+    order_no: production_order.order_no,
+    quantity: completion?.quantity,
+    total_cost_minor: completion?.total_cost_minor,
+    date: call.today,
+  };
+}
+
+const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow =>
+  book.get('SELECT * FROM production_completions WHERE id = ? AND tenant_id = ?', [id, tenant.id]) ??
+  refuse(404, 'COMPLETION_NOT_FOUND', 'There is no such completion.');
+
 /** Takes finished goods back out of the stock. What they had cost is work in progress again. */
 export function reverseCompletion(call: Call, id: string, reversalId: string, reason: string) {
   const { book, tenant, today } = call;
-  const completion = book.get('SELECT * FROM production_completions WHERE id = ? AND tenant_id = ?', [id, tenant.id]);
-  if (!completion) refuse(404, 'COMPLETION_NOT_FOUND', 'There is no such completion.');
+  const completion = findCompletion(call, id);
   const orderId = String(completion.production_order_id);
   const [entry] = entriesOf(call, 'production_completion', id);
   const answer = { id, order_id: orderId, reversal_id: reversalId, reversal_entry_id: entry ? reversalId : null };

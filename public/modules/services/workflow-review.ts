@@ -1,0 +1,253 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Modal } from '../../core/modal.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
+import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
+
+/** What an instruction about a job or a booking came to. Each action has its own part of it. */
+export interface ServiceDraft extends ReviewDraft {
+  action: keyof typeof ACTIONS;
+  currency: string;
+  /** The job or booking that is changed, and its revision as it was prepared. */
+  source_id?: string;
+  expected_revision?: string;
+  source_label?: string;
+  title?: string;
+  customer_id?: string;
+  customer_name?: string;
+  staff_id?: string;
+  staff_name?: string;
+  service_name?: string;
+  original_starts_at?: string;
+  original_ends_at?: string;
+  /** With its offset from UTC. */
+  starts_at?: string;
+  duration_minutes?: number;
+  status?: string;
+  total?: string;
+  date?: string;
+  lines?: readonly ServiceLineDraft[];
+}
+
+interface ServiceLineDraft {
+  service_id: string;
+  service_name: string;
+  quantity: string;
+  unit_price: string;
+  taxable?: boolean;
+}
+
+interface Action {
+  readonly title: string;
+  /** Whether a booking is changed; a job otherwise. */
+  readonly isBooking?: true;
+  readonly effect: string;
+  readonly confirm?: string;
+  request(draft: ServiceDraft, fields: FormData, reason: string): ReviewedRequest;
+}
+
+const NO_MONEY =
+  'This changes the actual booking or job status only. No invoice, stock, payment or availability override is created.';
+
+const ACTIONS = {
+  jobcreate: {
+    title: 'Review service job draft',
+    effect:
+      'Save this as a draft only. Enter each actual tax amount explicitly, including zero. Completion and invoicing need separate reviews.',
+    request: ({ title, customer_id, lines = [], currency }, fields) => ({
+      path: '/jobs',
+      body: {
+        title,
+        customer_id,
+        status: 'draft',
+        lines: lines.map(({ service_id, quantity, unit_price }, at) => ({
+          service_id,
+          quantity,
+          unit_price,
+          tax_amount: moneyString(fields.get(`tax_${at}`), { currency }),
+        })),
+      },
+    }),
+  },
+  booking: {
+    title: 'Review service booking',
+    isBooking: true,
+    effect: NO_MONEY,
+    request: ({ customer_id, staff_id, lines, starts_at, duration_minutes }) => ({
+      path: '/appointments',
+      body: { customer_id, staff_id, service_id: lines?.[0]?.service_id, starts_at, duration_minutes },
+    }),
+  },
+  reschedule: {
+    title: 'Review booking reschedule',
+    isBooking: true,
+    effect: NO_MONEY,
+    request: ({ source_id, starts_at = '', duration_minutes = 0, expected_revision }) => ({
+      method: 'PATCH',
+      path: `/appointments/${source_id}/reschedule`,
+      body: {
+        starts_at,
+        ends_at: new Date(Date.parse(starts_at) + duration_minutes * 60_000).toISOString(),
+        expected_revision,
+      },
+    }),
+  },
+  bookingcancel: {
+    title: 'Review booking cancellation',
+    isBooking: true,
+    effect: NO_MONEY,
+    confirm: 'Cancel booking',
+    request: ({ source_id, expected_revision }, _fields, reason) => ({
+      method: 'PATCH',
+      path: `/appointments/${source_id}/status`,
+      body: { status: 'cancelled', reason, expected_revision },
+    }),
+  },
+  jobstatus: {
+    title: 'Review service job status',
+    effect: NO_MONEY,
+    request: ({ source_id, status, expected_revision }) => ({
+      method: 'PATCH',
+      path: `/jobs/${source_id}/status`,
+      body: { status, expected_revision },
+    }),
+  },
+  jobinvoice: {
+    title: 'Review completed job invoice',
+    effect:
+      'Confirm the actual saved job quantities, rates, discounts and tax. This posts a customer receivable and service revenue/tax. Payment is separate. No stock or COGS is created.',
+    confirm: 'Post job invoice',
+    request: ({ source_id, date, expected_revision }) => ({
+      path: `/jobs/${source_id}/invoice`,
+      body: { invoice_date: date, expected_revision },
+    }),
+  },
+} as const satisfies Readonly<Record<string, Action>>;
+
+/** Reviews one step of a job or a booking and takes it once. Only an invoice moves money. */
+export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = () => true): Promise<Modal> {
+  if (!Object.hasOwn(ACTIONS, given.action) || given.currency !== summaryCurrency()) {
+    throw new Error('Review the actual service workflow again.');
+  }
+  return openReviewedSubmission<ServiceDraft>({
+    draft: given,
+    kind: `service-workflow:${given.action}:${given.command_review_id ?? given.source_id ?? ''}`,
+    operation: `service.${given.action}`,
+    parentActive,
+    async prepare({ draft, held, get }) {
+      const { action, source_id: sourceId } = draft;
+      const { title, effect, isBooking, confirm = 'Confirm service action', request }: Action = ACTIONS[action];
+      const source = `/${isBooking ? 'appointments' : 'jobs'}/${sourceId}`;
+      const record = sourceId && !held ? fieldsOf(await get(source)) : {};
+      if (sourceId && !held && record.revision !== draft.expected_revision) {
+        throw new Error('This service record changed. Re-enter the instruction to review its current details.');
+      }
+      const isInvoice = action === 'jobinvoice';
+      return {
+        title,
+        terms: html`${safeHtml(termsMarkup(draft, record))}<p>${effect}</p>`,
+        fields: action === 'jobcreate' ? taxFields(draft) : '',
+        ...(action === 'bookingcancel' && {
+          danger: true,
+          reason: {
+            label: 'Cancellation reason',
+            min: 8,
+            max: 500,
+            short: true,
+            refusal: 'Give a cancellation reason of at least eight characters.',
+          },
+        }),
+        texts: {
+          send: 'Review action',
+          retry: 'Retry same service action',
+          offline: 'Reconnect before confirming this service action.',
+          held: 'Retry the same service action.',
+          unconfirmed: 'The service result is unconfirmed. Keep the original request.',
+        },
+        // Changes go under the key of their review.
+        ...((isInvoice || !sourceId) && { key: 'service-action-' }),
+        request: (fields, reason) => request(draft, fields, reason),
+        question: ({ body }) => ({
+          title: `${title}?`,
+          message: [effect, sentLines(draft, body), draft.customer_name, nameOf(draft)].filter(Boolean).join(' '),
+          confirmText: confirm,
+        }),
+        accepts: (answer) =>
+          isRecord(answer) &&
+          (isInvoice
+            ? isDocumentId(answer.sale_id) && answer.job_id === sourceId
+            : isDocumentId(answer.id) && (!sourceId || answer.id === sourceId)),
+        saved(answer) {
+          const { id, sale_id } = fieldsOf(answer);
+          const saved = `#/services?${isBooking ? 'booking' : 'job'}=${encodeURIComponent(String(id))}`;
+          return {
+            text: isInvoice
+              ? 'Actual job invoiced. Review the saved sale before recording payment.'
+              : 'Service action saved. Review the actual saved record.',
+            link: {
+              text: 'Open actual saved record',
+              href: isInvoice ? `#/sales?id=${encodeURIComponent(String(sale_id))}` : saved,
+            },
+          };
+        },
+      };
+    },
+  });
+}
+
+const nameOf = ({ source_label, title, starts_at }: ServiceDraft) => source_label ?? title ?? moment(starts_at);
+
+/** In the time of the person who reads it. */
+export const moment = (at: unknown): string => `${fmt.date(at)} ${fmt.time(at)}`;
+
+function termsMarkup(draft: ServiceDraft, record: Fields): string {
+  const { currency, starts_at, duration_minutes, status, total, date } = draft;
+  const names = [draft.source_label, draft.title, draft.customer_name, draft.staff_name, draft.service_name];
+  const original =
+    draft.original_starts_at && `${moment(draft.original_starts_at)} – ${moment(draft.original_ends_at)}`;
+  const facts = [
+    original && inMarkup(['Original: {time}', { time: original }]),
+    starts_at &&
+      inMarkup(['New slot: {time} · {minutes} minutes', { time: moment(starts_at), minutes: duration_minutes ?? 0 }]),
+    status && inMarkup(['Target status: {status}', { status }]),
+    total &&
+      inMarkup([
+        'Actual saved job total: {total} · invoice date {date}',
+        { total: `${currency} ${total}`, date: date ?? '' },
+      ]),
+  ];
+  const lines = isList(record.lines) ? record.lines.map(fieldsOf) : [];
+  return [
+    ...names.filter(Boolean).map((name) => html`<p data-no-i18n dir="auto">${name}</p>`),
+    ...facts.filter(Boolean).map((fact) => html`<p>${fact}</p>`),
+    ...lines.map(
+      (line) =>
+        html`<p data-no-i18n>${line.service_name} · ${line.quantity_exact} × ${currency} ${line.unit_price} · discount ${line.discount} · tax ${line.tax_amount}</p>`,
+    ),
+  ].join('');
+}
+
+const lineText = ({ service_name, quantity, unit_price }: ServiceLineDraft, currency = '') =>
+  `${service_name} · ${quantity} × ${currency}${unit_price}`;
+
+const taxFields = ({ lines = [], currency }: ServiceDraft) =>
+  lines
+    .map(
+      (
+        line,
+        at,
+      ) => html`<label class="f"><span><bdi data-no-i18n>${lineText(line, `${currency} `)}</bdi> — ${inMarkup('explicit tax amount')}</span>
+        <input name="tax_${at}" inputmode="decimal" value="${line.taxable ? '' : '0'}"></label>`,
+    )
+    .join('');
+
+function sentLines({ action, lines = [] }: ServiceDraft, body: Fields): string {
+  if (action !== 'jobcreate' || !isList(body.lines)) return '';
+  const sent = body.lines.map(fieldsOf);
+  return lines.map((line, at) => `${lineText(line)} · tax ${sent[at]?.tax_amount}`).join('; ');
+}
