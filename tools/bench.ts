@@ -1,6 +1,9 @@
 import { startVitest } from 'vitest/node';
 
-/** Measures what has a limit, and prints each figure beside that of a book a tenth as large. Takes names of files. */
+/**
+ * Measures what has a limit, and prints each figure beside that of a book a tenth as large, or of a slow phone. Takes names
+ * of files.
+ */
 export default async function main(files: string[]) {
   const vitest = await startVitest('test', files, { project: ['bench'], watch: false });
   const rows: Record<string, Record<string, number>> = {};
@@ -12,7 +15,7 @@ export default async function main(files: string[]) {
   await vitest.close();
   // The table shows numbers as they are.
   for (const row of Object.values(rows)) for (const [column, value] of Object.entries(row)) row[column] = round(value);
-  console.table(rows, ['large', 'small', 'limit']);
+  console.table(rows, ['large', 'small', 'laptop', 'phone', 'limit']);
 }
 
 /** To what can be told apart from one run to the next. */

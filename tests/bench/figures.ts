@@ -5,6 +5,10 @@ export interface Figure {
   large?: number;
   /** In a book a tenth as large. */
   small?: number;
+  /** In a large shop, on this machine. */
+  laptop?: number;
+  /** … and with its processor slowed four times. */
+  phone?: number;
   limit: number;
 }
 

@@ -55,9 +55,17 @@ export interface View {
   phone?: boolean;
 }
 
-async function openShop() {
-  const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now() });
-  const owner = await server.signUp();
+/** A shop that is stored already, in a folder that stays. */
+export interface StoredShop {
+  readonly dataDir: string;
+  readonly account: Pick<Client, 'email' | 'password'>;
+}
+
+/** For what can't be the `shop` of its test. Whoever opens it closes it. */
+export async function openShop(stored?: StoredShop): Promise<{ shop: Shop; close(): Promise<void> }> {
+  const dataDir = stored && { dataDir: stored.dataDir };
+  const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now(), ...dataDir });
+  const owner = stored ? await server.signIn(stored.account) : await server.signUp();
   const devices: BrowserContext[] = [];
   const errors: string[] = [];
   // Only a test cuts the connection, and then it knows.

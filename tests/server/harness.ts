@@ -32,6 +32,8 @@ export interface TestServer {
   signUp(details?: Record<string, unknown>): Promise<Client>;
   /** Somebody new who works in this business with that role, and is signed in there. A second shop is their own. */
   hire(employer: Client, role: string): Promise<Client>;
+  /** Somebody whom the data folder knows. */
+  signIn(account: Pick<Client, 'email' | 'password'>): Promise<Client>;
   /** Somebody who isn't signed in. With a platform, the phone application. */
   visitor(platform?: string): Client;
   /** Moves the server's clock on. */
@@ -85,18 +87,18 @@ const staff = {
   ),
 };
 
-/** For tests that share one server: start it in `beforeAll`, close it in `afterAll`. */
+/** For tests that share one server: start it in `beforeAll`, close it in `afterAll`. A data folder that is given stays. */
 export async function startTestServer({ families = [], ...options }: Partial<ServerOptions> = {}): Promise<TestServer> {
-  const dataDir = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'zarlen-')));
   let moment = Date.parse('2026-03-10T07:00:00Z');
   const start = (port: number) =>
     startServer({
-      dataDir,
       port,
       now: () => moment,
       passwordCost: { log2: 8, parallel: 1 },
       families: [staff, ...families],
       ...options,
+      dataDir,
     });
   let running: RunningServer = await start(0);
 
@@ -116,6 +118,11 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
       await worker.post('/auth/switch-shop', await employer.get('/auth/me'));
       return worker;
     },
+    async signIn(account) {
+      const client = createClient(running.url, undefined, account);
+      await client.post('/auth/login', account);
+      return client;
+    },
     visitor: (platform) => createClient(running.url, platform),
     pass({ days = 0, hours = 0, minutes = 0, seconds = 0 }) {
       moment += (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1000;
@@ -128,7 +135,7 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
     },
     async close() {
       await running.close();
-      await rm(dataDir, { recursive: true });
+      if (!options.dataDir) await rm(dataDir, { recursive: true });
     },
   };
   return server;

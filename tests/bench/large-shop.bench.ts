@@ -1,0 +1,179 @@
+import type { CDPSession, Page } from 'playwright-core';
+import { test } from 'vitest';
+import { openShop, type Shop } from '../browser/harness.ts';
+import { type Figure, median } from './figures.ts';
+import { barcodeOf, largeShop, SALES } from './large-shop.ts';
+import { longestWait, timeToSee, watchTasks } from './stopwatch.ts';
+
+const PIN = '482913';
+const TRIES = 7;
+const SALES_IN_A_ROW = 200;
+const MB = 2 ** 20;
+
+/** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
+test.for([
+  ['laptop', 1],
+  ['phone', 4],
+] as const)('a large shop on a %s', { timeout: 3_600_000 }, async ([machine, slowness], { task, onTestFinished }) => {
+  const figures: Figure[] = [];
+  task.meta.figures = figures;
+  const note = (figure: string, value: number, limit: number) => figures.push({ figure, [machine]: value, limit });
+
+  const { shop, close } = await openShop(await largeShop());
+  onTestFinished(close);
+  const page = await shop.open({ signedIn: false, path: '/offline-fallback.html' });
+  page.setDefaultTimeout(600_000);
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: slowness });
+  await watchTasks(page);
+  await page.goto('/app.html');
+
+  const downloaded = await countBytes(browser);
+  const { goods, whole } = await signIn(shop, page);
+  note('First sign-in: first goods at the till, s', goods / 1000, 2);
+  note('… the whole book is there, s', whole / 1000, 30);
+  note('… longest wait of a tap, ms', await longestWait(page), 100);
+  note('… downloaded, MB', downloaded() / MB, 40);
+
+  note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
+  await page.reload();
+  await page.locator('#pinSheet.on #pinIn').fill(PIN);
+  await longestWait(page);
+  note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, 1);
+  note('… longest wait of a tap, ms', await longestWait(page), 50);
+
+  const scans: number[] = [];
+  for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, at));
+  note('A scan to the item on the bill, ms', median(scans), 50);
+  note('… at worst, ms', Math.max(...scans), 100);
+  note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
+
+  const pages = [
+    ['Stock & Items', 'stock', '#stkTable tbody tr'],
+    ['Settings', 'settings', 'h1'],
+    ['Point of Sale', 'pos', '#posGrid [data-add]'],
+  ] as const;
+  for (const [name, id, content] of pages) {
+    note(`${name} opens, ms`, await open(page, id, content), 300);
+    if (id !== 'stock') continue;
+    await longestWait(page);
+    await scroll(page);
+    note('… longest wait while it scrolls, ms', await longestWait(page), 50);
+  }
+  note('The form "Receive money" opens, ms', await openForm(page), 300);
+
+  const row = await sellInARow(page, browser);
+  note('A sale, from its item to its receipt: the first ten, ms', median(row.times.slice(0, 10)), 300);
+  note(`… the last ten of ${SALES_IN_A_ROW}, ms`, median(row.times.slice(-10)), 300);
+  note('… memory that they have taken, MB', row.memory / MB, 10);
+});
+
+/** Counts what the server answers from now on, as it goes over the line. */
+async function countBytes(browser: CDPSession): Promise<() => number> {
+  let bytes = 0;
+  browser.on('Network.loadingFinished', ({ encodedDataLength }) => {
+    bytes += encodedDataLength;
+  });
+  await browser.send('Network.enable');
+  return () => bytes;
+}
+
+async function signIn({ owner }: Shop, page: Page) {
+  const { server_seq: head } = await owner.get('/sync/status');
+  await page.locator('#authCard:not(.restoring) #inEmail').fill(owner.email);
+  await page.locator('#inPass').fill(owner.password);
+  const began = performance.now();
+  await page.locator('#inPass').press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add]').first().waitFor();
+  const goods = performance.now() - began;
+  await page.waitForFunction(
+    ([sales, latest]) => (D?.invoices.length ?? 0) >= sales && (ZarlenDB?.db?.cursor() ?? 0) >= latest,
+    [SALES, Number(head)] as const,
+    { polling: 250 },
+  );
+  return { goods, whole: performance.now() - began };
+}
+
+async function setPin(page: Page): Promise<number> {
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByRole('button', { name: 'Set a PIN for this device' }).filter({ visible: true }).click();
+  for (const field of ['#pinIn', '#pinIn2']) await page.locator(field).fill(PIN);
+  return timeToSee(page, '#pinSheet:not(.on)', () => page.locator('#pinGo').click());
+}
+
+/** To the item on the bill, tapped as soon as there is one. */
+async function unlock(page: Page): Promise<number> {
+  const began = performance.now();
+  await page.locator('#pinIn').press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add]:not([aria-disabled])').first().click();
+  await page.locator('#posCart [data-inc]').first().waitFor();
+  return performance.now() - began;
+}
+
+/** Types a barcode as a scanner does. Each is another item. */
+function scan(page: Page, at: number): Promise<number> {
+  const { barcode, sku } = barcodeOf(at);
+  return timeToSee(page, `#posCart [data-inc="${sku}"]`, async () => {
+    await page.keyboard.type(barcode);
+    await page.keyboard.press('Enter');
+  });
+}
+
+async function chooseCustomers(page: Page): Promise<number> {
+  await page.locator('[data-cmode="credit"]').click();
+  const times: number[] = [];
+  for (let at = 1; at <= TRIES; at += 1) {
+    const choose = () => page.locator('#posCust').selectOption({ index: at });
+    times.push(await timeToSee(page, '#posCredit .totals__row', choose));
+  }
+  await page.locator('[data-cmode="walkin"]').click();
+  return median(times);
+}
+
+async function open(page: Page, id: string, content: string): Promise<number> {
+  const menu = page.getByRole('button', { name: 'Open navigation' });
+  if ((await menu.getAttribute('aria-expanded')) !== 'true') await menu.click();
+  const isDrawn = `#p-${id}.on:not([style*="opacity: 0"]) ${content}`;
+  return timeToSee(page, isDrawn, () => page.locator(`#side [data-go="${id}"]`).first().click());
+}
+
+const scroll = (page: Page) =>
+  page.evaluate(async () => {
+    for (let at = 1; at <= 20; at += 1) {
+      scrollTo(0, at * 2000);
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+  });
+
+async function openForm(page: Page): Promise<number> {
+  await page.locator('#zarlenFab').click();
+  const tile = page.locator('#createSheet').getByRole('button', { name: 'Receive money' });
+  const time = await timeToSee(page, '#formSheet.on input', () => tile.click());
+  await page.keyboard.press('Escape');
+  return time;
+}
+
+/** The same item each time, for cash. */
+async function sellInARow(page: Page, browser: CDPSession) {
+  const used = async () => {
+    await browser.send('HeapProfiler.collectGarbage');
+    return (await browser.send('Runtime.getHeapUsage')).usedSize;
+  };
+  await page.locator('#posClear').click();
+  const before = await used();
+  const times: number[] = [];
+  for (let at = 0; at < SALES_IN_A_ROW; at += 1) {
+    const began = performance.now();
+    await scan(page, 0);
+    await page.locator('#posTender').fill('50000');
+    await page.keyboard.press('Control+Enter');
+    await page.locator('#posSaleDone').waitFor();
+    times.push(performance.now() - began);
+    await page.getByRole('button', { name: 'New sale' }).click();
+  }
+  return { times, memory: (await used()) - before };
+}
