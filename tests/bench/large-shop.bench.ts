@@ -131,28 +131,28 @@ async function chooseCustomers(page: Page): Promise<number> {
     times.push(await timeToSee(page, '#posCredit .totals__row', choose));
   }
   await page.locator('[data-cmode="walkin"]').click();
+  // Nobody leaves an open bill without being asked.
+  await page.locator('#posClear').click();
   return median(times);
 }
 
-async function open(page: Page, id: string, content: string): Promise<number> {
-  const menu = page.getByRole('button', { name: 'Open navigation' });
-  if ((await menu.getAttribute('aria-expanded')) !== 'true') await menu.click();
-  const isDrawn = `#p-${id}.on:not([style*="opacity: 0"]) ${content}`;
-  return timeToSee(page, isDrawn, () => page.locator(`#side [data-go="${id}"]`).first().click());
-}
+const open = (page: Page, id: string, content: string) =>
+  timeToSee(page, `#p-${id}.on:not([style*="opacity: 0"]) ${content}`, () =>
+    page.locator(`#side [data-go="${id}"]`).first().dispatchEvent('click'),
+  );
 
 const scroll = (page: Page) =>
   page.evaluate(async () => {
     for (let at = 1; at <= 20; at += 1) {
-      scrollTo(0, at * 2000);
+      document.getElementById('main')?.scrollTo(0, at * 2000);
       await new Promise((resolve) => requestAnimationFrame(resolve));
     }
   });
 
 async function openForm(page: Page): Promise<number> {
-  await page.locator('#zarlenFab').click();
+  await page.locator('#zarlenFab').dispatchEvent('click');
   const tile = page.locator('#createSheet').getByRole('button', { name: 'Receive money' });
-  const time = await timeToSee(page, '#formSheet.on input', () => tile.click());
+  const time = await timeToSee(page, '#formSheet.on input', () => tile.dispatchEvent('click'));
   await page.keyboard.press('Escape');
   return time;
 }
@@ -163,7 +163,6 @@ async function sellInARow(page: Page, browser: CDPSession) {
     await browser.send('HeapProfiler.collectGarbage');
     return (await browser.send('Runtime.getHeapUsage')).usedSize;
   };
-  await page.locator('#posClear').click();
   const before = await used();
   const times: number[] = [];
   for (let at = 0; at < SALES_IN_A_ROW; at += 1) {

@@ -36,7 +36,7 @@ export async function timeToSee(page: Page, selector: string, act: () => Promise
     const begin = ({ timeStamp }: Event) => {
       began = timeStamp;
     };
-    const acts = ['pointerdown', 'keydown', 'change'] as const;
+    const acts = ['click', 'keydown', 'change'] as const;
     for (const name of acts) addEventListener(name, begin, { capture: true });
     (globalThis as unknown as Watched).seen = new Promise((resolve) => {
       const look = () => {
