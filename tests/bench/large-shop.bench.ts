@@ -8,6 +8,8 @@ import { longestWait, timeToSee, watchTasks } from './stopwatch.ts';
 const PIN = '482913';
 const TRIES = 7;
 const SALES_IN_A_ROW = 200;
+/** Nobody measures longer; what was sold by then tells enough. */
+const LONGEST_ROW_MS = 180_000;
 const MB = 2 ** 20;
 
 /** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
@@ -48,6 +50,12 @@ test.for([
   note('… at worst, ms', Math.max(...scans), 100);
   note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
 
+  const row = await sellInARow(page, browser);
+  note('A sale, from its item to its receipt: the first ten, ms', median(row.times.slice(0, 10)), 300);
+  note('… the last ten, ms', median(row.times.slice(-10)), 300);
+  note('… sales in a row, in three minutes at most', row.times.length, SALES_IN_A_ROW);
+  note('… memory that they have taken, MB', row.memory / MB, 10);
+
   const pages = [
     ['Stock & Items', 'stock', '#stkTable tbody tr'],
     ['Settings', 'settings', 'h1'],
@@ -61,11 +69,6 @@ test.for([
     note('… longest wait while it scrolls, ms', await longestWait(page), 50);
   }
   note('The form "Receive money" opens, ms', await openForm(page), 300);
-
-  const row = await sellInARow(page, browser);
-  note('A sale, from its item to its receipt: the first ten, ms', median(row.times.slice(0, 10)), 300);
-  note(`… the last ten of ${SALES_IN_A_ROW}, ms`, median(row.times.slice(-10)), 300);
-  note('… memory that they have taken, MB', row.memory / MB, 10);
 });
 
 /** Counts what the server answers from now on, as it goes over the line. */
@@ -153,7 +156,8 @@ async function openForm(page: Page): Promise<number> {
   await page.locator('#zarlenFab').dispatchEvent('click');
   const tile = page.locator('#createSheet').getByRole('button', { name: 'Receive money' });
   const time = await timeToSee(page, '#formSheet.on input', () => tile.dispatchEvent('click'));
-  await page.keyboard.press('Escape');
+  await page.locator('#formSheet').getByRole('button', { name: 'Cancel' }).click();
+  await page.locator('#formSheet:not(.on)').waitFor({ state: 'attached' });
   return time;
 }
 
@@ -164,8 +168,9 @@ async function sellInARow(page: Page, browser: CDPSession) {
     return (await browser.send('Runtime.getHeapUsage')).usedSize;
   };
   const before = await used();
+  const end = performance.now() + LONGEST_ROW_MS;
   const times: number[] = [];
-  for (let at = 0; at < SALES_IN_A_ROW; at += 1) {
+  while (times.length < SALES_IN_A_ROW && performance.now() < end) {
     const began = performance.now();
     await scan(page, 0);
     await page.locator('#posTender').fill('50000');

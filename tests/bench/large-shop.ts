@@ -7,7 +7,7 @@ import { startTestServer } from '../server/harness.ts';
 import { device } from '../server/ledger/device.ts';
 
 /** A shop of some years. Raise the number when it changes: every machine then makes it anew. */
-const VERSION = 1;
+const VERSION = 2;
 export const GOODS = 20_000;
 export const CUSTOMERS = 5_000;
 export const SALES = 30_000;
@@ -35,6 +35,8 @@ async function make(stored: string): Promise<void> {
     const owner = await server.signUp({ shop_name: 'Large shop' });
     const till = device(owner);
     for (const batch of batches(documents())) await till.do(...batch);
+    // Without a tax rule nothing can be sold.
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: dayOf(SALES - 1) });
     const { email, password } = owner;
     await server.restart(async () => {
       await mkdir(CACHE, { recursive: true });
