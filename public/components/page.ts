@@ -31,7 +31,7 @@ import type { Phrase } from '../core/phrases.ts';
 import type { ToastKind } from '../core/toast.ts';
 import { ui } from '../core.ts';
 import { del, get, getFromServer, patch, post, postOnce, put } from '../services/api.ts';
-import { shellLocked } from '../services/document-delivery.ts';
+import { documentLease, shellLocked } from '../services/document-delivery.ts';
 import {
   type OpenModal,
   type OwnedTransport,
@@ -149,6 +149,13 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       if (place.active()) throw error;
     }
   };
+}
+
+/** A place without a page, for what opens over any of them, such as a reviewed instruction. */
+export function anyPlace(calls: OwnedTransport = CALLS): Place {
+  const lease = documentLease();
+  const flow = ownedViewWorkflow({ isConnected: true }, () => [lease()], calls);
+  return { ...placeOf(flow, calls), signal: new AbortController().signal };
 }
 
 function readAtNextVisit(root: HTMLElement): void {

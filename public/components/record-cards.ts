@@ -5,7 +5,7 @@ import { html, safeHtml } from '../core.ts';
 import { drawRows, type Identified } from './draw-rows.ts';
 
 export interface RecordCard {
-  readonly title: string;
+  readonly title: string | TrustedMarkup;
   /** What else there is to know, line by line. Of a text that is missing nothing is shown. */
   readonly lines: readonly (readonly (string | TrustedMarkup | null | undefined)[])[];
   /** Markup of its buttons. */

@@ -29,17 +29,32 @@ export function confirm(
   return ask(markup, { focus: danger ? '[data-c="0"]' : '[data-c="1"]', otherwise: false, answer: () => true }, open);
 }
 
+export interface ReasonWords {
+  label?: string;
+  hint?: string;
+  confirmText?: string;
+  max?: number;
+}
+
 /** The reason that the person typed, or null. */
-export function reasonPrompt(title: string): Promise<string | null> {
+export function reasonPrompt(
+  title: string,
+  {
+    label = 'Reason for reversal',
+    hint = 'Why is this being reversed?',
+    confirmText = 'Reverse',
+    max = 1000,
+  }: ReasonWords = {},
+): Promise<string | null> {
   const markup = html`<div class="dialog" data-no-draft>
     <h3>${title}</h3>
     <label class="f">
-      <span>Reason for reversal</span>
-      <textarea rows="3" required placeholder="Why is this being reversed?"></textarea>
+      <span>${label}</span>
+      <textarea rows="3" required maxlength="${max}" placeholder="${hint}"></textarea>
     </label>
     <div class="dialog__actions">
       <button type="button" class="btn btn--ghost" data-c="0">Cancel</button>
-      <button type="button" class="btn btn--danger" data-c="1">Reverse</button>
+      <button type="button" class="btn btn--danger" data-c="1">${confirmText}</button>
     </div>
   </div>`;
   return ask<string | null>(markup, {

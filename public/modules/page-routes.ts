@@ -20,6 +20,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/pos': async () => (await import('./pos.ts')).posPage,
   '/users': async () => (await import('./users.ts')).usersPage,
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
+  '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/sales': async () => (await import('./sales.ts')).salesPage,
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
 };

@@ -4,7 +4,8 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refusalOf } from '../http/errors.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
-import { recordChange } from './audit.ts';
+import type { Migration } from '../store/migrations.ts';
+import { anyNameOf, recordChange } from './audit.ts';
 import { permissionsOf } from './roles.ts';
 
 /**
@@ -27,7 +28,7 @@ export function correction<C extends Call & { readonly params: object; readonly 
     if (mayPost(call)) return handle(call);
     const outcome = rehearse(call.book, () => handle(call));
     // It is in the books already, perhaps because somebody approved it.
-    return outcome.replayed ? outcome : hold(call, path);
+    return outcome.replayed ? outcome : hold(call, path, outcome);
   };
 }
 
@@ -38,8 +39,15 @@ const WORKS = new Map<string, Work>();
 
 export const mayCorrect = (role: string): boolean => permissionsOf(role).includes('correction.approve');
 
+/** What a correction answers, as far as it matters here. */
+interface Outcome {
+  readonly replayed?: boolean;
+  /** As text. */
+  readonly total?: unknown;
+}
+
 /** Posts it and takes it back: what can't be posted is refused now, not when a manager comes to approve it. */
-function rehearse(book: SqliteLike, work: () => object): { readonly replayed?: boolean } {
+function rehearse(book: SqliteLike, work: () => object): Outcome {
   const done = new Error('Rehearsed');
   let outcome = {};
   try {
@@ -53,7 +61,11 @@ function rehearse(book: SqliteLike, work: () => object): { readonly replayed?: b
   return outcome;
 }
 
-function hold({ book, session, now, ...call }: Call & { params: object; body: unknown }, work: string) {
+function hold(
+  { book, session, now, ...call }: Call & { params: object; body: unknown },
+  work: string,
+  { total }: Outcome,
+) {
   const params = call.params as Readonly<Record<string, string>>;
   const request = {
     work,
@@ -68,7 +80,8 @@ function hold({ book, session, now, ...call }: Call & { params: object; body: un
   const id = known ?? uuidv7();
   if (!known) {
     const created_at = now.toISOString();
-    insert(book, 'server_approvals', { id, ...request, requested_role: session.role, created_at });
+    const worth = typeof total === 'string' ? total : null;
+    insert(book, 'server_approvals', { id, ...request, requested_role: session.role, created_at, total: worth });
   }
   return {
     pending_approval: true,
@@ -88,13 +101,22 @@ const findPending = (
     requested_by,
   ])?.id;
 
+export const approvalsMigration: Migration = {
+  id: '2026-12-27 approvals tell what they are worth',
+  sql: 'ALTER TABLE server_approvals ADD COLUMN total TEXT',
+};
+
 /** The corrections that wait, the oldest first. */
-export const listApprovals = ({ book, people, session }: Call) =>
+export const listApprovals = ({ book, people, session, tenant }: Call) =>
   book.all("SELECT * FROM server_approvals WHERE status = 'pending' ORDER BY created_at, id").map((row) => ({
     id: row.id,
     method: 'POST',
     path: row.path,
     body: JSON.parse(String(row.body)),
+    // Whoever decides knows the document by its number, and the return by what it is worth.
+    reference: anyNameOf(book, correctedBy(row)),
+    total: row.total,
+    currency: tenant.currency,
     created_at: row.created_at,
     requested_by_name: people.find({ id: String(row.requested_by) })?.email ?? null,
     requested_role: row.requested_role,
@@ -102,6 +124,13 @@ export const listApprovals = ({ book, people, session }: Call) =>
     last_error: row.last_error,
     own: row.requested_by === session.personId,
   }));
+
+/** The id of what a correction changes: a document, or a party who gets money back. */
+function correctedBy({ params, body }: SqlRow): string {
+  const { id } = JSON.parse(String(params));
+  const { sale_id, purchase_id, party_id, customer_id } = JSON.parse(String(body));
+  return String(id ?? sale_id ?? purchase_id ?? party_id ?? customer_id);
+}
 
 /** Posts what was asked for, once. A correction that is refused goes on waiting, and says why. */
 export function approve(call: Call, id: string): unknown {

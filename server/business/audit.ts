@@ -47,6 +47,11 @@ const NUMBER = 'number AS name FROM server_documents';
 const nameOf = (book: SqliteLike, entity: string, id: string): SqlValue =>
   book.get(`SELECT ${NAMES[entity] ?? NUMBER} WHERE id = ?`, [id])?.name ?? null;
 
+const ANY_NAME = [...Object.values(NAMES), NUMBER].map((from) => `SELECT ${from} WHERE id = ?1`).join(' UNION ALL ');
+
+/** The same for an id whose kind isn't known. */
+export const anyNameOf = (book: SqliteLike, id: string): SqlValue => book.get(ANY_NAME, [id])?.name ?? null;
+
 /** Who did it. */
 type Actor = Pick<Session, 'personId' | 'email'>;
 

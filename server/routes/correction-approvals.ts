@@ -1,6 +1,8 @@
-import { approve, listApprovals, reject } from '../business/approvals.ts';
+import { approvalsMigration, approve, listApprovals, reject } from '../business/approvals.ts';
 import { record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+
+export const migrations = [approvalsMigration];
 
 /** Returns and reversals that wait for a manager. */
 export default defineRoutes(

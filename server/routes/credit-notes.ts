@@ -68,10 +68,10 @@ export default defineRoutes(
     { body: record({ reason: text(2000, { min: 1 }) }) },
     correction('/credit-notes/:id/void', (call) => {
       const { id: noteId } = call.params;
-      voidCreditNote(call, noteId, call.body.reason.trim());
-      recordChange(call, { entity: 'credit_note', id: noteId, action: 'reverse' });
+      const { replayed } = voidCreditNote(call, noteId, call.body.reason.trim());
+      if (!replayed) recordChange(call, { entity: 'credit_note', id: noteId, action: 'reverse' });
       const { void_entry_id, ...voided } = readCreditNote(call, noteId);
-      return { ...voided, entry_id: void_entry_id };
+      return { ...voided, entry_id: void_entry_id, replayed };
     }),
   ),
 );

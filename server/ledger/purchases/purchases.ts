@@ -184,7 +184,12 @@ export const PURCHASES = listOf(
     where: "r.sync_state <> 'deleted'",
     search: ['r.bill_no', 'p.display_name'],
     day: 'r.purchase_date',
-    filters: { supplier_id: [id, 'r.supplier_id = ?'], status: [oneOf('posted', 'void'), 'r.status = ?'] },
+    filters: {
+      supplier_id: [id, 'r.supplier_id = ?'],
+      /** Only what was bought of nobody known. */
+      unnamed: [oneOf('1'), '? AND r.supplier_id IS NULL'],
+      status: [oneOf('posted', 'void'), 'r.status = ?'],
+    },
   },
   (call) => {
     const money = moneyWriter(call);

@@ -149,10 +149,10 @@ const postCredit = (
   });
 
 /** Takes back what is left of a credit. */
-export function voidCreditNote(call: LedgerCall, id: string, reason: string): void {
+export function voidCreditNote(call: LedgerCall, id: string, reason: string): Posted {
   const note = readOwn<Content>(call, 'credit_note', id);
   const { content, status } = note;
-  if (status === 'void') return;
+  if (status === 'void') return { id, replayed: true };
   const released = Number(content.balance_minor);
   const entry = released > 0 ? takeFrom(call, note, released, reason).taken : null;
   updateDocument(call, note, {
@@ -166,6 +166,7 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): vo
       released_minor: released,
     },
   });
+  return { id, replayed: false };
 }
 
 export const CREDIT_NOTES = ownList('credit_note', (call) => (note: OwnDocument<Content>) => tellNote(call, note), {

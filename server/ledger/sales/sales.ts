@@ -27,6 +27,8 @@ export const SALES = listOf(
     day: 'r.sale_date',
     filters: {
       customer_id: [id, 'r.customer_id = ?'],
+      /** Only what was sold to nobody known. */
+      unnamed: [oneOf('1'), '? AND r.customer_id IS NULL'],
       status: [oneOf('posted', 'void'), 'r.status = ?'],
       /** Only those on which something is due. */
       unpaid: [oneOf('1'), `? AND r.status = 'posted' AND ${PAID} < r.total_minor`],

@@ -1,0 +1,99 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { anyPlace, definePage, fromServer } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { part } from '../core/part.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import { commandReviewTransport } from '../services/api.ts';
+import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
+import { creditNoteList } from './returns/credit-note-list.ts';
+import { type ReturnDraft, returnModal } from './returns/return-dialog.ts';
+import { returnList } from './returns/return-list.ts';
+import { openReturn } from './returns/return-view.ts';
+
+/** Goods that came back, credits that were given, and what others ask to have corrected. Only the server posts it. */
+export const returnsPage = definePage(async (page) => {
+  const { root } = page;
+  root.innerHTML = pageMarkup();
+  const tell = (figure: string, text = '—') => {
+    for (const place of root.querySelectorAll(`[data-figure="${figure}"]`)) place.textContent = text;
+  };
+
+  const returns = returnList(page, part(root, '[data-returns]'), {
+    filters: watchFilters(part(root, '[data-filters] form'), () => returns.load()),
+    about(list) {
+      tell('returns', list && fmt.num(list.rows.length));
+      tell('returned', list && fmt.money(list.value));
+      tell('customers', list && fmt.num(list.rows.filter((row) => row.isPosted && row.type === 'customer').length));
+    },
+  });
+  const credits = creditNoteList(page, part(root, '[data-credits]'), {
+    filters: watchFilters(part(root, '[data-credit-filters] form'), () => credits.load()),
+    about(list) {
+      tell('credits', list && fmt.num(list.rows.length));
+      tell('credit', list && fmt.money(list.value));
+    },
+  });
+  const reload = () => Promise.all([returns.reload(), credits.reload()]);
+  const approvals = mountCorrectionApprovals(part(root, '[data-approvals]'), { page, onDecided: reload });
+  serveActions(page, root, {
+    return: () =>
+      returnModal(page, async (id) => {
+        await reload();
+        await openReturn(page, id);
+      }),
+  });
+  await Promise.all([returns.load(), credits.load()]);
+  await approvals.load();
+}, commandReviewTransport);
+
+/** Opens the return that a reviewed instruction came to, over whatever page is shown. */
+export async function openReturnCommandDraft(draft: ReturnDraft): Promise<void> {
+  const place = anyPlace(fromServer());
+  // It is saved, whether it can be shown or not.
+  await returnModal(place, (id) => openReturn(place, id).catch(() => {}), structuredClone(draft));
+}
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'Returns & Credit Notes',
+    about: 'Review posted goods returns and separately issued credit notes',
+    buttons: actionButton('return', 'Process Return', { icon: 'restore', isMain: true }),
+  });
+  const figure = (name: string, label: string) =>
+    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+  return html`${safeHtml(head)}
+    <div data-filters>${safeHtml(
+      filterBar(
+        searchField('Search returns', 'Search return #, customer, reason…'),
+        filterChoice('type', 'Kind', [
+          ['all', 'All types'],
+          ['customer', 'Customer returns'],
+          ['supplier', 'Supplier returns'],
+        ]),
+      ),
+    )}</div>
+    <section class="card" data-approvals hidden></section>
+    <section class="card"><dl class="record-fields">${safeHtml(
+      figure('returns', 'Returns in this view') +
+        figure('returned', 'Posted returned value') +
+        figure('customers', 'Customer returns') +
+        figure('credit', 'Open credit in this view'),
+    )}</dl></section>
+    <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
+    <section class="card">
+      <h2>${inMarkup('Credit notes')} <span class="badge badge--plain" data-figure="credits" data-no-i18n>—</span></h2>
+      <div data-credit-filters>${safeHtml(
+        filterBar(
+          filterChoice('status', 'Credit note status', [
+            ['open', 'Open credit'],
+            ['all', 'All credit notes'],
+            ['redeemed', 'Redeemed credit'],
+            ['void', 'Voided credit'],
+          ]),
+        ),
+      )}</div>
+      <div data-credits></div>
+    </section>`;
+}

@@ -1,0 +1,74 @@
+import type { Page } from '../../components/page.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import {
+  confirmCreditVoid,
+  confirmReturnReversal,
+  type ReturnType as Kind,
+  readCreditNote,
+} from '../../services/papers/return-document.ts';
+import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
+import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+
+const TEXTS: FormTexts = {
+  send: 'Confirm correction',
+  retry: 'Retry same correction',
+  unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
+};
+
+/** Takes a posted return back: the goods and the money are again where they were. */
+export function reverseReturn(
+  page: Page,
+  { id, type }: { readonly id: string; readonly type: Kind },
+  changed: () => unknown,
+): void {
+  const root = type === 'supplier' ? '/purchase-returns' : '/returns';
+  openHeldForm(page.dialog(), heldRecord(`return-reversal:${id}`), {
+    title: 'Reason for reversing this return',
+    reason: REVERSAL_REASON,
+    note: html`<p class="muted">${inMarkup('This correction reverses the posted return. The original record remains visible.')}</p>`,
+    danger: true,
+    texts: TEXTS,
+    request: (_fields, reason) => ({
+      path: `${root}/${encodeURIComponent(id)}/reverse`,
+      body: { id: newRequestId(), reason },
+    }),
+    accepts: (answer) => confirmReturnReversal(answer, id).id === id,
+    saved: (answer) => ({
+      notice: confirmReturnReversal(answer, id).already_reversed
+        ? 'This was already reversed. Nothing more was changed.'
+        : 'Return reversed',
+      after: changed,
+    }),
+  });
+}
+
+/** Takes back what is left of a credit. */
+export async function voidCreditNote(
+  page: Page,
+  { id, number }: { readonly id: string; readonly number: string },
+  changed: () => unknown,
+): Promise<void> {
+  const path = `/credit-notes/${encodeURIComponent(id)}`;
+  const currency = summaryCurrency() ?? '';
+  const held = heldRecord(`credit-void:${id}`);
+  // Its answer was lost, and it may have gone through.
+  if (held.intent && readCreditNote(await page.get(path), id, number, currency).status === 'void') {
+    held.intent = null;
+    page.toast('Credit note is already voided. Nothing more was changed.');
+    await changed();
+    return;
+  }
+  openHeldForm(page.dialog(), held, {
+    title: 'Void this credit note?',
+    reason: { min: 8, refusal: 'Enter at least 8 characters' },
+    note: html`<p class="muted">${inMarkup('Enter at least 8 characters. The remaining credit balance will be cancelled.')}</p>`,
+    danger: true,
+    texts: TEXTS,
+    request: (_fields, reason) => ({ method: 'PATCH', path: `${path}/void`, body: { reason } }),
+    accepts: (answer) => confirmCreditVoid(answer, id, number, currency, fiscalToday()).id === id,
+    saved: () => ({ notice: 'Credit note voided', after: changed }),
+  });
+}

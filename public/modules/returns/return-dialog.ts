@@ -1,0 +1,307 @@
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Dialog, Place } from '../../components/page.ts';
+import { element } from '../../core/element.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { debounce, fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import {
+  confirmReturn,
+  type ReturnType as Kind,
+  type ReturnSource,
+  readReturnSource,
+  returnQuantity,
+  returnRequest,
+} from '../../services/papers/return-document.ts';
+import { pagedList } from '../../services/response-validators.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** What an instruction to take goods back came to. */
+export interface ReturnDraft {
+  readonly command_review_id?: string | null;
+  readonly type: Kind;
+  readonly source_id: string;
+  /** The number of the sale or purchase, as the instruction named it. */
+  readonly source_reference: string;
+  /** Absent for a sale to nobody known. */
+  readonly party_id?: string | null;
+  readonly currency: string;
+  readonly date: string;
+  readonly items: readonly Line[];
+}
+
+interface Line {
+  product_id: string;
+  name: string;
+  /** As typed. */
+  qty: string;
+}
+
+interface GoodsReturnRequest extends ReviewedRequest {
+  readonly lines: readonly Line[];
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
+}
+
+/** Where each kind of return finds its documents, and where it goes. */
+const KINDS = {
+  customer: {
+    path: '/returns',
+    parties: 'customers',
+    documents: '/sales',
+    party: 'customer_id',
+    number: 'invoice_no',
+    day: 'sale_date',
+  },
+  supplier: {
+    path: '/purchase-returns',
+    parties: 'suppliers',
+    documents: '/purchases',
+    party: 'supplier_id',
+    number: 'bill_no',
+    day: 'purchase_date',
+  },
+} as const;
+
+const REASONS = ['Defective / damaged', 'Wrong item sent', 'Customer changed mind', 'Expired', 'Other'];
+
+/** So many documents are offered at a time; older ones are found by their number. */
+const OFFERED = '100';
+
+/** Takes goods back against the sale or purchase from which they came. The server says what they are worth. */
+export async function returnModal(place: Place, returned: (id: string) => unknown, draft?: ReturnDraft): Promise<void> {
+  const held = heldRecord<GoodsReturnRequest>('goods-return');
+  const calls = held.intent ? held.intent.calls : draft && reviewedCalls(draft);
+  const dialog = place.dialog(calls);
+  // What is held is only sent again, also when nothing else can be read.
+  const given = held.intent || !draft ? undefined : await readDrafted(dialog, draft);
+  const parties = held.intent ? [] : await choicesOf(dialog, KINDS[given?.type ?? 'customer'].parties);
+  if (given?.party_id && !parties.some(({ id }) => id === given.party_id)) {
+    throw new Error('The original party is unavailable.');
+  }
+  const isKept = held.intent !== null;
+  let lines: LineEditor<Line> | undefined;
+
+  openHeldForm<GoodsReturnRequest>(dialog, held, {
+    title: 'Process Return',
+    fields: fieldsMarkup(parties, given),
+    note: html`<p class="muted">${inMarkup(VALUE)}</p>`,
+    texts: {
+      send: 'Complete Return',
+      retry: 'Retry same return',
+      held: 'Retry keeps the same return. Review the returns list before adding another.',
+      unconfirmed: 'Return confirmation is incomplete; retry the same return.',
+    },
+    // The lists of a kept return were never read.
+    endsWithRefusal: isKept,
+    ready(form) {
+      const goods = part(form, '[data-goods]');
+      const show = (items: readonly Line[]) => {
+        lines = items.length > 0 ? goodsEditor(goods, items) : undefined;
+        if (!lines) tell(goods, 'Choose the original document to load its goods.');
+      };
+      show(held.intent?.lines ?? given?.items ?? []);
+      if (!isKept) serveChoices(dialog, form, show, given);
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '');
+      const type = typed('type') === 'supplier' ? 'supplier' : 'customer';
+      const body = returnRequest({
+        id: newDocumentId(),
+        type,
+        sourceId: typed('source_id'),
+        date: typed('return_date'),
+        reason: typed('reason'),
+        items: lines?.all() ?? [],
+      });
+      return { path: KINDS[type].path, body: { ...body }, lines: lines?.all() ?? [], calls };
+    },
+    ...(draft && !isKept && { question: () => questionOf(draft) }),
+    accepts: (answer, { body }) =>
+      confirmReturn(answer, String(body.id), summaryCurrency() ?? '', String(body.return_date)).return_no !== '',
+    saved: (_answer, { body }) => ({ notice: 'Return completed', after: () => returned(String(body.id)) }),
+  });
+}
+
+const VALUE =
+  'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.';
+
+const reviewedCalls = ({ command_review_id: review, type }: ReturnDraft): Transport =>
+  commandReviewTransport(review, { operation: type === 'supplier' ? 'purchase.return' : 'sale.return' });
+
+/** The draft, once its document is still the one that the person saw. */
+async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDraft> {
+  const { reference, currency, items } = await readSource(dialog, draft.type, draft.source_id, draft.party_id ?? '');
+  if (reference !== draft.source_reference || currency !== draft.currency) {
+    throw new Error('The reviewed return source changed. Interpret it again.');
+  }
+  if (!draft.items.every((line) => items.some((item) => item.product_id === line.product_id))) {
+    throw new Error('Returned goods no longer match the original document.');
+  }
+  return draft;
+}
+
+async function readSource(dialog: Dialog, type: Kind, id: string, partyId: string): Promise<ReturnSource> {
+  const answer = await dialog.get(`${KINDS[type].documents}/${encodeURIComponent(id)}`);
+  return readReturnSource(answer, { id, type, partyId });
+}
+
+const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) => {
+  const isPaidOut = type === 'customer' && !party_id;
+  const impact = isPaidOut
+    ? 'This walk-in return also records the refund from the configured Cash ledger.'
+    : 'This does not record a cash refund.';
+  return {
+    title: 'Confirm goods return',
+    message: `Record these returned quantities against ${number}? The original prices, tax and cost will be used. ${impact}`,
+    confirmText: 'Confirm return',
+  };
+};
+
+function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
+  const { type = 'customer', source_id: id, source_reference: number, date = fiscalToday() } = given ?? {};
+  const kind = (value: Kind, label: string) =>
+    html`<label class="check"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
+  const reasons = REASONS.map(
+    (reason) => html`<option value="${reason}" data-i18n="${reason}">${say(reason)}</option>`,
+  );
+  return html`<div class="toolbar" role="radiogroup" aria-label="Kind">
+      ${safeHtml(kind('customer', 'Customer return') + kind('supplier', 'Supplier return'))}
+    </div>
+    <div class="fields">
+      <div data-party>${safeHtml(partyMarkup(parties, given?.party_id))}</div>
+      <label class="f">${inMarkup('Find document')}
+        <input type="search" data-find autocomplete="off" dir="auto" placeholder="${say('Invoice or bill number')}"></label>
+      <label class="f">${inMarkup('From document')}<select name="source_id" required>
+        <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
+        ${safeHtml(id ? html`<option value="${id}" data-no-i18n selected>${number}</option>` : '')}
+      </select></label>
+      <label class="f">${inMarkup('Return date')}<input type="date" name="return_date" required value="${date}"></label>
+      <label class="f">${inMarkup('Reason')}<select name="reason" ${safeHtml(type === 'customer' ? 'required' : '')}>
+        <option value="" data-i18n="Select…">${say('Select…')}</option>${safeHtml(reasons.join(''))}
+      </select></label>
+    </div>
+    <div data-goods></div>
+    <p role="status" data-source-status></p>`;
+}
+
+const CHOOSE = '— choose the sale or purchase —';
+
+const partyMarkup = (parties: readonly Choice[], id?: string | null) =>
+  recordChoice('party_id', 'Party', parties, { none: 'Walk-in / none', saved: { id } });
+
+function goodsEditor(goods: HTMLElement, items: readonly Line[]): LineEditor<Line> {
+  const host = element('div', {});
+  goods.replaceChildren(host);
+  return lineEditor<Line>(host, {
+    columns: [
+      { label: 'Product', isText: true, show: ({ name }) => name },
+      { label: 'Return quantity', field: 'qty', check: ({ qty }) => returnQuantity(qty) },
+    ],
+    lines: items,
+    remove: 'Remove item',
+  });
+}
+
+/** The kind decides about the parties, the party about the documents, and the document about the goods. */
+function serveChoices(
+  dialog: Dialog,
+  form: HTMLFormElement,
+  show: (items: readonly Line[]) => void,
+  given?: ReturnDraft,
+): void {
+  const documents = part<HTMLSelectElement>(form, '[name="source_id"]');
+  const find = part<HTMLInputElement>(form, '[data-find]');
+  const status = part(form, '[data-source-status]');
+  const entered = () => new FormData(form);
+  const kind = (): Kind => (entered().get('type') === 'supplier' ? 'supplier' : 'customer');
+  const party = () => String(entered().get('party_id') ?? '');
+  let newest = 0;
+
+  /** Only the latest choice counts, however late the answer to an older one comes. */
+  async function follow<Answer>(read: () => Promise<Answer>, use: (answer: Answer) => void): Promise<void> {
+    newest += 1;
+    const own = newest;
+    const isWanted = () => own === newest && dialog.active() && !form.hasAttribute('data-submission-retained');
+    status.textContent = '';
+    try {
+      const answer = await read();
+      if (isWanted()) use(answer);
+    } catch (error) {
+      if (isWanted()) tell(status, reasonOf(error));
+    }
+  }
+
+  const listDocuments = () => {
+    const { documents: path, party: partyField, number, day } = KINDS[kind()];
+    const q = find.value.trim();
+    const from = party() ? { [partyField]: party() } : { unnamed: '1' };
+    const asked = new URLSearchParams({ status: 'posted', ...from, q, limit: OFFERED });
+    documents.length = 1;
+    show([]);
+    return follow(
+      async () => pagedList(await dialog.get(`${path}?${asked}`), `GET ${path}`, fieldsOf).rows,
+      (rows) => {
+        // The device answers with more than it was asked for.
+        const open = rows.filter((row) => row.status === 'posted' && String(row[partyField] ?? '') === party());
+        for (const row of open) {
+          const text = `${row[number]} · ${fmt.date(row[day])} · ${fmt.money(String(row.total))}`;
+          const option = { value: String(row.id), 'data-number': String(row[number]), 'data-no-i18n': '' };
+          documents.add(element('option', option, text));
+        }
+        if (q === '' || open.length !== 1) return;
+        documents.selectedIndex = 1;
+        void readGoods();
+      },
+    );
+  };
+
+  const listParties = () =>
+    follow(
+      () => choicesOf(dialog, KINDS[kind()].parties),
+      (parties) => {
+        part(form, '[data-party]').innerHTML = partyMarkup(parties);
+        void listDocuments();
+      },
+    );
+
+  const readGoods = () => {
+    show([]);
+    const { value: id, selectedOptions } = documents;
+    return follow(
+      async () => (id ? readSource(dialog, kind(), id, party()) : undefined),
+      (source) => {
+        if (source && source.reference !== selectedOptions[0]?.dataset.number) {
+          throw new Error('Original document reference does not match the selected source');
+        }
+        show(source?.items ?? []);
+      },
+    );
+  };
+
+  form.addEventListener('change', ({ target }) => {
+    const { name } = target as HTMLInputElement;
+    if (name === 'type') {
+      part<HTMLSelectElement>(form, '[name="reason"]').required = kind() === 'customer';
+      documents.length = 1;
+      show([]);
+      void listParties();
+    }
+    if (name === 'party_id') void listDocuments();
+    if (name === 'source_id') void readGoods();
+  });
+  find.addEventListener('input', debounce(listDocuments));
+  find.addEventListener('keydown', (event) => {
+    // A scanner ends with it.
+    if (event.key === 'Enter') event.preventDefault();
+  });
+  if (!given) void listDocuments();
+}

@@ -1,0 +1,62 @@
+import { actionButton } from '../../components/actions.ts';
+import type { Place } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, isOffline } from '../../core.ts';
+import { readReturnDocument } from '../../services/papers/return-document.ts';
+import { printReviewedReport } from '../../services/reviewed-report-print.ts';
+
+type StoredReturn = ReturnType<typeof readReturnDocument>;
+
+export async function openReturn(place: Place, id: string): Promise<void> {
+  viewReturn(place, readReturnDocument(await place.get(`/returns/${encodeURIComponent(id)}`), id));
+}
+
+/** Shows what came back, and at which prices, and prints it. */
+export function viewReturn(place: Place, goods: StoredReturn): void {
+  const { type, status, date, currency, return_no: number, credit_note_no: creditNote, items, total } = goods;
+  const money = (amount: string) => fmt.money(amount, currency, date);
+  const lines = recordTable<StoredReturn['items'][number] & { readonly id: string }>('Returned goods', [
+    { title: 'Product', cell: ({ product_name: name }) => name },
+    { title: 'Qty', cell: ({ qty }) => qty, isFigure: true },
+    { title: 'Price', cell: ({ unit_price: price }) => money(price), isFigure: true },
+    { title: 'Line', cell: ({ line_total: amount }) => money(amount), isFigure: true },
+  ]);
+  const dialog = place.dialog();
+  const { el } = openRecordView(dialog, {
+    title: 'Goods return',
+    draw(body) {
+      body.innerHTML = html`<h3 class="stmt-head" data-no-i18n>${number}</h3>`;
+      body.innerHTML += factList([
+        ['Kind', inMarkup(type === 'customer' ? 'Customer return' : 'Supplier return')],
+        ['Status', status === 'posted' ? badge('Posted', 'ok') : badge('Voided')],
+        ['Party', goods.party_name || '—'],
+        ['Date', dateMarkup(date)],
+        ['Currency', currency],
+        ['Reason', goods.reason || '—'],
+        ...(creditNote ? [['Credit note', creditNote] as const] : []),
+      ]);
+      lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });
+      body.insertAdjacentHTML(
+        'beforeend',
+        factList([['Total', money(total)]]) + html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,
+      );
+    },
+    buttons: actionButton('print', 'Print', { icon: 'printer' }),
+    actions: {
+      print: () =>
+        printReviewedReport(part(el, '[data-body]'), {
+          ready: true,
+          isCurrent: dialog.active,
+          getSettings: () => dialog.get('/settings'),
+          offline: isOffline(),
+        }),
+    },
+  });
+}
+
+const NO_PAYOUT = 'This is a goods return record. It does not confirm a cash payout or credit-note redemption.';
