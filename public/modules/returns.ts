@@ -4,10 +4,12 @@ import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
-import { fmt, html, safeHtml } from '../core.ts';
+import { debounce, fmt, html, safeHtml } from '../core.ts';
 import { commandReviewTransport } from '../services/api.ts';
+import { listen } from '../shared/events.ts';
 import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
 import { creditNoteList } from './returns/credit-note-list.ts';
+import { showOwnRequests } from './returns/own-requests.ts';
 import { type ReturnDraft, returnModal } from './returns/return-dialog.ts';
 import { returnList } from './returns/return-list.ts';
 import { openReturn } from './returns/return-view.ts';
@@ -21,7 +23,7 @@ export const returnsPage = definePage(async (page) => {
   };
 
   const returns = returnList(page, part(root, '[data-returns]'), {
-    filters: watchFilters(part(root, '[data-filters] form'), () => returns.load()),
+    filters: watchFilters(part(root, 'form'), () => returns.load()),
     about(list) {
       tell('returns', list && fmt.num(list.rows.length));
       tell('returned', list && fmt.money(list.value));
@@ -29,7 +31,7 @@ export const returnsPage = definePage(async (page) => {
     },
   });
   const credits = creditNoteList(page, part(root, '[data-credits]'), {
-    filters: watchFilters(part(root, '[data-credit-filters] form'), () => credits.load()),
+    filters: watchFilters(part(root, '.card form'), () => credits.load()),
     about(list) {
       tell('credits', list && fmt.num(list.rows.length));
       tell('credit', list && fmt.money(list.value));
@@ -45,7 +47,9 @@ export const returnsPage = definePage(async (page) => {
       }),
   });
   await Promise.all([returns.load(), credits.load()]);
-  await approvals.load();
+  const showOwn = () => showOwnRequests(page, part(root, '[data-own-requests]'));
+  listen(window, 'zarlen:server-write', debounce(showOwn), { signal: page.signal });
+  await Promise.all([approvals.load(), showOwn()]);
 }, commandReviewTransport);
 
 /** Opens the return that a reviewed instruction came to, over whatever page is shown. */
@@ -64,7 +68,7 @@ function pageMarkup(): string {
   const figure = (name: string, label: string) =>
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
   return html`${safeHtml(head)}
-    <div data-filters>${safeHtml(
+    ${safeHtml(
       filterBar(
         searchField('Search returns', 'Search return #, customer, reason…'),
         filterChoice('type', 'Kind', [
@@ -73,8 +77,9 @@ function pageMarkup(): string {
           ['supplier', 'Supplier returns'],
         ]),
       ),
-    )}</div>
+    )}
     <section class="card" data-approvals hidden></section>
+    <section class="card" data-own-requests hidden></section>
     <section class="card"><dl class="record-fields">${safeHtml(
       figure('returns', 'Returns in this view') +
         figure('returned', 'Posted returned value') +
@@ -84,7 +89,7 @@ function pageMarkup(): string {
     <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
     <section class="card">
       <h2>${inMarkup('Credit notes')} <span class="badge badge--plain" data-figure="credits" data-no-i18n>—</span></h2>
-      <div data-credit-filters>${safeHtml(
+      ${safeHtml(
         filterBar(
           filterChoice('status', 'Credit note status', [
             ['open', 'Open credit'],
@@ -93,7 +98,7 @@ function pageMarkup(): string {
             ['void', 'Voided credit'],
           ]),
         ),
-      )}</div>
+      )}
       <div data-credits></div>
     </section>`;
 }

@@ -107,23 +107,42 @@ export const approvalsMigration: Migration = {
 };
 
 /** The corrections that wait, the oldest first. */
-export const listApprovals = ({ book, people, session, tenant }: Call) =>
-  book.all("SELECT * FROM server_approvals WHERE status = 'pending' ORDER BY created_at, id").map((row) => ({
-    id: row.id,
-    method: 'POST',
-    path: row.path,
-    body: JSON.parse(String(row.body)),
-    // Whoever decides knows the document by its number, and the return by what it is worth.
-    reference: anyNameOf(book, correctedBy(row)),
-    total: row.total,
-    currency: tenant.currency,
-    created_at: row.created_at,
-    requested_by_name: people.find({ id: String(row.requested_by) })?.email ?? null,
+export const listApprovals = (call: Call) =>
+  call.book.all("SELECT * FROM server_approvals WHERE status = 'pending' ORDER BY created_at, id").map((row) => ({
+    ...tellRequest(call, row),
+    requested_by_name: call.people.find({ id: String(row.requested_by) })?.email ?? null,
     requested_role: row.requested_role,
-    status: row.status,
     last_error: row.last_error,
-    own: row.requested_by === session.personId,
+    own: row.requested_by === call.session.personId,
   }));
+
+/** For so long people hear why their correction was rejected. */
+const REJECTION_DAYS = 7;
+
+/** What the caller has asked for: it waits, or was rejected lately. The latest comes first. */
+export function listOwnRequests(call: Call) {
+  const since = new Date(call.now.getTime() - REJECTION_DAYS * 86_400_000).toISOString();
+  return call.book
+    .all(
+      `SELECT * FROM server_approvals
+       WHERE requested_by = ? AND (status = 'pending' OR status = 'rejected' AND decided_at > ?) ORDER BY created_at DESC, id`,
+      [call.session.personId, since],
+    )
+    .map((row) => ({ ...tellRequest(call, row), rejection_reason: row.reason }));
+}
+
+const tellRequest = ({ book, tenant }: Call, row: SqlRow) => ({
+  id: row.id,
+  method: 'POST',
+  path: row.path,
+  body: JSON.parse(String(row.body)),
+  // People know the document by its number, and a return by what it is worth.
+  reference: anyNameOf(book, correctedBy(row)),
+  total: row.total,
+  currency: tenant.currency,
+  created_at: row.created_at,
+  status: row.status,
+});
 
 /** The id of what a correction changes: a document, or a party who gets money back. */
 function correctedBy({ params, body }: SqlRow): string {

@@ -3,7 +3,7 @@ import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
 import { openBusiness } from '../local/sync-appliers/devices.ts';
 import { type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-import { balances } from './proved.ts';
+import { balances, expectAgreement } from './proved.ts';
 import { register, reviewAll } from './register.ts';
 
 /** The harness's clock. */
@@ -69,6 +69,53 @@ test('each line gives back what was paid for it, whatever its tax', async ({ ser
     expect((await owner.post('/purchase-returns', { purchase_id: bought.id, items })).total).toBe(total);
   }
   expect(await balances(owner, '1300')).toEqual(before);
+});
+
+test('what comes back over several days takes its own discount, tax and cost along, whatever has changed since', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const [rice = '', salt = ''] = await newProducts(owner, 'Rice', 'Salt');
+  const bought = { qty: '10', unit_cost: '60' };
+  await owner.post('/purchases', {
+    tax_rate_ppm: 0,
+    items: [rice, salt].map((product_id) => ({ product_id, ...bought })),
+  });
+  await register(owner, { STD: '18', ZERO: '0' });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const price = { unit_price: '100' };
+  const { id: sale_id, total } = await owner.post('/sales', {
+    calculation_version: 2,
+    customer_id,
+    discount: '33',
+    items: [
+      { product_id: rice, qty: '3', ...price, tax_code: 'STD' },
+      { product_id: salt, qty: '2', ...price, tax_code: 'ZERO' },
+    ],
+  });
+  expect(total).toBe('517.44');
+  const takeBack = async (...items: [product_id: string, qty: string][]) => {
+    server.pass({ days: 1 });
+    const goods = items.map(([product_id, qty]) => ({ product_id, qty }));
+    const back = await owner.post('/returns', { sale_id, reason: 'Expired', items: goods });
+    await expectAgreement(owner);
+    return back;
+  };
+  const figures = () => balances(owner, '1100', '1200', '2100', '4100', '5000');
+
+  expect(await takeBack([rice, '1'])).toMatchObject({ total: '110.21', tax: '16.81' });
+  expect(await figures()).toEqual(['407.23', '960.00', '-33.63', '93.40', '240.00']);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '25', valid_from: '2026-03-12' });
+  // Prices have risen, too.
+  await owner.post('/purchases', { items: [{ product_id: rice, qty: '1', unit_cost: '90', tax_code: 'ZERO' }] });
+  await takeBack([rice, '1'], [salt, '1.5']);
+  const note = await owner.post('/credit-notes', { party_id: customer_id, amount: '50' });
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '20', sale_id });
+  await takeBack([rice, '1'], [salt, '0.5']);
+  // She has the twenty for nothing now, and thirty on the note.
+  expect(await figures()).toEqual(['-20.00', '1290.00', '0', '517.00', '0']);
+  await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Agreed' });
+  expect(await balances(owner, '1100', '2150', '4000', '4100')).toEqual(['-20.00', '0', '-467.00', '487.00']);
 });
 
 test('tax that belongs to the cost leaves nothing to claim back when a part of the bill returns', async ({

@@ -1,4 +1,4 @@
-import { rowAction, rowActions } from '../../components/actions.ts';
+import { rowAction } from '../../components/actions.ts';
 import type { Filters } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { recordCards } from '../../components/record-cards.ts';
@@ -30,7 +30,7 @@ const cards = recordCards<CreditNote>(({ number, party, date, balance, status })
     [safeHtml(html`${inMarkup('balance')} <b class="num" data-no-i18n>${fmt.money(balance, undefined, date)}</b>`)],
     [STATES[status]],
   ],
-  buttons: html`${rowActions(rowAction('view', 'View credit note'), status === 'open' ? rowAction('void', 'Void') : '')}`,
+  buttons: html`<div class="toolbar">${safeHtml(rowAction('view', 'View credit note') + (status === 'open' ? rowAction('void', 'Void') : ''))}</div>`,
 }));
 
 /** Credits that customers were given without a return. */

@@ -154,6 +154,8 @@ async function readSource(dialog: Dialog, type: Kind, id: string, partyId: strin
   return readReturnSource(answer, { id, type, partyId });
 }
 
+const RECORD = 'Record these returned quantities against {number}? The original prices, tax and cost will be used.';
+
 const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) => {
   const isPaidOut = type === 'customer' && !party_id;
   const impact = isPaidOut
@@ -161,7 +163,7 @@ const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) =
     : 'This does not record a cash refund.';
   return {
     title: 'Confirm goods return',
-    message: `Record these returned quantities against ${number}? The original prices, tax and cost will be used. ${impact}`,
+    message: `${say([RECORD, { number }])} ${say(impact)}`,
     confirmText: 'Confirm return',
   };
 };
@@ -180,10 +182,12 @@ function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
       <div data-party>${safeHtml(partyMarkup(parties, given?.party_id))}</div>
       <label class="f">${inMarkup('Find document')}
         <input type="search" data-find autocomplete="off" dir="auto" placeholder="${say('Invoice or bill number')}"></label>
-      <label class="f">${inMarkup('From document')}<select name="source_id" required>
-        <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
-        ${safeHtml(id ? html`<option value="${id}" data-no-i18n selected>${number}</option>` : '')}
-      </select></label>
+    </div>
+    <label class="f">${inMarkup('From document')}<select name="source_id" required>
+      <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
+      ${safeHtml(id ? html`<option value="${id}" data-no-i18n selected>${number}</option>` : '')}
+    </select></label>
+    <div class="fields">
       <label class="f">${inMarkup('Return date')}<input type="date" name="return_date" required value="${date}"></label>
       <label class="f">${inMarkup('Reason')}<select name="reason" ${safeHtml(type === 'customer' ? 'required' : '')}>
         <option value="" data-i18n="Select…">${say('Select…')}</option>${safeHtml(reasons.join(''))}

@@ -18,7 +18,7 @@ export async function openReturn(place: Place, id: string): Promise<void> {
 
 /** Shows what came back, and at which prices, and prints it. */
 export function viewReturn(place: Place, goods: StoredReturn): void {
-  const { type, status, date, currency, return_no: number, credit_note_no: creditNote, items, total } = goods;
+  const { type, status, date, currency, return_no: number, credit_note_no: creditNote, items, tax, total } = goods;
   const money = (amount: string) => fmt.money(amount, currency, date);
   const lines = recordTable<StoredReturn['items'][number] & { readonly id: string }>('Returned goods', [
     { title: 'Product', cell: ({ product_name: name }) => name },
@@ -43,7 +43,11 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
       lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });
       body.insertAdjacentHTML(
         'beforeend',
-        factList([['Total', money(total)]]) + html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,
+        // The lines are without it.
+        factList([
+          ...(/[1-9]/.test(tax ?? '') ? [['Tax', money(String(tax))] as const] : []),
+          ['Total', money(total)],
+        ]) + html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,
       );
     },
     buttons: actionButton('print', 'Print', { icon: 'printer' }),

@@ -94,6 +94,7 @@ export function readReturnDocument(record: unknown, id: string) {
     'items',
   );
   const others = readFields(saved, {
+    tax: optional(amount),
     party_name: optional(must(isText, 'Return party is unavailable')),
     reason: optional(must(isText, 'Return reason is unavailable')),
     credit_note_no: optional(identity),

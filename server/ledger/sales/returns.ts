@@ -290,6 +290,7 @@ function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
     reason: content.reason,
     credit_note_no: null,
     given_back: content.given_back ?? null,
+    tax: money(totalMinor - content.items.reduce((sum, item) => sum + item.line_total_minor, 0)),
     total: money(totalMinor),
     items: content.items.map((item) => ({
       product_id: item.product_id,

@@ -1,0 +1,29 @@
+import type { Place } from '../../components/page.ts';
+import { recordCards } from '../../components/record-cards.ts';
+import { setHidden } from '../../core/attributes.ts';
+import { badge } from '../../core/badge.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import { canApproveCorrections } from './correction-approvals.ts';
+import { type CorrectionRequest, readRequests, textOf } from './correction-requests.ts';
+
+/** Shows staff what became of the corrections that they sent for approval, and why one was rejected. */
+export async function showOwnRequests(page: Place, section: HTMLElement): Promise<void> {
+  if (canApproveCorrections(globalThis.__ZARLEN_ME__?.role)) return;
+  // Without them the page still serves.
+  const rows = readRequests(await page.get('/correction-requests').catch(() => undefined));
+  if (!page.active()) return;
+  section.innerHTML = html`<h2>${inMarkup('Sent for approval')}</h2>`;
+  requests.draw(section, { rows });
+  setHidden(section, rows.length === 0);
+}
+
+const requests = recordCards<CorrectionRequest>(({ title, details, reason, status, sent }) => ({
+  title,
+  lines: [
+    [details, reason],
+    status === 'rejected'
+      ? [badge('Rejected', 'danger'), ownText(textOf(sent.rejection_reason))]
+      : [badge('Waiting for approval', 'warn')],
+  ],
+}));

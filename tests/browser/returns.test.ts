@@ -1,0 +1,138 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+/** A shop that has sold three packets of tea to a passer-by. */
+async function openShop({ owner }: Shop) {
+  const place = { country_code: 'PK', subdivision: '', effective_from: '2026-01-01', reason: 'Small', revision: 0 };
+  await owner.post('/tax/location', { ...place, registration_status: 'not_registered' });
+  const terms = { selling_price: '120', purchase_price: '50', opening_qty: '20' };
+  const { id: tea } = await owner.post('/products', { name: 'Tea', sku: 'TEA', ...terms });
+  const items = [{ product_id: tea, qty: '3', unit_price: '120' }];
+  const sale = await owner.post('/sales', { items, payment_method: 'cash' });
+  return { tea, sale };
+}
+
+async function openReturns(shop: Shop, { email, password } = shop.owner): Promise<Page> {
+  const page = await shop.open({ signedIn: false });
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('#authCard').waitFor({ state: 'hidden' });
+  await page.evaluate(() => {
+    location.hash = '#/returns';
+  });
+  await page.getByRole('heading', { name: 'Returns & Credit Notes' }).waitFor();
+  return page;
+}
+
+/** Takes one of what the document brought back. */
+async function enterReturn(page: Page, number: string) {
+  await page.getByRole('button', { name: 'Process Return' }).click();
+  const form = page.getByRole('dialog', { name: 'Process Return' });
+  await form.getByLabel('Find document').fill(number);
+  await form.getByLabel('Return quantity').fill('1');
+  await form.getByLabel('Reason').selectOption('Expired');
+  await form.getByRole('button', { name: 'Complete Return' }).click();
+  return form;
+}
+
+/** The server acts, and its answer is lost. */
+const loseAnswer = (page: Page, path: string) =>
+  page.route(
+    path,
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+
+const stock = async ({ owner }: Shop, product: string) => (await owner.get(`/products/${product}`)).stock_qty_exact;
+
+test('a return whose answer was lost is sent again as it was, and can be reversed once', async ({ shop }) => {
+  shop.expectError(/status of 401|ERR_FAILED/);
+  const { tea, sale } = await openShop(shop);
+  const page = await openReturns(shop);
+  await loseAnswer(page, '**/api/returns');
+  const form = await enterReturn(page, sale.invoice_no);
+  const retry = form.getByRole('button', { name: 'Retry same return' });
+  await retry.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await form.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'Process Return' }).click();
+  expect(await form.getByLabel('Return quantity').inputValue()).toBe('1');
+  expect(await form.getByLabel('Reason').isDisabled()).toBe(true);
+  await retry.click();
+  const view = page.getByRole('dialog', { name: 'Goods return' });
+  await view.getByText('SRN-000001').waitFor();
+  await view.getByRole('button', { name: 'Close' }).click();
+  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '18']);
+
+  const reverse = page.getByRole('button', { name: 'Correct posted (reversal)' });
+  await reverse.click();
+  const reason = page.getByRole('dialog', { name: 'Reason for reversing this return' });
+  await reason.getByLabel('Written reason').fill('Wrong sale');
+  await loseAnswer(page, '**/api/returns/*/reverse');
+  await reason.getByRole('button', { name: 'Confirm correction' }).click();
+  await reason.getByRole('button', { name: 'Retry same correction' }).click();
+  await page.getByText('Return reversed').waitFor();
+  await reverse.waitFor({ state: 'detached' });
+  expect(await stock(shop, tea)).toBe('17');
+});
+
+test("a cashier's return waits until the owner has decided, and the cashier hears why it was rejected", async ({
+  shop,
+}) => {
+  shop.expectError(/status of 401/);
+  const { tea, sale } = await openShop(shop);
+  const cashier = await openReturns(shop, await shop.server.hire(shop.owner, 'cashier'));
+  for (let sent = 1; sent <= 2; sent += 1) {
+    const form = await enterReturn(cashier, sale.invoice_no);
+    await form.getByText('Sent for approval.').waitFor();
+    await form.getByRole('button', { name: 'Close' }).click();
+  }
+  expect(await stock(shop, tea)).toBe('17');
+
+  const owner = await openReturns(shop);
+  const waiting = owner.locator('[data-approvals] [data-record]');
+  await expect.poll(() => waiting.count()).toBe(2);
+  expect(await waiting.first().textContent()).toContain(`Customer return · ${sale.invoice_no}`);
+  expect(await waiting.first().textContent()).toContain('PKR 120.00');
+  await waiting.first().getByRole('button', { name: 'Approve' }).click();
+  await owner.getByRole('dialog').getByRole('button', { name: 'Approve' }).click();
+  await expect.poll(() => waiting.count()).toBe(1);
+  await owner.getByText('SRN-000001').waitFor();
+  await waiting.getByRole('button', { name: 'Reject' }).click();
+  await owner.getByLabel('Reason (the requester sees it)').fill('Only one came back');
+  await owner.getByRole('dialog').getByRole('button', { name: 'Reject' }).click();
+  await owner.locator('[data-approvals]').waitFor({ state: 'hidden' });
+  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '18']);
+
+  await cashier.getByRole('link', { name: 'POS' }).click();
+  await cashier.getByRole('link', { name: 'Returns' }).click();
+  await cashier.getByText('Only one came back').waitFor();
+});
+
+test('a void whose answer was lost is not sent a second time', async ({ shop }) => {
+  shop.expectError(/status of 401|ERR_FAILED/);
+  const { id: party_id } = await shop.owner.post('/customers', { name: 'Ayesha' });
+  const { id } = await shop.owner.post('/credit-notes', { party_id, amount: '150' });
+  const page = await openReturns(shop);
+  await page.getByRole('button', { name: 'Void' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
+  await dialog.getByLabel('Written reason').fill('Agreed with her');
+  await loseAnswer(page, '**/api/credit-notes/*/void');
+  await dialog.getByRole('button', { name: 'Confirm correction' }).click();
+  await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Void' }).click();
+  await page.getByText('Credit note is already voided. Nothing more was changed.').waitFor();
+  await page.getByText('No open credit').waitFor();
+  expect(await shop.owner.get(`/credit-notes/${id}`)).toMatchObject({ status: 'void', released: '150.00' });
+});
