@@ -1466,6 +1466,76 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reverse the original receivable and payment; no expense or provider transfer.':
     'ایڈوانس اور اس کی ادائیگی کھاتے سے واپس ہو جائے گی؛ نہ خرچ لکھا جاتا ہے نہ رقم بھیجی جاتی ہے۔',
 
+  'Reversal date:': 'واپسی کی تاریخ:',
+  '{document} · reversal date {date}. {reason}.': '{document} · واپسی کی تاریخ {date}۔ {reason}۔',
+  'Reverse {document}': '{document} واپس لیں',
+  'Keep the original details and retry the same reversal; do not create another.':
+    'یہی تفصیل رہنے دیں اور یہی واپسی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
+  'Close this review and re-enter the instruction against current records.':
+    'اسے بند کریں اور آج کے ریکارڈ دیکھ کر دوبارہ لکھیں۔',
+  'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.':
+    'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
+  'Review sale reversal': 'فروخت واپس لینے سے پہلے دیکھ لیں',
+  'Confirm sale reversal': 'فروخت واپس لینے کی تصدیق کریں',
+  'Reverse sale': 'فروخت واپس لیں',
+  'Open original sale': 'اصل فروخت کھولیں',
+  'No replacement sale will be posted.': 'اس کی جگہ نیا اندراج نہیں ہوگا۔',
+  'The saved sale status is unconfirmed. Keep the original request and reconcile Pending submissions.':
+    'فروخت کی حالت کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
+  'Sale {number} is reversed. Its original record remains visible; no replacement was posted.':
+    'فروخت {number} واپس ہو گئی۔ اصل ریکارڈ نظر آتا رہے گا؛ اس کی جگہ کچھ درج نہیں ہوا۔',
+  'The selected posted sale changed. Re-enter the instruction.': 'چنا ہوا ریکارڈ بدل چکا ہے۔ دوبارہ لکھیں۔',
+  'Review the actual sale again in this business.': 'اس کاروبار میں یہ ریکارڈ دوبارہ دیکھیں۔',
+  'Review purchase reversal': 'خریداری واپس لینے سے پہلے دیکھ لیں',
+  'Confirm purchase reversal': 'خریداری واپس لینے کی تصدیق کریں',
+  'Reverse purchase': 'خریداری واپس لیں',
+  'Open original purchase': 'اصل خریداری کھولیں',
+  'No replacement purchase will be posted.': 'اس کی جگہ نیا اندراج نہیں ہوگا۔',
+  'The saved purchase status is unconfirmed. Keep the original request and reconcile Pending submissions.':
+    'خریداری کی حالت کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
+  'Purchase {number} is reversed. Its original record remains visible; no replacement was posted.':
+    'خریداری {number} واپس ہو گئی۔ اصل ریکارڈ نظر آتا رہے گا؛ اس کی جگہ کچھ درج نہیں ہوا۔',
+  'The selected posted purchase changed. Re-enter the instruction.': 'چنا ہوا ریکارڈ بدل چکا ہے۔ دوبارہ لکھیں۔',
+  'Review the actual purchase again in this business.': 'اس کاروبار میں یہ ریکارڈ دوبارہ دیکھیں۔',
+  'Review stock reversal': 'اسٹاک واپس لینے سے پہلے دیکھ لیں',
+  'Confirm stock reversal': 'اسٹاک واپس لینے کی تصدیق کریں',
+  'Reverse stock': 'اسٹاک واپس لیں',
+  'Open original stock': 'اصل اسٹاک کھولیں',
+  'No replacement stock will be posted.': 'اس کی جگہ نیا اندراج نہیں ہوگا۔',
+  'The saved stock status is unconfirmed. Keep the original request and reconcile Pending submissions.':
+    'اسٹاک کی حالت کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
+  'Stock {number} is reversed. Its original record remains visible; no replacement was posted.':
+    'اسٹاک کا اندراج {number} واپس ہو گیا۔ اصل ریکارڈ نظر آتا رہے گا؛ اس کی جگہ کچھ درج نہیں ہوا۔',
+  'The selected posted stock changed. Re-enter the instruction.': 'چنا ہوا ریکارڈ بدل چکا ہے۔ دوبارہ لکھیں۔',
+  'Review the actual stock again in this business.': 'اس کاروبار میں یہ ریکارڈ دوبارہ دیکھیں۔',
+  'Also reverse receipts belonging wholly to this sale': 'صرف اسی فروخت کی وصولیاں بھی واپس لیں',
+  'Also reverse receipts belonging wholly to this sale.': 'صرف اسی فروخت کی وصولیاں بھی واپس ہوں گی۔',
+  'No receipt reversal was authorized.': 'وصولیاں واپس نہیں ہوں گی۔',
+  "Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.":
+    'اس فروخت کی آمدنی، ٹیکس اور لاگت واپس ہو جائے گی اور مال اپنی پرانی لاگت پر اسٹاک میں آ جائے گا۔ اصل فروخت نظر آتی رہے گی۔ اس کی جگہ نئی فروخت الگ سے بنانی ہوگی۔',
+  'Review the receipts separately or explicitly consent to reversing this sale with its eligible own receipts.':
+    'پہلے وصولیاں الگ سے دیکھیں، یا انہیں بھی واپس لینے پر نشان لگائیں۔',
+  'This sale has money recorded against it. Explicitly consent to reversing its eligible own receipts, or review them separately first.':
+    'اس فروخت پر رقم وصول ہو چکی ہے۔ اس کی وصولیاں بھی واپس لینے پر نشان لگائیں، یا پہلے انہیں الگ سے دیکھیں۔',
+  'No payment consent is selected automatically.': 'وصولیاں خود سے واپس نہیں ہوتیں۔',
+  'A receipt shared with other documents or an on-account amount cannot be reversed with this sale.':
+    'جو وصولی دوسرے بلوں کی بھی ہو یا کھاتے میں جمع ہو، وہ اس کے ساتھ واپس نہیں ہو سکتی۔',
+  'Return eligible remaining goods and reverse their original purchase value, input tax and supplier payable.':
+    'بچا ہوا مال واپس جائے گا، اور اس کی قیمت، ٹیکس اور سپلائر کا بقایا بھی واپس ہو جائے گا۔',
+  'Remaining goods must still be available for the purchase return.': 'مال ابھی اسٹاک میں ہونا چاہیے۔',
+  'Reverse the original expense, input tax and payable journal, removing only wholly untouched goods at their recorded receipt cost. No service stock is created.':
+    'خرچ، ٹیکس اور سپلائر کا بقایا واپس ہو جائے گا، اور صرف وہ مال نکلے گا جسے چھوا نہیں گیا۔',
+  'Any prior return, payment, order linkage, consumption or changed receipt cost refuses.':
+    'اگر کچھ واپس، ادا یا استعمال ہو چکا ہے تو یہ نہیں ہو سکے گا۔',
+  'Supplier payments must be reviewed separately first.': 'سپلائر کو دی ہوئی رقم پہلے الگ سے دیکھیں۔',
+  'Supplier payments are separate.': 'سپلائر کو دی ہوئی رقم الگ ہے۔',
+  'Undo eligible stock movements at their recorded original cost through the existing stock service. The original stays visible. A replacement movement needs a separate review and confirmation.':
+    'مال کی یہ حرکت اپنی پرانی لاگت پر واپس ہو جائے گی۔ اصل اندراج نظر آتا رہے گا۔ اس کی جگہ نیا اندراج الگ سے بنانا ہوگا۔',
+  'The stock service rechecks original layers and rejects consumed transfer receipts. This review does not invent a partial reversal or replacement.':
+    'جو مال استعمال ہو چکا ہو وہ واپس نہیں ہوتا، اور آدھی واپسی بھی نہیں ہوتی۔',
+  'The reversal retains the original transfer reason and linkage.': 'منتقلی کی پرانی وجہ ہی رہے گی۔',
+  'Original costs and eligible layers are rechecked.': 'پرانی لاگت دوبارہ جانچی جائے گی۔',
+
   // Receipts and payments, quick voice entry
   'Receive Payment': 'ادائیگی وصول کریں',
   'Settles oldest dues; any excess remains as customer credit.':

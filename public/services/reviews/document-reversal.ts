@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
+import { say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
@@ -88,12 +89,26 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         key: `${noun}-reversal-`,
         question: ({ body }) => ({
           title: `Confirm ${noun} reversal`,
-          message: `${reference} · ${figures.at(-1)} · reversal date ${date}. ${body.reason ?? `Reverse ${reference}`}. ${typeof warning === 'string' ? warning : warning(body)} No replacement ${noun} will be posted.`,
+          message: [
+            say([
+              '{document} · reversal date {date}. {reason}.',
+              {
+                document: `${reference} · ${figures.at(-1)}`,
+                date,
+                reason: String(body.reason ?? say(['Reverse {document}', { document: reference }])),
+              },
+            ]),
+            say(typeof warning === 'string' ? warning : warning(body)),
+            say(`No replacement ${noun} will be posted.`),
+          ].join(' '),
           confirmText: `Reverse ${noun}`,
         }),
         verify: async () => (await find(['void'])) !== undefined,
         saved: () => ({
-          text: `${name} ${reference} is reversed. Its original record remains visible; no replacement was posted.`,
+          text: [
+            `${name} {number} is reversed. Its original record remains visible; no replacement was posted.`,
+            { number: reference },
+          ],
           link: { text: `Open original ${noun}`, href },
         }),
       };
