@@ -57,15 +57,17 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   // The position
 
-  function storedPosition(): number {
+  /** Null when none was written: the PIN that lets the device keep a book came after the pull. A 0 asks for all again. */
+  function storedPosition(): number | null {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    return (tenantId && Number(storage.local.read(businessKey(businessKeys.pullCursor, tenantId)))) || 0;
+    const written = tenantId && storage.local.read(businessKey(businessKeys.pullCursor, tenantId));
+    return written === null ? null : Number(written) || 0;
   }
 
   function pullCursor(): number {
     const position = unwritten?.owner.holds() ? unwritten.position : storedPosition();
     // The book that was loaded may be older than what the device noted.
-    return Math.min(position, PULL_STATE.bookCursor ?? position);
+    return Math.min(position ?? Number.POSITIVE_INFINITY, PULL_STATE.bookCursor ?? position ?? 0);
   }
 
   function setPullCursor(position: number): void {

@@ -19,8 +19,12 @@ describe('the position', () => {
     { noted: '1800', book: 2056, from: 1800 },
     { noted: '2056', book: null, from: 2056 },
     { noted: 'abc', book: null, from: 0 },
+    { noted: '0', book: 1800, from: 0 },
+    // The browser might keep nothing until a PIN was set, and that saved the book.
+    { noted: null, book: 1800, from: 1800 },
+    { noted: null, book: null, from: 0 },
   ])('with $noted on the device and $book in the book is $from', ({ noted, book, from }) => {
-    puller.platform.storage.local.write(CURSOR, noted);
+    if (noted !== null) puller.platform.storage.local.write(CURSOR, noted);
     puller.shell.PULL_STATE.bookCursor = book;
     expect(puller.shell.pullCursor()).toBe(from);
   });
