@@ -42,6 +42,15 @@ const byCode = new Intl.Collator('en', { numeric: true });
 export function installLookups(shell: Shell): LookupFunctions {
   const { D } = shell;
   const acctOf = (code: string) => D.accounts.find(({ c }) => c === code) ?? null;
+  /** Made for all labels that one drawing asks for, and forgotten before anybody can change a name. */
+  const holders = new Map<readonly Party[], ReturnType<typeof holdersOfNames>>();
+
+  function holdersOf(list: readonly Party[]) {
+    const known = holders.get(list) ?? holdersOfNames(list);
+    if (holders.size === 0) queueMicrotask(() => holders.clear());
+    holders.set(list, known);
+    return known;
+  }
 
   return {
     item: (code) => D.items.find(({ c }) => c === code),
@@ -85,9 +94,8 @@ export function installLookups(shell: Shell): LookupFunctions {
     },
 
     partyLabel(list, party) {
-      const name = normName(party.n);
-      const isShared = list.some((other) => other !== party && !other.arch && normName(other.n) === name);
-      if (!isShared) return party.n;
+      const holder = holdersOf(list).get(normName(party.n));
+      if (holder === undefined || holder === party) return party.n;
       return `${party.n} · ${party.p && party.p !== '—' ? party.p : party.c}`;
     },
 
@@ -95,6 +103,17 @@ export function installLookups(shell: Shell): LookupFunctions {
     sum: (list) => list.reduce((total, value) => total + value, 0),
     toMinor: shellForwarder(() => globalThis.DodevaVhellToMinor, shell),
   };
+}
+
+/** Who has each name; null where several have it. */
+function holdersOfNames(list: readonly Party[]): ReadonlyMap<string, Party | null> {
+  const holders = new Map<string, Party | null>();
+  for (const party of list) {
+    if (party.arch) continue;
+    const name = normName(party.n);
+    holders.set(name, holders.has(name) ? null : party);
+  }
+  return holders;
 }
 
 /** For telling whether two people or things have the same name. */

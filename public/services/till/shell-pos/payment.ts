@@ -123,16 +123,10 @@ function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Er
 
 function customerOptions({ D, COUNTER_STATE, partyLabel }: CounterValues): string[] {
   const offered = D.customers.filter(({ arch, c }) => !arch || c === COUNTER_STATE.cust);
-  const names = new Set<string>();
-  /** Only they need the long search for what tells them apart. */
-  const shared = new Set(offered.flatMap(({ n }) => (names.size === names.add(folded(n)).size ? folded(n) : [])));
   const options = offered.map((party) => {
-    const label = shared.has(folded(party.n)) ? partyLabel(D.customers, party) : party.n;
     // A customer from another device may have no code but its id, which says nothing to anybody.
     const code = party.c === party.uid ? '' : ` (${party.c})`;
-    return html`<option value="${party.c}" data-codes="${party.p ?? ''}">${label}${code}</option>`;
+    return html`<option value="${party.c}" data-codes="${party.p ?? ''}">${partyLabel(D.customers, party)}${code}</option>`;
   });
   return [html`<option value="">${say('Select customer')}</option>`, ...options];
 }
-
-const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ');

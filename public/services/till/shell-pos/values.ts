@@ -43,9 +43,8 @@ export function taxNotes({ rateFor, taxOf }: CounterValues): (item: StockItem) =
   };
   return (item) => {
     const isZero = item.t === 0;
-    const note = known.get(isZero) ?? noteOf(item);
-    known.set(isZero, note);
-    return note;
+    if (!known.has(isZero)) known.set(isZero, noteOf(item));
+    return known.get(isZero) ?? null;
   };
 }
 
