@@ -6,3 +6,12 @@ export function isCalendarDay(value: unknown): value is string {
   const date = new Date(`${value}T00:00:00Z`);
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value);
 }
+
+/** The first and the last day of a month written "2024-02"; nothing for what is no month. */
+export function monthDays(month: unknown): { readonly start: string; readonly end: string } | undefined {
+  const start = `${month}-01`;
+  if (typeof month !== 'string' || month.startsWith('0000') || !isCalendarDay(start)) return undefined;
+  const last = new Date(`${start}T00:00:00Z`);
+  last.setUTCMonth(last.getUTCMonth() + 1, 0);
+  return { start, end: last.toISOString().slice(0, 10) };
+}

@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify';
 import { businessDay } from '../../packages/shared/business-day.ts';
+import { isRecord } from '../../packages/shared/record.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
 import type { Businesses } from '../store/businesses.ts';
@@ -45,12 +46,13 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   if (known) return new Reply(known.answer, { status: known.status });
 
   let answer: Reply | undefined;
+  const warnings: Call['warnings'] = [];
   const write = <T>(work: () => T) =>
     tenant.book.transaction(() => {
       const { commandReviewId } = open.headers;
       if (commandReviewId) passReviewed(tenant.book, commandReviewId, submission, open.now);
       const value = work();
-      answer = replyOf(value);
+      answer = replyOf(withWarnings(value, warnings));
       const { status, body } = answer;
       if (submission) bindAnswer(tenant.book, submission, { status, answer: String(body) }, open.now);
       return value;
@@ -66,6 +68,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       role: session.role,
       book: tenant.book,
       today: businessDay(open.now, tenant.timezone),
+      warnings,
       write,
     };
     const holdsItself = route.method === 'GET' || route.ownWrites;
@@ -129,6 +132,9 @@ function replyOf(value: unknown): Reply {
   if (reply.headers['content-type']) return reply;
   return new Reply(JSON.stringify(reply.body ?? {}), reply);
 }
+
+const withWarnings = (value: unknown, warnings: Call['warnings']): unknown =>
+  warnings.length === 0 || value instanceof Reply || !isRecord(value) ? value : { ...value, warnings };
 
 function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
   const text = (name: string) => {

@@ -1,4 +1,4 @@
-import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
+import { isCalendarDay, monthDays } from '../../packages/shared/calendar-day.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
 import { refuse } from './refusal.ts';
 import type { Reader } from './route.ts';
@@ -77,6 +77,11 @@ export const id: Reader<string> = (value) => {
 export const day: Reader<string> = (value) => {
   if (!isCalendarDay(value)) throw new Misfit('must be a day, like 2026-03-31');
   return value;
+};
+
+export const month: Reader<string> = (value) => {
+  if (!monthDays(value)) throw new Misfit('must be a month, like 2026-03');
+  return String(value);
 };
 
 /** An email address: what people sign in with. */

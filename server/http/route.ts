@@ -1,4 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { ServerWarning } from '../../public/shared/events.ts';
 import type { Businesses, Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { People } from '../store/people.ts';
@@ -82,6 +83,10 @@ export interface Call extends PersonCall {
   readonly book: SqliteLike;
   /** The business day: the date of `now` in the business's time zone. */
   readonly today: string;
+  /** What the person should know about a write that was accepted all the same. The answer carries it. */
+  readonly warnings: ServerWarning[];
+  /** A device has done it already: nobody can be asked to do otherwise. */
+  readonly isPushed?: true;
   /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */
   write<T extends Finished>(work: () => T): T;
 }

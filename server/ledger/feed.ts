@@ -58,7 +58,8 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
 }
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
-export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> & Partial<Pick<Call, 'session' | 'headers'>>;
+export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> &
+  Partial<Pick<Call, 'session' | 'headers' | 'warnings' | 'isPushed'>>;
 
 /** The number of the latest change. */
 export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>

@@ -1,3 +1,4 @@
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
@@ -57,19 +58,40 @@ export function registerAsset(call: LedgerCall, id: string, asset: NewAsset): vo
   });
 }
 
+/** Assets with what their use has cost so far. */
+const SELECT = `
+  SELECT a.*, s.category, s.acquisition_entry_id, COALESCE(SUM(r.depreciation_minor), 0) AS accumulated,
+    COUNT(r.id) AS runs, MAX(r.period_id) AS last_run
+  FROM fixed_assets a
+  JOIN server_fixed_assets s ON s.id = a.id
+  LEFT JOIN depreciation_runs r ON r.asset_id = a.id
+  WHERE a.tenant_id = ?1`;
+
+export function needActiveAsset({ book, tenant }: LedgerCall, id: string): SqlRow {
+  const asset = book.get(`${SELECT} AND a.id = ?2 GROUP BY a.id`, [tenant.id, id]);
+  if (!asset) refuse(404, 'ASSET_NOT_FOUND', 'There is no such asset.');
+  if (asset.status !== 'active') refuse(409, 'ASSET_DISPOSED', `${asset.name} was disposed of.`);
+  return asset;
+}
+
+/** What the next month of use costs: the same each month, and in the last one what is left. */
+export function nextCharge(asset: SqlRow): number {
+  const { cost_minor, residual_minor, accumulated, useful_life_months, runs } = asset;
+  const worn = Number(cost_minor) - Number(residual_minor);
+  const left = worn - Number(accumulated);
+  if (Number(runs) + 1 >= Number(useful_life_months)) return left;
+  return Math.min(left, Math.max(1, Number(divRound(BigInt(worn), BigInt(Number(useful_life_months))))));
+}
+
 /** The register, with what each asset is still worth in the books. */
 export function listAssets(call: LedgerCall, { status, id }: { status?: string | undefined; id?: string } = {}) {
   const money = moneyWriter(call);
   const rows = call.book.all(
-    `SELECT a.*, s.category, s.acquisition_entry_id,
-       (SELECT COALESCE(SUM(depreciation_minor), 0) FROM depreciation_runs r WHERE r.asset_id = a.id) AS accumulated
-     FROM fixed_assets a JOIN server_fixed_assets s ON s.id = a.id
-     WHERE a.tenant_id = ?1 AND (?2 IS NULL OR a.status = ?2) AND (?3 IS NULL OR a.id = ?3) ORDER BY a.asset_code`,
+    `${SELECT} AND (?2 IS NULL OR a.status = ?2) AND (?3 IS NULL OR a.id = ?3) GROUP BY a.id ORDER BY a.asset_code`,
     [call.tenant.id, status ?? null, id ?? null],
   );
   return rows.map((row) => {
-    const [cost, residual, accumulated] = [row.cost_minor, row.residual_minor, row.accumulated].map(Number) as Triple;
-    const monthly = Number(divRound(BigInt(cost - residual), BigInt(Number(row.useful_life_months))));
+    const isActive = row.status === 'active';
     return {
       id: String(row.id),
       asset_code: row.asset_code,
@@ -79,11 +101,12 @@ export function listAssets(call: LedgerCall, { status, id }: { status?: string |
       in_service_date: row.in_service_date,
       useful_life_months: row.useful_life_months,
       currency: row.currency,
-      cost: money(cost),
-      salvage_value: money(residual),
-      accumulated_depreciation: money(accumulated),
-      book_value: money(cost - accumulated),
-      monthly_depreciation: money(Math.min(monthly, cost - residual - accumulated)),
+      cost: money(row.cost_minor),
+      salvage_value: money(row.residual_minor),
+      accumulated_depreciation: money(row.accumulated),
+      // What has gone is worth nothing in the books any more.
+      book_value: money(isActive ? Number(row.cost_minor) - Number(row.accumulated) : 0),
+      monthly_depreciation: money(isActive ? nextCharge(row) : 0),
       status: row.status,
       disposal_date: row.disposed_date,
       disposal_entry_id: row.disposal_entry_id,
@@ -91,5 +114,3 @@ export function listAssets(call: LedgerCall, { status, id }: { status?: string |
     };
   });
 }
-
-type Triple = [number, number, number];

@@ -1,7 +1,9 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, emptyOr, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
+import { depreciateAsset, disposeAsset } from '../ledger/asset-postings.ts';
 import { listAssets, registerAsset } from '../ledger/fixed-assets.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -33,6 +35,8 @@ const asset = record({
   acquisition_entry_id: optional(id),
 });
 
+const disposal = record({ disposal_date: day, proceeds: amount, proceeds_account_id: optional(id) });
+
 export default defineRoutes(
   get('/fixed-assets', { query: record({ status: optional(oneOf('active', 'disposed')) }) }, (call) => ({
     rows: listAssets(call, call.query),
@@ -53,5 +57,18 @@ export default defineRoutes(
       });
     }
     return listAssets(call, { id: assetId })[0];
+  }),
+
+  post('/fixed-assets/:id/depreciate', { body: record({ month: day }) }, (call) => {
+    const { id: assetId } = call.params;
+    return { asset_id: assetId, entry_id: depreciateAsset(call, assetId, call.body.month.slice(0, 7)) };
+  }),
+
+  post('/fixed-assets/:id/dispose', { body: disposal }, (call) => {
+    const { id: assetId } = call.params;
+    const { disposal_date: date, proceeds, proceeds_account_id: paidInto } = call.body;
+    confirmDate(call, date);
+    const entry = disposeAsset(call, assetId, { date, proceedsMinor: priceOf(call, proceeds), paidInto });
+    return { asset_id: assetId, entry_id: entry };
   }),
 );

@@ -4,6 +4,7 @@ import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/d
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
+import { budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
@@ -242,6 +243,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   ledgerMigration,
   mastersMigration,
   accountGroups,
+  budgetsMigration,
   documentsMigration,
   stockLayersMigration,
   {

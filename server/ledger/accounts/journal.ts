@@ -2,6 +2,7 @@ import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts'
 import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
+import { checkBudgets } from '../budgets/budget-control.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
@@ -61,8 +62,12 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
   return id;
 }
 
-/** Tells the devices of an entry that stands in the book, with what they need to age it. */
+/**
+ * Tells the devices of an entry that stands in the book, with what they need to age it. Every posting comes past here, so
+ * this is where a budget holds it up.
+ */
 export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = {}): void {
+  checkBudgets(call, id);
   keepAgeing(call, id, facts);
   publishChange(call, 'journal_entry', 'CREATE', id);
 }

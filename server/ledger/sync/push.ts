@@ -90,5 +90,8 @@ function apply(call: Call, operation: Operation): Outcome {
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
   const known = withAliases(call, { id, payload });
-  return applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
+  return applier.apply(
+    { ...call, isPushed: true },
+    { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc },
+  );
 }

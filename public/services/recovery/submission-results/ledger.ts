@@ -1,4 +1,4 @@
-import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
+import { monthDays } from '../../../../packages/shared/calendar-day.ts';
 import { isDecimal, isDigits, isSignedDecimal } from '../../../../packages/shared/exact-text.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
 import { fieldsOf, isCount, isCurrencyCode, isIdentityText, sameId } from '../../values/answer-reading.ts';
@@ -27,7 +27,6 @@ import {
 } from './proof.ts';
 
 const ZERO = /^0+(?:\.0+)?$/;
-const MONTH_ENDS = ['31', '30', '29', '28'];
 
 const documentReversed = shows({
   id: pathText,
@@ -202,8 +201,8 @@ export const LEDGER_RESULTS: ResultRules = {
   '/budgets': shows({
     id: sentId(),
     plan_id: all(uuid, ifSent(sentId())),
-    period_start: (value, { body }) => value === periodOf(body.period)?.start,
-    period_end: (value, { body }) => isPresent(value) && value === periodOf(body.period)?.end,
+    period_start: (value, { body }) => value === monthDays(body.period)?.start,
+    period_end: (value, { body }) => isPresent(value) && value === monthDays(body.period)?.end,
   }),
   '/fiscal-periods/{id}/close': periodIs('closed'),
   '/fiscal-periods/{id}/lock': periodIs('locked'),
@@ -282,13 +281,6 @@ function countsItems(value: unknown, { body: { items } }: { body: Readonly<Recor
 
 function signedDecimal(value: unknown): boolean {
   return isSignedDecimal(value);
-}
-
-/** The first and last day of a month written "2024-02". */
-function periodOf(month: unknown): { start: string; end: string } | undefined {
-  if (typeof month !== 'string' || month.startsWith('0000')) return undefined;
-  const end = MONTH_ENDS.map((day) => `${month}-${day}`).find(isCalendarDay);
-  return end ? { start: `${month}-01`, end } : undefined;
 }
 
 /** One text for equal amounts: 010.50 and 10.5 are the same. */

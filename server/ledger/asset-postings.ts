@@ -1,0 +1,87 @@
+import { insert } from '../../packages/database/insert.ts';
+import { monthDays } from '../../packages/shared/calendar-day.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { postJournalEntry } from './accounts/journal.ts';
+import { publishChange } from './feed.ts';
+import { needActiveAsset, nextCharge } from './fixed-assets.ts';
+import { editMaster } from './masters.ts';
+import { moneySource } from './money/money-source.ts';
+
+/** Posts what a month of use costs, on the last day of that month, and gives the entry. */
+export function depreciateAsset(call: Call, id: string, month: string): string {
+  const { book, tenant, today } = call;
+  const asset = needActiveAsset(call, id);
+  const { name, in_service_date: inServiceOn } = asset;
+  const { start = '', end = '' } = monthDays(month) ?? {};
+  if (start > today) refuse(422, 'MONTH_AHEAD', `${month} has not begun yet.`);
+  if (end < String(inServiceOn)) refuse(422, 'BEFORE_SERVICE', `${name} is in use only since ${inServiceOn}.`);
+  if (book.get('SELECT 1 FROM depreciation_runs WHERE asset_id = ? AND period_id = ?', [id, month])) {
+    refuse(409, 'MONTH_DEPRECIATED', `The depreciation of ${name} for ${month} is posted already.`);
+  }
+  const charge = nextCharge(asset);
+  if (charge <= 0) refuse(409, 'FULLY_DEPRECIATED', `${name} is down to its residual value.`);
+  const run = uuidv7();
+  const entry = postJournalEntry(call, {
+    date: end,
+    reference: String(asset.asset_code),
+    memo: `Depreciation of ${name} for ${month}`,
+    source: { type: 'depreciation', id: run },
+    lines: [
+      { account: String(asset.depreciation_expense_account_id), debit: charge },
+      { account: String(asset.accumulated_depreciation_account_id), credit: charge },
+    ],
+  });
+  insert(book, 'depreciation_runs', {
+    id: run,
+    tenant_id: tenant.id,
+    asset_id: id,
+    // Not every business has set up its months as fiscal periods.
+    period_id: month,
+    depreciation_minor: charge,
+    posted_entry_id: entry,
+  });
+  publishChange(call, 'fixed_asset', 'UPDATE', id);
+  recordChange(call, { entity: 'fixed_asset', id, action: 'post', after: { month, depreciation_minor: charge } });
+  return entry;
+}
+
+export interface Disposal {
+  readonly date: string;
+  readonly proceedsMinor: number;
+  /** The cash or bank account that got the money. */
+  readonly paidInto: string | undefined;
+}
+
+/** Takes an asset out of the books for what it brought. Gives the entry; there is none for what had no value at all. */
+export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paidInto }: Disposal): string | null {
+  const asset = needActiveAsset(call, id);
+  const { name, acquisition_date: acquiredOn, last_run: lastRun } = asset;
+  if (date < String(acquiredOn)) refuse(422, 'BEFORE_PURCHASE', `${name} was bought on ${acquiredOn}.`);
+  if (lastRun && String(lastRun) > date.slice(0, 7)) {
+    refuse(409, 'DEPRECIATED_LATER', `${name} is depreciated up to ${lastRun}. Choose a day in that month or later.`);
+  }
+  const [cost, accumulated] = [Number(asset.cost_minor), Number(asset.accumulated)];
+  const gain = proceedsMinor + accumulated - cost;
+  const received =
+    proceedsMinor > 0 ? [{ account: moneySource(call, { cash_account_id: paidInto }).id, debit: proceedsMinor }] : [];
+  const entry =
+    cost + proceedsMinor === 0
+      ? null
+      : postJournalEntry(call, {
+          date,
+          reference: String(asset.asset_code),
+          memo: `Disposal of ${name}`,
+          source: { type: 'asset_disposal', id },
+          lines: [
+            ...received,
+            { account: String(asset.accumulated_depreciation_account_id), debit: accumulated },
+            { account: String(asset.asset_account_id), credit: cost },
+            { account: '4950', debit: Math.max(-gain, 0), credit: Math.max(gain, 0) },
+          ],
+        });
+  editMaster(call, 'fixed_asset', id, { status: 'disposed', disposed_date: date, disposal_entry_id: entry });
+  return entry;
+}

@@ -1,0 +1,49 @@
+import { monthDays } from '../../../packages/shared/calendar-day.ts';
+import { refuse } from '../../http/refusal.ts';
+import { majorText } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/**
+ * The documents by which somebody decides to spend. What follows from a sale, from broken goods or from a reversal has
+ * happened whatever the budget says.
+ */
+const SPENDING = ['manual', 'expense', 'bill', 'purchase', 'cashbook'];
+
+/** Holds a new entry against the approved budgets of its month: one that blocks refuses it, one that warns adds a warning. */
+export function checkBudgets(call: LedgerCall, entryId: string): void {
+  const { book, isPushed, warnings } = call;
+  if (isPushed) return;
+  const caps = book.all(
+    `SELECT c.account_id, c.month, c.limit_minor, p.control_mode, p.warn_percent, a.name
+     FROM journal_entries e
+     JOIN journal_lines l ON l.journal_entry_id = e.id
+     JOIN server_budget_caps c ON c.account_id = l.account_id AND c.month = substr(e.entry_date, 1, 7)
+     JOIN server_budget_plans p ON p.id = c.plan_id AND p.status = 'approved' AND p.control_mode <> 'track'
+     JOIN accounts a ON a.id = c.account_id
+     WHERE e.id = ? AND e.source_type IN (SELECT value FROM json_each(?))
+     GROUP BY c.id HAVING SUM(l.debit_minor) > SUM(l.credit_minor)`,
+    [entryId, JSON.stringify(SPENDING)],
+  );
+  for (const { account_id, month, limit_minor, control_mode, warn_percent, name } of caps) {
+    const limit = BigInt(Number(limit_minor));
+    const spent = spentOn(call, String(account_id), String(month));
+    const of = `the ${majorText(call, limit)} budgeted for ${month}`;
+    if (spent > limit && control_mode === 'block') {
+      refuse(409, 'BUDGET_EXCEEDED', `With this, ${name} would come to ${majorText(call, spent)} of ${of}.`);
+    }
+    if (spent * 100n < limit * BigInt(Number(warn_percent))) continue;
+    warnings?.push({ code: 'BUDGET_USED', message: `${name} has come to ${majorText(call, spent)} of ${of}.` });
+  }
+}
+
+/** What was posted to an expense account in a month, less what was taken back. */
+export function spentOn({ book, tenant }: LedgerCall, accountId: string, month: string): bigint {
+  const { start = '', end = '' } = monthDays(month) ?? {};
+  const row = book.get(
+    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS spent
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
+     WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date BETWEEN ? AND ?`,
+    [tenant.id, accountId, start, end],
+  );
+  return BigInt(String(row?.spent ?? 0));
+}

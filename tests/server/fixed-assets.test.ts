@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+/** An oven for 1,000.00, bought in August for cash. It is worth 100.00 after seven months. */
+async function buyOven(server: TestServer) {
+  const owner = await server.signUp({ currency: 'PKR' });
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const account = (code: string) => accounts.find((one) => one.code === code)?.id;
+  const lines = [
+    { account_id: account('1500'), debit: '1000' },
+    { account_id: account('1000'), credit: '1000' },
+  ];
+  const entry = await owner.post('/journal', { date: '2025-08-20', lines });
+  const terms = { name: 'Oven', purchase_date: '2025-08-20', cost: '1000.00', salvage_value: '100' };
+  const body = { id: randomUUID(), ...terms, useful_life_months: 7, acquisition_entry_id: entry.id };
+  const { id } = await proved(owner, '/fixed-assets', body);
+  return { owner, id, path: `/fixed-assets/${id}`, cash: account('1000') };
+}
+
+const depreciate = ({ owner, path }: { owner: Client; path: string }, ...months: string[]) =>
+  months.reduce<Promise<unknown>>(
+    (before, month) => before.then(() => owner.post(`${path}/depreciate`, { month: `${month}-01` })),
+    Promise.resolve(),
+  );
+
+test('an asset costs the same each month of its life, to the last paisa', async ({ server }) => {
+  const oven = await buyOven(server);
+  const { owner } = oven;
+  // Somebody forgot November, and posts it later.
+  await depreciate(oven, '2025-08', '2025-09', '2025-10', '2025-12', '2025-11', '2026-01');
+  expect((await owner.get('/fixed-assets')).rows).toMatchObject([
+    { accumulated_depreciation: '771.42', book_value: '228.58', monthly_depreciation: '128.58' },
+  ]);
+  await depreciate(oven, '2026-02');
+  const posted: Answer[] = await owner.get('/journal?source_type=depreciation');
+  expect(posted.map(({ entry_date, total }) => `${entry_date} ${total}`)).toEqual([
+    '2026-02-28 128.58',
+    '2026-01-31 128.57',
+    '2025-12-31 128.57',
+    '2025-11-30 128.57',
+    '2025-10-31 128.57',
+    '2025-09-30 128.57',
+    '2025-08-31 128.57',
+  ]);
+  expect(await balances(owner, '6400', '1590')).toEqual(['900.00', '-900.00']);
+  await expect(depreciate(oven, '2026-03')).rejects.toMatchObject({ code: 'FULLY_DEPRECIATED' });
+});
+
+test('a month is charged once, within the life of the asset and in an open period', async ({ server }) => {
+  const oven = await buyOven(server);
+  const { owner } = oven;
+  await depreciate(oven, '2025-09');
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const october = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2025-10-01');
+  await owner.post(`/fiscal-periods/${october.id}/close`, {});
+  for (const [month, code] of [
+    ['2025-09', 'MONTH_DEPRECIATED'],
+    ['2025-07', 'BEFORE_SERVICE'],
+    ['2026-04', 'MONTH_AHEAD'],
+    ['2025-10', 'PERIOD_CLOSED'],
+  ] as const) {
+    await expect(depreciate(oven, month), month).rejects.toMatchObject({ code });
+  }
+  expect(await balances(owner, '6400', '1590')).toEqual(['128.57', '-128.57']);
+});
+
+test.for([
+  // Two months of use leave 742.86 in the books.
+  { proceeds: '800.00', result: '-57.14' },
+  { proceeds: '700', result: '42.86' },
+  { proceeds: '0', result: '742.86' },
+])(
+  'what an asset brings above or below its value is a gain or a loss: $proceeds',
+  async ({ proceeds, result }, { server }) => {
+    const oven = await buyOven(server);
+    const { owner, path, cash, id } = oven;
+    await depreciate(oven, '2026-01', '2026-02');
+    const dispose = (disposal_date: string) =>
+      owner.post(`${path}/dispose`, { disposal_date, proceeds, proceeds_account_id: cash });
+    await expect(dispose('2026-01-31')).rejects.toMatchObject({ code: 'DEPRECIATED_LATER' });
+    const { entry_id } = await dispose('2026-03-09');
+    expect(await balances(owner, '1500', '1590', '4950')).toEqual(['0', '0', result]);
+    expect(await balances(owner, '1000')).toEqual([`-${(1000 - Number(proceeds)).toFixed(2)}`]);
+    expect((await owner.get('/fixed-assets?status=disposed')).rows).toMatchObject([
+      {
+        id,
+        disposal_date: '2026-03-09',
+        disposal_entry_id: entry_id,
+        book_value: '0.00',
+        monthly_depreciation: '0.00',
+      },
+    ]);
+    await expect(dispose('2026-03-09')).rejects.toMatchObject({ code: 'ASSET_DISPOSED' });
+    await expect(depreciate(oven, '2026-03')).rejects.toMatchObject({ code: 'ASSET_DISPOSED' });
+  },
+);
