@@ -1,10 +1,11 @@
 import { html, safeHtml } from './markup.ts';
 import { createModal, type Modal } from './modal.ts';
+import { inMarkup, type Phrase } from './phrases.ts';
 import { toast } from './toast.ts';
 
 export interface Question {
   title?: string;
-  message?: string;
+  message?: Phrase;
   confirmText?: string;
   /** Draws the confirming button as one that destroys something. */
   danger?: boolean;
@@ -19,7 +20,7 @@ export function confirm(
 ): Promise<boolean> {
   const markup = html`<div class="dialog">
     <h3>${title}</h3>
-    ${safeHtml(message && html`<p>${message}</p>`)}
+    ${safeHtml(message && html`<p>${typeof message === 'string' ? message : inMarkup(message)}</p>`)}
     <div class="dialog__actions">
       <button type="button" class="btn btn--ghost" data-c="0">Cancel</button>
       <button type="button" class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-c="1">${confirmText}</button>

@@ -32,6 +32,11 @@ declare global {
     typeof import('../../public/modules/manufacturing/plan-review.ts') &
     typeof import('../../public/modules/services/service-record.ts') &
     typeof import('../../public/modules/services/workflow-review.ts') &
+    typeof import('../../public/services/reviews/fiscal-period-review.ts') &
+    typeof import('../../public/services/reviews/budget-review.ts') &
+    typeof import('../../public/services/reviews/budget-plan-review.ts') &
+    typeof import('../../public/services/reviews/recognition-schedule-review.ts') &
+    typeof import('../../public/services/reviews/asset-review.ts') &
     typeof import('../../public/modules/sales/new-customer-order.ts') &
     typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
@@ -67,6 +72,11 @@ const MODULES = [
   'modules/manufacturing/plan-review.ts',
   'modules/services/service-record.ts',
   'modules/services/workflow-review.ts',
+  'services/reviews/fiscal-period-review.ts',
+  'services/reviews/budget-review.ts',
+  'services/reviews/budget-plan-review.ts',
+  'services/reviews/recognition-schedule-review.ts',
+  'services/reviews/asset-review.ts',
   'modules/sales/new-customer-order.ts',
   'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',

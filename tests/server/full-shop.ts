@@ -74,6 +74,12 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
       { account_id: capital, credit: '10.5' },
     ],
   });
+  const limit = { account_id: costs, period: '2026-03', limit_amount: '1000' };
+  const { id: cap, plan_id: plan } = await owner.post('/budgets', limit);
+  const asset = { name: 'Van', purchase_date: '2026-03-01', cost: '900', useful_life_months: 60 };
+  await add('/fixed-assets', asset);
+  const rent = { title: 'Rent', frequency: 'Monthly', amount: '50', next_run_date: '2026-04-01' };
+  await add('/recurring', { ...rent, debit_account_id: costs, credit_account_id: cash });
   await owner.post('/cashbook/move', { from: bank, to: till.id, amount: '10' });
   const employee_id = await add('/employees', { employee_no: 'E1', name: 'Imran' });
   const lent = { amount_minor: '20000', installment_minor: '5000', from_account: 'cash' };
@@ -99,5 +105,6 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const dates = { planned_start: '2026-03-10', planned_end: '2026-03-10' };
   await add('/production-orders', { ...dates, order_no: 'MO-0001', product_id: cake.id, bom_id, planned_qty: '20' });
   const { rows } = await owner.get('/delivery-notes');
+  Object.assign(shop, { '/budgets': cap, '/budget-plans': plan });
   return { ...shop, '/delivery-notes': rows[0].id, '/accounts': String(cash), '/parties': party_id };
 }

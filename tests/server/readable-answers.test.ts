@@ -140,6 +140,8 @@ const READERS: Readonly<Record<string, Reader>> = {
 
 /** What these want to be asked. */
 const QUESTIONS: Readonly<Record<string, string>> = {
+  '/budget-plans': '?period=2026-03',
+  '/budgets': '?period=2026-03',
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',

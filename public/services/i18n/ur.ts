@@ -3562,4 +3562,166 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'To date': 'اس تاریخ تک',
   to: 'تا',
   '{name} (no longer offered)': '{name} (اب نہیں چنا جا سکتا)',
+  // Reviews of periods, budgets, schedules and assets
+  'Review and confirm': 'دیکھ کر تصدیق کریں',
+  'Retry same action': 'وہی کام دوبارہ بھیجیں',
+  'Reconnect before changing the books.': 'کھاتوں میں تبدیلی سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Saving the reviewed action…': 'محفوظ ہو رہا ہے…',
+  'The saved administrative result was not confirmed. Keep this original request for reconciliation.':
+    'محفوظ ہونے کی تصدیق نہیں ملی۔ نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
+  'Reviewed action saved': 'محفوظ ہو گیا',
+  'Review period close': 'مدت بند کرنے کی جانچ',
+  'Review period lock': 'مدت پر تالا لگانے کی جانچ',
+  'Closing prevents new entries until an authorized reopening.':
+    'بند ہونے کے بعد نیا اندراج نہیں ہو گا، جب تک اجازت والا شخص اسے دوبارہ نہ کھولے۔',
+  'Locking is permanent; this period cannot be reopened.': 'تالا ہمیشہ کے لیے ہے؛ یہ مدت دوبارہ نہیں کھل سکتی۔',
+  'The period service checks actual reconciliation and child periods again. No missing checks are bypassed.':
+    'بند کرنے سے پہلے کھاتوں کا ملان اور اس کے مہینے دوبارہ دیکھے جاتے ہیں۔ کوئی جانچ چھوڑی نہیں جاتی۔',
+  'Close this period?': 'یہ مدت بند کریں؟',
+  'Lock this period permanently?': 'اس مدت پر ہمیشہ کے لیے تالا لگائیں؟',
+  '{period} · {start} → {end}. No new entries can be dated here until an authorized reopening.':
+    '{period} · {start} تا {end}۔ دوبارہ کھلنے تک ان تاریخوں میں نیا اندراج نہیں ہو سکے گا۔',
+  '{period} · {start} → {end}. This cannot be reopened.': '{period} · {start} تا {end}۔ یہ دوبارہ نہیں کھل سکتی۔',
+  'Close period': 'مدت بند کریں',
+  'Lock period': 'تالا لگائیں',
+  'Select close or lock.': 'بند کرنا یا تالا لگانا چنیں۔',
+  'Select an actual open period. Closed or locked periods are not reopened by this review.':
+    'کوئی کھلی مدت چنیں۔ بند یا تالا لگی مدت یہاں سے نہیں کھلتی۔',
+  'Set Monthly Account Budget': 'خرچ کا ماہانہ بجٹ',
+  'Target expense account': 'خرچ کا کھاتہ',
+  'Budget month': 'بجٹ کا مہینہ',
+  'Monthly limit ({currency})': 'مہینے کی حد ({currency})',
+  'Draft cap only: no expense, payment or stock is posted. Approval and track/warn/block controls remain separate.':
+    'یہ صرف بجٹ کا مسودہ ہے: کوئی خرچ، ادائیگی یا مال درج نہیں ہوتا۔ منظوری اور خبردار کرنا یا روکنا الگ سے طے ہوتا ہے۔',
+  'Select an actual expense account and budget month.': 'خرچ کا کھاتہ اور بجٹ کا مہینہ چنیں۔',
+  'Enter an exact positive budget cap.': 'حد صفر سے زیادہ رقم میں لکھیں۔',
+  'Use the actual business currency for this budget.': 'بجٹ کاروبار کی اپنی کرنسی میں بنائیں۔',
+  'Add an actual expense account before setting its budget.': 'پہلے خرچ کا کھاتہ بنائیں، پھر اس کا بجٹ۔',
+  'The selected budget version is no longer a draft. Select a new draft explicitly.':
+    'چنا ہوا بجٹ اب مسودہ نہیں رہا۔ نیا مسودہ چنیں۔',
+  'Save this draft budget cap?': 'بجٹ کی یہ حد محفوظ کریں؟',
+  '{account} · {month} · {amount}. No expense or payment will be posted; this does not approve the plan or activate blocking.':
+    '{account} · {month} · {amount}۔ کوئی خرچ یا ادائیگی درج نہیں ہو گی؛ اس سے بجٹ منظور نہیں ہوتا اور نہ خرچ رکتا ہے۔',
+  'Save draft cap': 'حد محفوظ کریں',
+  'Track only': 'صرف حساب رکھیں',
+  Warn: 'خبردار کریں',
+  'Block over-budget postings': 'بجٹ سے زیادہ خرچ روکیں',
+  'Select an actual budget version.': 'کوئی موجود بجٹ چنیں۔',
+  'This actual budget version or approved control set changed. Reload before confirming.':
+    'یہ بجٹ یا منظور شدہ بجٹ بدل چکا ہے۔ تصدیق سے پہلے دوبارہ کھولیں۔',
+  'Choose a nonempty actual draft; approved allocations are frozen.':
+    'ایسا مسودہ چنیں جس میں حدیں ہوں؛ منظور شدہ حدیں نہیں بدلتیں۔',
+  'Retry same budget action': 'وہی کام دوبارہ بھیجیں',
+  'Retry the same budget action.': 'نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
+  'Reconnect before changing a budget version.': 'بجٹ بدلنے سے پہلے انٹرنیٹ سے جڑیں۔',
+  'The actual budget outcome is unconfirmed. Keep the original request.': 'بجٹ محفوظ ہونے کی تصدیق نہیں ملی۔',
+  'Budget version action saved. Review its actual current version before the next action.':
+    'بجٹ محفوظ ہو گیا۔ اگلے کام سے پہلے اس کی موجودہ حالت دیکھ لیں۔',
+  'Review budget activation': 'بجٹ کی منظوری',
+  'Review budget activation?': 'بجٹ منظور کریں؟',
+  'Review draft budget controls': 'بجٹ کے مسودے کی نگرانی',
+  'Review draft budget controls?': 'نگرانی کی ترتیب محفوظ کریں؟',
+  'Review new budget revision': 'بجٹ کا نیا مسودہ',
+  'Review new budget revision?': 'نیا مسودہ بنائیں؟',
+  'Approve/freeze this actual version and replace the approved control set for its exact period. Track records usage; Warn returns budget warnings; Block can refuse later over-budget postings. Posted transactions are not changed.':
+    'یہ بجٹ منظور ہو کر پکا ہو جائے گا اور انہی تاریخوں کے پچھلے منظور شدہ بجٹ کی جگہ لے گا۔ صرف حساب رکھیں یا خبردار کریں؛ روکنے پر بعد میں بجٹ سے زیادہ خرچ درج نہیں ہو سکے گا۔ پہلے کے اندراج نہیں بدلتے۔',
+  'Set explicit draft controls only. This does not activate the version or change posted expenses.':
+    'صرف مسودے کی نگرانی طے ہوتی ہے۔ بجٹ منظور نہیں ہوتا اور درج خرچ نہیں بدلتے۔',
+  'Copy the actual allocations into a new draft. The current approved control set stays in force until a separate activation.':
+    'یہی حدیں نئے مسودے میں نقل ہوں گی۔ الگ منظوری تک موجودہ منظور شدہ بجٹ ہی چلے گا۔',
+  'Actual budget allocations': 'بجٹ کی حدیں',
+  'Actual expense account': 'خرچ کا کھاتہ',
+  'Configured limit': 'مقرر حد',
+  '· inactive': '· بند',
+  'Draft version name': 'مسودے کا نام',
+  'Target start': 'پہلا دن',
+  'Target end': 'آخری دن',
+  'Control mode': 'نگرانی',
+  'Warning threshold (%)': 'کتنے فیصد پر خبردار کریں',
+  'Choose a whole warning threshold from 1 to 100.': '1 سے 100 تک پورا عدد لکھیں۔',
+  'Review a real target date range and draft name.': 'مسودے کا نام اور درست تاریخیں لکھیں۔',
+  '{version} · {start} → {end} · {mode} · warn at {percent}%. Approve/freeze these actual allocations and replace the current approved version. Block can refuse later over-budget postings.':
+    '{version} · {start} تا {end} · {mode} · {percent}% پر خبردار۔ یہ حدیں منظور ہو کر موجودہ منظور شدہ بجٹ کی جگہ لیں گی۔ روکنے پر بعد میں بجٹ سے زیادہ خرچ درج نہیں ہو سکے گا۔',
+  '{version} · {start} → {end} · {mode} · warn at {percent}%. Save draft controls only; this does not activate enforcement.':
+    '{version} · {start} تا {end} · {mode} · {percent}% پر خبردار۔ صرف مسودہ محفوظ ہو گا؛ نگرانی ابھی شروع نہیں ہو گی۔',
+  'Copy {version} to {start} → {end}. Save a draft only.':
+    '{version} کو {start} تا {end} کے لیے نقل کریں۔ صرف مسودہ محفوظ ہو گا۔',
+  'Activate budget': 'بجٹ منظور کریں',
+  'Save draft controls': 'ترتیب محفوظ کریں',
+  'Create draft revision': 'مسودہ بنائیں',
+  'Review prepaid recognition schedule': 'پیشگی خرچ کا شیڈول',
+  'Review fixed loan interest schedule': 'قرض کے مقررہ سود کا شیڈول',
+  'Verify funded prepaid value and the quoted consumption. Creation posts nothing. An authorized visit to Recurring can post due recognition journals. The schedule stops at its occurrence limit. No second cash payment or tax credit is created.':
+    'پیشگی دی گئی رقم اور ہر بار کا خرچ دیکھ لیں۔ شیڈول بنانے سے کچھ درج نہیں ہوتا۔ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو واجب اندراج ہو سکتے ہیں۔ مقررہ تعداد پر شیڈول رک جاتا ہے۔ دوبارہ نقد ادائیگی یا ٹیکس کریڈٹ نہیں بنتا۔',
+  'Verify the quoted fixed interest and actual expense/liability accounts. Creation posts nothing; authorized visits to Recurring may post due accruals until the occurrence limit. No rate, declining-balance amortization or cash payment is inferred.':
+    'مقررہ سود اور خرچ و واجبات کے کھاتے دیکھ لیں۔ شیڈول بنانے سے کچھ درج نہیں ہوتا؛ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو مقررہ تعداد تک واجب اندراج ہو سکتے ہیں۔ سود کی شرح، گھٹتے بقایا یا نقد ادائیگی کا حساب نہیں لگتا۔',
+  'Create this finite recognition schedule?': 'پیشگی خرچ کا یہ شیڈول بنائیں؟',
+  'Create this fixed interest accrual schedule?': 'مقررہ سود کا یہ شیڈول بنائیں؟',
+  'Review the schedule purpose again.': 'شیڈول کس لیے ہے، دوبارہ دیکھیں۔',
+  'Review the finite schedule terms again.': 'شیڈول کی رقم، تاریخ اور تعداد دوبارہ دیکھیں۔',
+  'Select actual recognition accounts again.': 'شیڈول کے کھاتے دوبارہ چنیں۔',
+  '{amount} · {frequency} · {count} occurrences · first date {date}':
+    '{amount} · {frequency} · {count} بار · پہلی تاریخ {date}',
+  '{amount} · {frequency} · {count} occurrences from {date}. Due entries may post when an authorized operator opens Recurring. Creation posts no cash or journal.':
+    '{amount} · {frequency} · {date} سے {count} بار۔ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو واجب اندراج ہو سکتے ہیں۔ شیڈول بنانے سے نقد یا جرنل درج نہیں ہوتا۔',
+  'Retry same schedule': 'وہی شیڈول دوبارہ بھیجیں',
+  'Reconnect before creating this schedule.': 'شیڈول بنانے سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Saving the reviewed schedule…': 'شیڈول محفوظ ہو رہا ہے…',
+  'Retry the same schedule; do not create another.': 'نیا نہ بنائیں، یہی شیڈول دوبارہ بھیجیں۔',
+  'The saved schedule is unconfirmed. Keep its original request.': 'شیڈول محفوظ ہونے کی تصدیق نہیں ملی۔',
+  'Create schedule': 'شیڈول بنائیں',
+  'Finite recognition schedule saved. Creation posted no journal or payment.':
+    'شیڈول محفوظ ہو گیا۔ کوئی جرنل یا ادائیگی درج نہیں ہوئی۔',
+  'Open Recurring (may post due entries)': '’بار بار ہونے والے‘ کھولیں (واجب اندراج ہو سکتے ہیں)',
+  Weekly: 'ہفتہ وار',
+  Monthly: 'ماہانہ',
+  Quarterly: 'سہ ماہی',
+  Yearly: 'سالانہ',
+  'Use the existing FX asset workflow for this currency.': 'یہ اثاثہ دوسری کرنسی میں ہے، یہاں نہیں بدلا جا سکتا۔',
+  'Retry same asset action': 'وہی کام دوبارہ بھیجیں',
+  'Reconnect before recording an asset action.': 'اثاثے کا اندراج کرنے سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Saving the reviewed asset action…': 'اثاثے کا اندراج محفوظ ہو رہا ہے…',
+  'The saved asset identity was not confirmed.': 'اثاثہ محفوظ ہونے کی تصدیق نہیں ملی۔',
+  'The saved acquisition linkage is unconfirmed. Keep the original registration request.':
+    'اثاثے کا خریداری سے جوڑ ابھی تصدیق نہیں ہوا۔ نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
+  'Confirm asset action': 'تصدیق کریں',
+  'The reviewed asset is no longer active.': 'یہ اثاثہ اب استعمال میں نہیں۔',
+  'Asset action recorded': 'اثاثے کا اندراج ہو گیا',
+  'Register fixed asset': 'نیا اثاثہ',
+  'Category (optional)': 'قسم (ضروری نہیں)',
+  'Purchase date': 'خرید کی تاریخ',
+  'In-service date': 'استعمال شروع ہونے کی تاریخ',
+  'Original cost': 'اصل قیمت',
+  'Residual value': 'آخر میں بچنے والی مالیت',
+  'Useful life (whole months)': 'عمر (مہینوں میں)',
+  'Linked posted acquisition: {reference}.': 'خریداری کا اندراج: {reference}۔',
+  'Straight-line registration only. No acquisition journal or payment is posted. Record acquisition separately through a reviewed bill or balanced journal.':
+    'صرف اثاثہ اور ہر مہینے کی برابر گھسائی درج ہوتی ہے۔ خریداری یا ادائیگی درج نہیں ہوتی؛ وہ الگ بل یا جرنل سے درج کریں۔',
+  'Useful life must be 1 to 1200 whole months.': 'عمر 1 سے 1200 تک پورے مہینوں میں لکھیں۔',
+  'Register {asset} linked to its selected posted acquisition with original cost {amount} and {count} months? No acquisition or payment will be recorded.':
+    '{asset} کو چنی ہوئی خریداری سے جوڑ کر {amount} اور {count} مہینوں کے ساتھ درج کریں؟ خریداری یا ادائیگی درج نہیں ہو گی۔',
+  'Register {asset} with original cost {amount} and {count} months? No acquisition or payment will be recorded.':
+    '{asset} کو {amount} اور {count} مہینوں کے ساتھ درج کریں؟ خریداری یا ادائیگی درج نہیں ہو گی۔',
+  'Asset registered; acquisition remains separate': 'اثاثہ درج ہو گیا؛ خریداری الگ درج کریں',
+  'Review depreciation': 'گھسائی کا اندراج',
+  'Depreciation month': 'گھسائی کا مہینہ',
+  'Last loaded schedule: {amount}. The asset service recalculates the charge from actual runs at confirmation and posts it on the last day of the month.':
+    'ایک مہینے کی گھسائی: {amount}۔ تصدیق پر رقم پچھلے اندراجوں سے دوبارہ نکلتی ہے اور مہینے کے آخری دن درج ہوتی ہے۔',
+  'Post the actual straight-line charge for {asset} for {month} at month end?':
+    '{asset} کی {month} کی گھسائی مہینے کے آخر میں درج کریں؟',
+  'Proceeds accounts are unavailable.': 'نقد اور بینک کے کھاتے نہیں مل سکے۔',
+  'The selected proceeds account is no longer available.': 'چنا ہوا کھاتہ اب موجود نہیں۔',
+  'Review asset disposal': 'اثاثہ بیچنا یا نکالنا',
+  'Disposal date': 'بیچنے یا نکالنے کی تاریخ',
+  'Actual proceeds (zero for write-off)': 'ملنے والی رقم (کچھ نہ ملا تو صفر)',
+  'Proceeds account': 'رقم کس کھاتے میں آئی',
+  'Original cost {cost}; actual accumulated depreciation {depreciation}. Disposal removes cost and posts the resulting gain/loss. It does not send a provider payment.':
+    'اصل قیمت {cost}؛ اب تک کی گھسائی {depreciation}۔ اثاثہ کھاتوں سے نکل جائے گا اور نفع یا نقصان درج ہو گا۔ کوئی رقم بھیجی نہیں جاتی۔',
+  'Dispose {asset} on {date} with {amount} proceeds to the selected account? Original cost and actual depreciation determine gain/loss.':
+    '{asset} کو {date} کو {amount} کے عوض نکالیں؟ رقم چنے ہوئے کھاتے میں آئے گی۔ نفع نقصان اصل قیمت اور گھسائی سے نکلتا ہے۔',
+  'Asset register is unavailable.': 'اثاثوں کا رجسٹر نہیں مل سکا۔',
+  Notes: 'نوٹ',
+  '{start} → {end}': '{start} تا {end}',
+  approved: 'منظور شدہ',
+  archived: 'پرانا',
 });

@@ -1,0 +1,90 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
+import { html } from '../../core/markup.ts';
+import type { Modal } from '../../core/modal.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { validators } from '../response-validators.ts';
+import type { FormTexts } from './held-form.ts';
+import { openReviewedSubmission, type ReviewDraft } from './reviewed-submission.ts';
+
+export interface PeriodDraft extends ReviewDraft {
+  action: 'close' | 'lock';
+  period_id: string;
+  /** The operation of the reviewed instruction that the draft came from. */
+  command_operation?: string | undefined;
+}
+
+const ACTIONS = {
+  close: {
+    title: 'Review period close',
+    effect: 'Closing prevents new entries until an authorized reopening.',
+    question: 'Close this period?',
+    warning: '{period} · {start} → {end}. No new entries can be dated here until an authorized reopening.',
+    confirmText: 'Close period',
+    status: 'closed',
+  },
+  lock: {
+    title: 'Review period lock',
+    effect: 'Locking is permanent; this period cannot be reopened.',
+    question: 'Lock this period permanently?',
+    warning: '{period} · {start} → {end}. This cannot be reopened.',
+    confirmText: 'Lock period',
+    status: 'locked',
+  },
+} as const;
+
+/** What the reviews say that change how the books are kept. */
+export const ADMINISTRATION_TEXTS: FormTexts = {
+  send: 'Review and confirm',
+  retry: 'Retry same action',
+  offline: 'Reconnect before changing the books.',
+  saving: 'Saving the reviewed action…',
+  unconfirmed: 'The saved administrative result was not confirmed. Keep this original request for reconciliation.',
+};
+
+/** Closes or locks one open fiscal period, once the person has seen which. `onDone` gets the server's answer. */
+export async function reviewFiscalPeriod(
+  given: PeriodDraft,
+  onDone: (answer: unknown) => unknown = () => {
+    location.hash = '#/business-controls';
+  },
+): Promise<Modal> {
+  const { action, period_id: id, command_operation: operation } = given;
+  if (!Object.hasOwn(ACTIONS, action)) throw new Error('Select close or lock.');
+  const { title, effect, question, warning, confirmText, status } = ACTIONS[action];
+  return openReviewedSubmission<PeriodDraft>({
+    draft: given,
+    // Each period by itself: a lock whose outcome is open must not stand in the dialog of another one.
+    kind: `fiscal-period-${action}:${id}`,
+    ...(operation && { operation }),
+    async prepare({ held, get }) {
+      const periods = validators.array(await get('/fiscal-periods'), 'GET /fiscal-periods').filter(isRecord);
+      const period = periods.find((one) => one.id === id);
+      // What is held may have gone through.
+      if (!period || !(held || period.status === 'open')) {
+        throw new Error('Select an actual open period. Closed or locked periods are not reopened by this review.');
+      }
+      const days = { start: fmt.date(period.startDate), end: fmt.date(period.endDate) };
+      return {
+        title,
+        terms: html`<p><bdi data-no-i18n>${period.name}</bdi> · ${inMarkup(['{start} → {end}', days])}</p>
+          <p>
+            ${inMarkup(effect)}
+            ${inMarkup('The period service checks actual reconciliation and child periods again. No missing checks are bypassed.')}
+          </p>`,
+        texts: ADMINISTRATION_TEXTS,
+        key: 'administration-',
+        endsWithRefusal: false,
+        request: () => ({ path: `/fiscal-periods/${encodeURIComponent(id)}/${action}`, body: {} }),
+        question: () => ({
+          title: question,
+          message: [warning, { period: String(period.name), ...days }],
+          confirmText,
+          danger: true,
+        }),
+        accepts: (answer) => isRecord(answer) && answer.id === id && answer.status === status,
+        saved: (answer) => ({ notice: 'Reviewed action saved', after: () => onDone(answer) }),
+      };
+    },
+  });
+}
