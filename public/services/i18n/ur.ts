@@ -3563,7 +3563,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   to: 'تا',
   '{name} (no longer offered)': '{name} (اب نہیں چنا جا سکتا)',
   // Reviews of periods, budgets, schedules and assets
-  'Review and confirm': 'دیکھ کر تصدیق کریں',
   'Retry same action': 'وہی کام دوبارہ بھیجیں',
   'Reconnect before changing the books.': 'کھاتوں میں تبدیلی سے پہلے انٹرنیٹ سے جڑیں۔',
   'Saving the reviewed action…': 'محفوظ ہو رہا ہے…',
