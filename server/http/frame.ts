@@ -2,6 +2,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, perform, type Services } from './call.ts';
+import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
@@ -14,6 +15,8 @@ declare module 'fastify' {
   }
 }
 
+/** A smaller answer fits into the first packets as it is. */
+const COMPRESSED_FROM = 1024;
 const BODY_LIMIT = 2 * 1024 * 1024;
 const STRANGERS_BODY_LIMIT = 64 * 1024;
 
@@ -30,6 +33,14 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           'x-content-type-options': 'nosniff',
           'server-timing': `app;dur=${answer.elapsedTime.toFixed(1)}`,
         });
+      });
+
+      api.addHook('onSend', async (request, answer, content) => {
+        const isLong = (typeof content === 'string' || Buffer.isBuffer(content)) && content.length > COMPRESSED_FROM;
+        if (!isLong || !takesGzip(request.headers['accept-encoding'])) return content;
+        if (answer.hasHeader('content-encoding') || !shrinks(String(answer.getHeader('content-type')))) return content;
+        answer.header('content-encoding', 'gzip').removeHeader('content-length');
+        return compress(content);
       });
 
       for (const route of routes) {

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { extname, join, relative, sep } from 'node:path';
-import { promisify } from 'node:util';
-import { gzip } from 'node:zlib';
 import type { FastifyInstance } from 'fastify';
+import { compress, shrinks, takesGzip } from './compression.ts';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -26,8 +25,6 @@ const TYPES: Readonly<Record<string, string>> = {
   '.wasm': 'application/wasm',
   '.apk': 'application/vnd.android.package-archive',
 };
-
-const SHRINKS = /^text|json|xml|wasm|ttf/;
 
 const MISSING_PAGE = `<!doctype html>
 <html lang="en">
@@ -92,7 +89,7 @@ export function registerStatic(app: FastifyInstance, webRoot: string): void {
         etag: tag,
         // A stamped address means one content for ever; a page has the same address in every release.
         'cache-control': fixed ? 'public, max-age=31536000, immutable' : 'no-cache',
-        ...(SHRINKS.test(file.type) && { vary: 'Accept-Encoding' }),
+        ...(shrinks(file.type) && { vary: 'Accept-Encoding' }),
         // The rest of the policy stands in the pages; the first of these rules works in a header only.
         ...(isPage(file) && {
           'content-security-policy': "frame-ancestors 'self'; form-action 'self'",
@@ -180,10 +177,9 @@ const contentOf = (bytes: Buffer): Content => ({
   tag: `"${createHash('sha256').update(bytes).digest('base64url')}"`,
 });
 
-async function contentFor(file: SiteFile, accepted: string | string[] = ''): Promise<Content & { encoding?: 'gzip' }> {
-  const takesGzip = /\bgzip\b(?!\s*;\s*q=0(?:\.0*)?\s*(?:,|$))/.test(String(accepted));
-  if (!takesGzip || !SHRINKS.test(file.type)) return file.plain;
-  file.gzip ??= promisify(gzip)(file.plain.bytes).then(contentOf);
+async function contentFor(file: SiteFile, accepted?: string | string[]): Promise<Content & { encoding?: 'gzip' }> {
+  if (!takesGzip(accepted) || !shrinks(file.type)) return file.plain;
+  file.gzip ??= compress(file.plain.bytes).then(contentOf);
   return { ...(await file.gzip), encoding: 'gzip' };
 }
 

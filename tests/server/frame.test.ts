@@ -34,6 +34,7 @@ const notes = {
         return { written: body.text };
       });
     }),
+    post('/tools/long', { who: 'session' }, () => ({ written: 'x'.repeat(2000) })),
     post('/tools/dangerous', { who: 'session', stepUp: true }, () => ({ done: true })),
   ),
 };
@@ -183,6 +184,25 @@ test('a compressed body counts as what comes out of it', async () => {
   expect((await viewer.send('POST', '/backup/verify', bomb, headers)).status).toBe(403);
   expect((await send(packed('cut off').subarray(0, 20))).status).toBe(400);
   expect((await send(packed('small'), 'br')).status).toBe(415);
+});
+
+test('a long answer travels compressed to whoever takes that, and reads the same', async () => {
+  const shop = await server.signUp();
+  const key = { 'idempotency-key': 'long-1' };
+  const ask = async (method: string, path: string, accepted: string, body?: unknown) => {
+    const answer = await shop.send(method, path, body, { 'accept-encoding': accepted, ...(body ? key : {}) });
+    return [answer.headers.get('content-encoding'), await answer.text()];
+  };
+  const text = 'چائے'.repeat(5);
+  for (let count = 0; count < 60; count += 1) await shop.post('/tools/notes', { text });
+  const notes = JSON.stringify(Array(60).fill(text));
+  expect(await ask('GET', '/tools/notes', 'gzip, deflate, br')).toEqual(['gzip', notes]);
+  expect(await ask('GET', '/tools/notes', 'identity')).toEqual([null, notes]);
+  expect(await ask('GET', '/tools/notes?limit=1', 'gzip')).toEqual([null, JSON.stringify([text])]);
+  // The answer that is kept for a repeat is the text itself.
+  const long = JSON.stringify({ written: 'x'.repeat(2000) });
+  expect(await ask('POST', '/tools/long', 'gzip', {})).toEqual(['gzip', long]);
+  expect(await ask('POST', '/tools/long', 'identity', {})).toEqual([null, long]);
 });
 
 test('an address that nobody serves is answered in JSON', async () => {
