@@ -53,6 +53,8 @@ export interface ActionLook {
   /** The whole name of the button where its label is short, or an icon alone: "Edit Bilal". It holds the label's words. */
   readonly hint?: Phrase;
   readonly isOff?: boolean;
+  /** By which `business-access-paint.ts` knows what right the button needs. */
+  readonly id?: string;
   /** The one thing that most people come for. */
   readonly isMain?: boolean;
 }
@@ -69,8 +71,8 @@ export const rowAction = (name: string, label: Phrase, look: Omit<ActionLook, 'i
 export const rowActions = (...buttons: readonly string[]): TrustedMarkup =>
   safeHtml(html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`);
 
-function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff }: ActionLook): string {
+function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff, id }: ActionLook): string {
   const title = safeHtml(hint && html`title="${say(hint)}" aria-label="${say(hint)}"`);
-  const off = safeHtml(isOff ? 'disabled' : '');
+  const off = safeHtml(`${isOff ? 'disabled' : ''} ${id ? html`id="${id}"` : ''}`);
   return html`<button type="button" class="${kind}" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
 }

@@ -1,3 +1,4 @@
+import type { TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { debounce, html, icons, safeHtml } from '../core.ts';
 import { keptChoices } from './kept-choices.ts';
@@ -25,13 +26,17 @@ export const searchField = (label: string, hint: string, typed = ''): string =>
 /** The value alone, where it is a word that people read. */
 type FilterOption = string | readonly [value: string, label: string];
 
-export function filterChoice(name: string, label: string, choices: readonly FilterOption[], chosen = ''): string {
+export const filterChoice = (name: string, label: string, choices: readonly FilterOption[], chosen = ''): string =>
+  html`<select name="${name}" aria-label="${label}">${wordOptions(choices, chosen)}</select>`;
+
+/** What a list of words offers, for markup. */
+export function wordOptions(choices: readonly FilterOption[], chosen = ''): TrustedMarkup {
   const options = choices.map((choice) => {
     const [value, text] = typeof choice === 'string' ? [choice, choice] : choice;
     const isChosen = safeHtml(value === chosen ? 'selected' : '');
     return html`<option value="${value}" data-i18n="${text}" ${isChosen}>${say(text)}</option>`;
   });
-  return html`<select name="${name}" aria-label="${label}">${safeHtml(options.join(''))}</select>`;
+  return safeHtml(options.join(''));
 }
 
 /** Their names are `from` and `to`. */

@@ -14,6 +14,8 @@ export interface Column<Row> {
   readonly isCode?: boolean;
   /** Gives way where the screen is narrow. */
   readonly isExtra?: boolean;
+  /** Stands below it in the same column, in smaller letters; a phone gives it a line of its own. */
+  readonly below?: Pick<Column<Row>, 'title' | 'cell' | 'isFigure'>;
 }
 
 /**
@@ -29,15 +31,23 @@ export interface Column<Row> {
  */
 export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
   const headings = () =>
-    columns.map((column) => html`<th scope="col" ${classOf(column)}>${inMarkup(column.title)}</th>`).join('');
+    columns
+      .map((column) => {
+        const below = safeHtml(column.below && html`<div class="cell-below">${inMarkup(column.below.title)}</div>`);
+        return html`<th scope="col" ${classOf(column)}>${inMarkup(column.title)}${below}</th>`;
+      })
+      .join('');
 
   const cellOf = (row: Row, column: Column<Row>) =>
-    html`<td ${classOf(column)}><span class="report-cell-label" aria-hidden="true">${inMarkup(column.title)}</span>${contentOf(row, column)}</td>`;
+    html`<td ${classOf(column)}>${labelOf(column)}${contentOf(row, column)}${belowOf(row, column)}</td>`;
+
+  const belowOf = (row: Row, { below }: Column<Row>) =>
+    safeHtml(below && html`<div class="cell-below">${labelOf(below)}${contentOf(row, below)}</div>`);
 
   const rowOf = (row: Row) => {
     const [name, ...others] = columns;
     return html`<tr data-record="${row.id}">
-      <th scope="row" ${name && classOf(name)}>${name && contentOf(row, name)}</th>
+      <th scope="row" ${name && classOf(name)}>${name && contentOf(row, name)}${name && belowOf(row, name)}</th>
       ${safeHtml(others.map((column) => cellOf(row, column)).join(''))}
     </tr>`;
   };
@@ -67,6 +77,9 @@ export function recordTable<Row extends Identified>(label: string, columns: read
     },
   };
 }
+
+const labelOf = ({ title }: Pick<Column<never>, 'title'>) =>
+  safeHtml(html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`);
 
 /** A figure runs from the left in every language. */
 const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) => (isFigure ? cell(row) : ownText(cell(row)));

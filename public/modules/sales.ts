@@ -7,22 +7,32 @@ import { tabBar, watchTabs } from '../components/tabs.ts';
 import { setHidden } from '../core/attributes.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, tell } from '../core/phrases.ts';
+import { tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { hasScreen } from '../services/staff/hosted-menu.ts';
+import { ORDER_WORDS } from '../shared/order-states.ts';
+import { screenLink } from './pos/page.ts';
+import { challanList } from './sales/challan-list.ts';
 import type { Desk } from './sales/desk.ts';
-import { openInvoice, openNewCustomerPOModal, openNewDeliveryChallanModal } from './sales/hand-offs.ts';
 import { invoiceList } from './sales/invoice-list.ts';
-import { orderList } from './sales/order-list.ts';
-import { ORDER_STATES } from './sales/order-states.ts';
+import { openInvoice } from './sales/invoice-view.ts';
+import { openNewDeliveryChallanModal } from './sales/new-challan.ts';
+import { openNewCustomerPOModal } from './sales/new-customer-order.ts';
+import { openNewSalesOrderModal } from './sales/new-sales-order.ts';
+import { customerOrderList, salesOrderList } from './sales/order-list.ts';
 
 const TABS = [
   ['cpo', 'Customer Purchase Orders (PO)'],
+  ['so', 'Sales Orders'],
   ['invoices', 'Sales Invoices'],
+  ['dc', 'Delivery Challans'],
 ] as const;
 
 const LISTS: Readonly<Record<string, (desk: Desk, host: HTMLElement) => Register>> = {
-  cpo: orderList,
+  cpo: customerOrderList,
+  so: salesOrderList,
   invoices: invoiceList,
+  dc: challanList,
 };
 
 /** The paperwork of sales that are not made at the till. */
@@ -30,7 +40,7 @@ export const salesPage = definePage(async (page) => {
   const { root, params } = page;
   const asked = params.get('tab') ?? '';
   const first = Object.hasOwn(LISTS, asked) ? asked : 'cpo';
-  root.innerHTML = deskMarkup(first, params.get('q') ?? '');
+  root.innerHTML = deskMarkup(first, params.get('q') ?? '', params.get('status') ?? '');
 
   let list: Register;
   const desk: Desk = {
@@ -45,36 +55,43 @@ export const salesPage = definePage(async (page) => {
   const show = (tab: string) => {
     const host = element('section', { class: 'card' });
     part(root, '[data-list]').replaceChildren(host);
-    setHidden(part(root, '[name="status"]'), tab !== 'cpo');
-    list = (LISTS[tab] ?? orderList)(desk, host);
+    for (const part of root.querySelectorAll<HTMLElement>('[data-only]')) {
+      setHidden(part, !part.dataset.only?.split(' ').includes(tab));
+    }
+    list = (LISTS[tab] ?? customerOrderList)(desk, host);
     return list.load();
   };
 
   watchTabs(part(root, '.tabs'), show);
   serveActions(page, root, {
-    'new-order': () => openNewCustomerPOModal(page, '', () => list.reload()),
-    'new-challan': () => openNewDeliveryChallanModal(page, '', () => list.reload()),
+    'new-order': () => openNewCustomerPOModal(page, () => list.reload()),
+    'new-sales-order': () => openNewSalesOrderModal(page, () => list.reload()),
+    'new-challan': () => openNewDeliveryChallanModal(page, {}, () => list.reload()),
   });
   await show(first);
   const id = params.get('id');
-  if (id && page.active()) await openInvoice(page, id, () => list.reload());
+  // A page that is drawn anew doesn't open it again.
+  params.delete('id');
+  if (id && page.active()) await openInvoice(page, id, { changed: () => list.reload() });
 }, fromServer);
 
-function deskMarkup(tab: string, q: string): string {
+function deskMarkup(tab: string, q: string, state: string): string {
+  const only = (shownIn: string, markup: string) => html`<span data-only="${shownIn}">${safeHtml(markup)}</span>`;
+  const states = (name: string, words: readonly string[]) =>
+    filterChoice(name, 'Filter orders by status', [['', 'All Statuses'], ...words], state);
   const head = pageHead({
     title: 'Sales & Delivery Desk',
     about: 'Manage purchase orders, partial deliveries, challans, and invoices',
     buttons:
-      actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true }) +
+      only('so', actionButton('new-sales-order', 'New Sales Order', { icon: 'plus', isMain: true })) +
+      only('cpo invoices dc', actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true })) +
       actionButton('new-challan', 'New Delivery Challan', { icon: 'truck' }) +
-      html`<a class="btn" href="#/sales/new">${inMarkup('POS / Direct Sale')}</a>`,
+      screenLink(hasScreen('/sales/new') ? '/sales/new' : '/pos', 'POS / Direct Sale'),
   });
   const toolbar = filterBar(
     searchField('Search', 'Search PO #, invoice #, customer, vehicle…', q),
-    filterChoice('status', 'Filter orders by status', [
-      ['', 'All Statuses'],
-      ...ORDER_STATES.map((state) => [state, state] as const),
-    ]),
+    only('cpo', states('status', ORDER_WORDS.customer_po)),
+    only('so', states('so_status', ORDER_WORDS.sales_order)),
     dateRange(),
   );
   return html`${safeHtml(head + tabBar('Sales & Delivery Desk', TABS, tab) + toolbar)}<div data-list></div>`;

@@ -17,6 +17,12 @@ const STATE_OF = {
 
 export type OrderWord = keyof typeof STATE_OF;
 
+/** Those that a customer's own purchase order and a sales order go by, from the first to the last. */
+export const ORDER_WORDS = {
+  customer_po: ['Draft', 'Confirmed', 'Partially Delivered', 'Fully Delivered', 'Closed', 'Cancelled'],
+  sales_order: ['Pending', 'Confirmed', 'Delivered', 'Invoiced', 'Cancelled'],
+} as const satisfies Readonly<Record<string, readonly OrderWord[]>>;
+
 /** The state that the word of a customer's order, a sales order or an order to a supplier stands for. */
 export function orderState(word: unknown): OrderState | undefined {
   const state = ORDER_STATES.find((known) => known === word);

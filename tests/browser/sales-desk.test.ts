@@ -1,83 +1,171 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import type { Answer } from '../server/harness.ts';
+import { type Shop, test } from './harness.ts';
 
-const order = (number: number, status: string) => ({
-  id: `order-${number}`,
-  po_no: `CPO-${number}`,
-  order_date: '2026-12-20',
-  delivery_date: null,
-  customer_name: 'Ali & Sons',
-  total_ordered: '10',
-  total_delivered: '4.5',
-  total_remaining: '5.5',
-  total: '12500.00',
-  currency: 'PKR',
-  status,
-});
-
-/** Stands in for a route that the server lacks. */
-async function stubOrders(page: Page): Promise<string[]> {
-  const asked: string[] = [];
-  await page.route('**/api/customer-pos?*', async (route) => {
-    const { search, searchParams } = new URL(route.request().url());
-    asked.push(search);
-    const number = Number(searchParams.get('page'));
-    const states = ['Draft', 'Fully Delivered', 'Closed'];
-    const rows = Array.from({ length: number === 3 ? 1 : 30 }, (_, at) => order(at, states[at % 3] ?? ''));
-    await route.fulfill({ json: { rows, total: 61, page: number, pageSize: 30 } });
-  });
-  return asked;
-}
-
-test('a manager pages through the orders of customers, and takes the search along to the invoices', async ({
-  shop,
-}) => {
-  const manager = await shop.server.hire(shop.owner, 'manager');
+/** A manager at the sales desk of a shop with so many orders for 10 rice and 4 salt. */
+async function openDesk(shop: Shop, orders: number) {
+  const { owner, server } = shop;
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ali & Sons' });
+  const add = async (name: string) =>
+    (await owner.post('/products', { name, opening_qty: '50', purchase_price: '60', selling_price: '100' })).id;
+  const lines = [
+    { product_id: await add('Rice'), ordered_qty: '10', unit_price: '100' },
+    { product_id: await add('Salt'), ordered_qty: '4', unit_price: '20' },
+  ];
+  for (let at = 0; at < orders; at += 1) await owner.post('/customer-pos', { customer_id, items: lines });
+  const manager = await server.hire(owner, 'manager');
   const page = await shop.open({ signedIn: false });
   await page.fill('#inEmail', manager.email);
   await page.fill('#inPass', manager.password);
   await page.press('#inPass', 'Enter');
   await page.locator('#meChip').waitFor();
-  const asked = await stubOrders(page);
   await page.evaluate(() => {
     location.hash = '#/customer-pos';
   });
+  await page.locator('[data-record]').first().waitFor();
+  return page;
+}
 
-  await page.getByText('61 customer purchase orders').waitFor();
-  const may = (id: string) =>
-    page
-      .locator(`[data-record="${id}"] button`)
-      .evaluateAll((buttons) => buttons.map((button) => !button.matches(':disabled')));
-  expect(await may('order-0')).toEqual([true, true, true]);
-  expect(await may('order-1')).toEqual([true, false, true]);
-  expect(await may('order-2')).toEqual([true, false, false]);
-
-  await page.route('**/api/customer-pos/order-1', (route) => {
-    const line = { ordered_qty: '10', delivered_qty: '4.5', remaining_qty: '5.5', invoiced_qty: '0' };
-    const price = { unit_price: '1250.00', line_total: '12500.00' };
-    const items = [{ id: 'line', product_id: 'tea', product_name: 'Tea', ...line, ...price }];
-    return route.fulfill({ json: { ...order(1, 'Fully Delivered'), items } });
+/** The server takes the first such write, and its answer never comes. */
+async function cutFirstAnswer(page: Page, path: string): Promise<(string | null)[]> {
+  const sent: (string | null)[] = [];
+  await page.route(path, async (route) => {
+    sent.push(route.request().postData());
+    if (sent.length > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
   });
-  const manage = page.locator('[data-record="order-1"]').getByRole('button', { name: 'Manage' });
-  await manage.click();
-  const detail = page.getByRole('dialog', { name: 'Customer PO CPO-1' });
-  await detail.getByText('45% (4.5 / 10)').waitFor();
-  await detail.getByRole('button', { name: 'Close' }).click();
-  await expect.poll(() => manage.evaluate((button) => button === document.activeElement)).toBe(true);
+  return sent;
+}
 
+test('a manager pages through the orders of customers, and takes the search along to the invoices', async ({
+  shop,
+}) => {
+  const page = await openDesk(shop, 31);
+  await page.getByText('31 customer purchase orders').waitFor();
   const next = page.getByRole('button', { name: 'Next' });
   await next.click();
-  await page.getByText('Page 2 of 3').waitFor();
-  await next.click();
-  await page.getByText('Page 3 of 3').waitFor();
+  await page.getByText('Page 2 of 2').waitFor();
   expect(await next.isDisabled()).toBe(true);
-  await page.getByRole('searchbox', { name: 'Search', exact: true }).fill('Ali');
-  await page.getByText('Page 1 of 3').waitFor();
-  expect(asked.at(-1)).toBe('?q=Ali&status=&page=1&pageSize=30');
+  const manage = page.getByRole('button', { name: 'Manage', exact: true });
+  await manage.click();
+  const detail = page.getByRole('dialog', { name: 'Customer PO CPO-000001' });
+  await detail.getByText('0% (0 / 14 units)').waitFor();
+  await detail.getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => manage.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.getByRole('searchbox', { name: 'Search', exact: true }).fill('ali');
+  await page.getByText('Page 1 of 2').waitFor();
+  await page.getByLabel('Filter orders by status').first().selectOption('Closed');
+  await page.getByText('No Customer Purchase Orders found').waitFor();
 
   const invoices = page.waitForRequest(/\/api\/sales\?/);
-  await page.getByRole('tab', { name: 'Customer Purchase Orders' }).press('ArrowRight');
-  expect(new URL((await invoices).url()).searchParams.get('q')).toBe('Ali');
+  await page.getByRole('tab', { name: 'Sales Invoices' }).click();
+  expect(new URL((await invoices).url()).searchParams.get('q')).toBe('ali');
   await page.getByText('No sales invoices found').waitFor();
+});
+
+test('an order is delivered and invoiced in parts, once each, however often the answer is lost', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const page = await openDesk(shop, 1);
+  const deliveries = await cutFirstAnswer(page, '**/api/customer-pos/*/deliver');
+  const row = page.locator('[data-record]').first();
+  await row.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
+  const delivery = page.getByRole('dialog', { name: 'Issue Partial Delivery Challan — PO CPO-000001' });
+  const quantity = (line: number) => delivery.getByRole('group', { name: `Line ${line}` }).getByRole('textbox');
+  const confirm = delivery.getByRole('button', { name: 'Confirm Partial Delivery' });
+  await quantity(1).fill('11');
+  await delivery.getByText('Quantity exceeds the unfulfilled remainder').waitFor();
+  await confirm.click();
+  await delivery.getByText('Use exact delivery quantities within each remaining amount.').waitFor();
+  expect(await quantity(1).evaluate((field) => field === document.activeElement)).toBe(true);
+  await quantity(1).fill('2.50');
+  await quantity(2).fill('0');
+  await confirm.click();
+  await delivery.getByRole('button', { name: 'Retry same delivery' }).click();
+  const note = page.getByRole('dialog', { name: 'Delivery Challan DC-000001' });
+  await note.getByText('2.5 units').waitFor();
+  await note.getByRole('button', { name: 'Close' }).click();
+  expect(deliveries).toEqual([deliveries[0], deliveries[0]]);
+  expect((await shop.owner.get('/delivery-challans')).length).toBe(1);
+
+  const bills = await cutFirstAnswer(page, '**/api/customer-pos/*/invoice');
+  await row.getByText('Partially Delivered').waitFor();
+  await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  const bill = page.getByRole('dialog', { name: 'Partial Sales Invoice — CPO CPO-000001' });
+  const generate = bill.getByRole('button', { name: 'Generate Sales Invoice' });
+  await bill.getByLabel('Qty to Invoice *').fill('2');
+  await bill.getByLabel('Discount Amount (PKR)').fill('10');
+  await expect.poll(() => bill.locator('[data-total]').textContent()).toContain('190.00');
+  await bill.getByLabel('Amount Received (PKR)').fill('50');
+  await bill.getByLabel('Payment Method').selectOption('Credit');
+  await generate.click();
+  await bill.getByText('An unpaid invoice must have zero Amount Received.').waitFor();
+  await bill.getByLabel('Payment Method').selectOption('Cash');
+  await generate.click();
+  const retry = bill.getByRole('button', { name: 'Retry same sale' });
+  await retry.waitFor();
+  // Whoever comes back finds the very same request.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await bill.waitFor({ state: 'detached' });
+  await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  await retry.click();
+  const invoice = page.getByRole('dialog', { name: 'Invoice INV-000001' });
+  await invoice.getByText('Due PKR 140.00', { exact: true }).waitFor();
+  expect(bills).toEqual([bills[0], bills[0]]);
+  const sales: Answer[] = await shop.owner.get('/sales');
+  expect(sales.map(({ total, paid }) => [total, paid])).toEqual([['190.00', '50.00']]);
+
+  await invoice.getByRole('button', { name: 'Reverse sale' }).click();
+  const review = page.getByRole('dialog', { name: 'Review sale reversal' });
+  await review.getByLabel('Written reason').fill('Wrong quantity');
+  await review.getByLabel('Also reverse receipts').check();
+  await review.getByRole('button', { name: 'Review and confirm' }).click();
+  await page.getByRole('button', { name: 'Reverse sale' }).last().click();
+  await review.getByText('is reversed').waitFor();
+  const order = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
+  expect(order.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
+});
+
+test('goods leave with a note for a sales order, for an invoice and by themselves', async ({ shop }) => {
+  const page = await openDesk(shop, 1);
+  const { owner } = shop;
+  const [rice] = (await owner.get('/products?q=rice')) as Answer[];
+  await owner.post('/sales', { items: [{ product_id: rice.id, qty: '3', unit_price: '100' }], amount_received: '300' });
+  await page.getByRole('tab', { name: 'Sales Orders' }).click();
+  await page.getByRole('button', { name: 'New Sales Order' }).click();
+  const form = page.getByRole('dialog', { name: 'Create Pending Sales Order' });
+  await form.getByLabel('Customer *').selectOption({ label: 'Ali & Sons' });
+  await form.getByLabel('Ordered Qty').fill('6');
+  await form.getByRole('button', { name: 'Save Sales Order' }).click();
+  await page.getByRole('button', { name: 'Manage', exact: true }).click();
+  const order = page.getByRole('dialog', { name: 'Sales Order SO-000001' });
+  await order.getByLabel('Status').selectOption('Confirmed');
+  await page.getByText('Sales order status updated').waitFor();
+  await order.getByRole('button', { name: 'Issue Delivery Challan' }).click();
+  const challan = page.getByRole('dialog', { name: 'Issue Delivery Challan' });
+  await challan.getByLabel('Dispatched Qty').fill('4');
+  await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
+  await page.getByRole('dialog', { name: 'Delivery Challan DC-000001' }).getByRole('button', { name: 'Close' }).click();
+
+  await page.getByRole('tab', { name: 'Sales Invoices' }).click();
+  await page.getByRole('button', { name: 'Generate Delivery Challan' }).click();
+  await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
+  const forInvoice = page.getByRole('dialog', { name: 'Delivery Challan DC-000002' });
+  await forInvoice.getByText('3 units').waitFor();
+  await forInvoice.getByRole('button', { name: 'Close' }).click();
+
+  await page.getByRole('tab', { name: 'Delivery Challans' }).click();
+  await page.getByRole('button', { name: 'New Delivery Challan' }).click();
+  await challan.getByLabel('Reason *').fill('Samples');
+  await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
+  await challan.getByText('Add at least one product to dispatch').waitFor();
+  await challan.getByLabel('Add product').selectOption(rice.id);
+  await challan.getByLabel('Dispatched Qty').fill('2');
+  await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
+  await page.getByRole('dialog', { name: 'Delivery Challan DC-000003' }).waitFor();
+  await page.getByText('3 delivery challans').waitFor();
+  // Only the sale and the samples took something from the shelf.
+  expect((await owner.get(`/products/${rice.id}`)).stock_qty_exact).toBe('45');
 });

@@ -6,19 +6,14 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
-import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterhead.ts';
-import { exportSavedSalePdf, supportsPdfShare } from '../../services/papers/sale-document.ts';
-import { fillPrintArea } from '../../services/papers/sale-print.ts';
+import { supportsPdfShare } from '../../services/papers/sale-document.ts';
+import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../services/pos-cart-values.ts';
-import { validators } from '../../services/response-validators.ts';
-import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
 import type { ManualDelivery } from '../../shared/manual-message.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { OWED } from './markup.ts';
 import type { PosSale } from './ticket.ts';
-
-type SavedSale = Record<string, unknown> & { customer_id?: string | null };
 
 const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
 
@@ -39,6 +34,7 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
 
   const dialog = page.dialog();
   const { active, assertActive, get, toast } = dialog;
+  const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'receipt' });
   const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
   const { el, close } = dialog.open(markup, {
     small: true,
@@ -71,47 +67,8 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
     if (document.activeElement === document.body && pressed instanceof HTMLElement) pressed.focus();
   }
 
-  async function readReceipt(action: '' | '/print' | '/export'): Promise<SavedSale> {
-    const path = `/sales/${encodeURIComponent(String(id))}${action}`;
-    const sale: SavedSale = validators.itemWithChildren(await get(path), `GET ${path}`);
-    if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
-    if (sale.id !== id || sale.invoice_no !== number) throw new Error('Selected receipt identity has changed');
-    return savedSaleCustomer(sale, dialog);
-  }
-
-  /** The settings, with the letterhead that they confirm. */
-  async function readBusiness() {
-    let settings: Record<string, unknown> = {};
-    const reviewed = await reviewedDocumentIdentity({
-      isCurrent: active,
-      async getSettings() {
-        const answered = await get('/settings');
-        if (isRecord(answered)) settings = answered;
-        return answered;
-      },
-      platform,
-    });
-    return { settings, ...reviewed };
-  }
-
-  async function print(): Promise<void> {
-    const sale = await readReceipt('/print');
-    const { settings, identity, note } = await readBusiness();
-    assertActive();
-    if (platform.phone) {
-      await exportSavedSalePdf(async () => sale, settings, 'receipt', 'share', platform, undefined, assertActive);
-      return;
-    }
-    fillPrintArea(sale, settings, { identity, identityNote: note });
-    const area = document.getElementById('print-area');
-    if (area) globalThis.ZarlenI18n?.applyTo(area);
-    globalThis.print();
-  }
-
-  async function deliverPdf(action: 'download' | 'share'): Promise<void> {
-    const { settings } = await readBusiness();
-    const read = () => readReceipt('/export');
-    const { status } = await exportSavedSalePdf(read, settings, 'receipt', action, platform, undefined, assertActive);
+  async function download(action: 'download' | 'share'): Promise<void> {
+    const status = await papers.deliver('receipt', action);
     if (status === 'download_started') toast('Receipt PDF download started');
     if (status === 'opened_share_sheet') toast('Receipt PDF share sheet opened');
   }
@@ -122,7 +79,7 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
     if (section.hidden) {
       const messages = globalThis.ZarlenManualMessage;
       if (!messages) throw new Error('Manual sharing is unavailable.');
-      const [sale, settings] = await Promise.all([readReceipt(''), get('/settings')]);
+      const [sale, settings] = await Promise.all([papers.read(''), get('/settings')]);
       assertActive();
       checkPosted(sale);
       summary.value = buildReceiptShareText(sale, isRecord(settings) ? settings : {});
@@ -155,10 +112,10 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
 
   const pdfButtons = buttons('download', 'pdf');
   const ACTIONS: Readonly<Record<string, () => Promise<void>>> = {
-    print: () => run(buttons('print'), print),
+    print: () => run(buttons('print'), () => papers.print('thermal')),
     summary: () => run(buttons('summary'), prepareSummary),
-    download: () => run(pdfButtons, () => deliverPdf('download')),
-    pdf: () => run(pdfButtons, () => deliverPdf('share')),
+    download: () => run(pdfButtons, () => download('download')),
+    pdf: () => run(pdfButtons, () => download('share')),
     share: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('share')),
     copy: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('copy')),
   };
@@ -191,7 +148,7 @@ const ENDS = {
 } as const;
 
 /** Only what is posted goes to a customer. */
-function checkPosted({ status, sale_date, currency, total_exact: total, paid_exact: paid }: SavedSale): void {
+function checkPosted({ status, sale_date, currency, total_exact: total, paid_exact: paid }: NamedSale): void {
   if (status !== 'posted') throw new Error('Select a posted sale before preparing a receipt summary');
   const day = financialDate(sale_date);
   if (!day) throw new Error('Receipt date is unavailable');

@@ -1,62 +1,55 @@
 import { rowAction, rowActions } from '../../components/actions.ts';
 import { recordTable } from '../../components/record-table.ts';
-import { openRegister, type Register, unavailable } from '../../components/register.ts';
-import { badge } from '../../core/badge.ts';
+import type { Register } from '../../components/register.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
-import { pagedList, validators } from '../../services/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { isIdentityText, must } from '../../services/values/answer-reading.ts';
-import { customerOf, type Desk, PAGE_SIZE } from './desk.ts';
-import { openInvoice, openNewDeliveryChallanModal, printInvoice } from './hand-offs.ts';
+import { customerOf, type Desk, openDeskList } from './desk.ts';
+import { openInvoice } from './invoice-view.ts';
+import { openNewDeliveryChallanModal } from './new-challan.ts';
+import { dueBadge, methodBadge } from './sale-states.ts';
 
 type Invoice = ReturnType<typeof readInvoice>;
 
 const table = recordTable<Invoice>('Sales Invoices', [
-  { title: 'Invoice #', cell: ({ number }) => number, isCode: true },
-  { title: 'Date', cell: ({ date }) => `${fmt.date(date)} ${fmt.time(date)}` },
+  {
+    title: 'Invoice #',
+    cell: ({ number }) => number,
+    isCode: true,
+    below: { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+  },
   { title: 'Customer', cell: customerOf },
   { title: 'Items', cell: ({ items }) => fmt.num(items), isFigure: true, isExtra: true },
-  { title: 'Method', cell: ({ method }) => badge(method), isExtra: true },
-  { title: 'Total', cell: ({ total }) => fmt.money(total), isFigure: true },
-  {
-    title: 'Status',
-    cell: ({ due }) =>
-      Number(due) > 0 ? badge(['Due {amount}', { amount: fmt.money(due) }], 'warn') : badge('Paid', 'ok'),
-  },
+  { title: 'Method', cell: methodBadge, isExtra: true },
+  { title: 'Total', cell: ({ total, currency }) => fmt.money(total, currency), isFigure: true },
+  { title: 'Status', cell: dueBadge },
   {
     title: 'Actions',
-    cell: () =>
+    isCode: true,
+    cell: ({ status }) =>
       rowActions(
         rowAction('view', 'View'),
-        rowAction('print', '', { icon: 'printer', hint: 'Print Invoice' }),
-        rowAction('challan', 'DC', { hint: 'Generate Delivery Challan' }),
+        rowAction('print', 'Print', { icon: 'printer', hint: 'Print Invoice' }),
+        rowAction('challan', 'DC', { icon: 'truck', hint: 'Generate Delivery Challan', isOff: status === 'void' }),
       ),
   },
 ]);
 
 /** What was sold, at the till and here. */
-export function invoiceList({ page, filters, tellCount }: Desk, host: HTMLElement): Register {
-  const invoices: Register = openRegister(page, host, {
-    async read(number) {
-      const { q = '', from = '', to = '' } = filters();
-      const asked = new URLSearchParams({ q, from, to, page: String(number), pageSize: PAGE_SIZE });
-      return pagedList(await page.get(`/sales?${asked}`), 'GET /sales', readInvoice);
-    },
-    draw: table.draw,
-    empty: () => ({
-      icon: 'receipt',
-      title: 'No sales invoices found',
-      hint: 'Create a sale invoice to list here',
-    }),
-    failure: unavailable('receipt', 'Sales data unavailable'),
-    about: (list) => tellCount(list, '{count} invoice', '{count} invoices'),
+export const invoiceList = (desk: Desk, host: HTMLElement): Register =>
+  openDeskList<Invoice>(desk, host, {
+    path: '/sales',
+    read: readInvoice,
+    table,
+    empty: { icon: 'receipt', title: 'No sales invoices found', hint: 'Create a sale invoice to list here' },
+    count: ['{count} invoice', '{count} invoices'],
     actions: {
-      view: ({ id }) => openInvoice(page, id, invoices.reload),
-      print: ({ id }) => printInvoice(page, id, invoices.reload),
-      challan: ({ id }) => openNewDeliveryChallanModal(page, id, invoices.reload),
+      view: ({ id }, reload) => openInvoice(desk.page, id, { changed: reload }),
+      print: ({ id }, reload) => openInvoice(desk.page, id, { changed: reload, print: true }),
+      challan: ({ id }, reload) => openNewDeliveryChallanModal(desk.page, { sale_id: id }, reload),
     },
   });
-  return invoices;
-}
 
 const identity = must(isIdentityText, 'Invoice identity is unavailable');
 
@@ -65,10 +58,12 @@ function readInvoice(row: unknown) {
   return {
     id: identity(invoice.id),
     number: identity(invoice.invoice_no),
-    date: String(invoice.sale_date),
+    status: invoice.status,
+    date: invoice.sale_date,
     customer: String(invoice.customer_name ?? ''),
     items: invoice.item_count,
-    method: String(invoice.payment_method ?? ''),
+    method: invoice.payment_method,
+    currency: identity(invoice.currency),
     total: String(invoice.total),
     due: String(invoice.balance_due),
   };

@@ -1,95 +1,140 @@
-import { actionButton } from '../../components/actions.ts';
+import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html } from '../../core.ts';
-import { quantityProgress, quantityTotal } from '../../services/pos-cart-values.ts';
-import { validators } from '../../services/response-validators.ts';
-import { dayOr, isIdentityText, must, readFields, readRows, recordOf } from '../../services/values/answer-reading.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { customerPurchaseOrderContent } from '../../services/papers/commitment-document.ts';
+import { quantityProgress } from '../../services/pos-cart-values.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { challanBadge } from './challan-list.ts';
+import { openDeliveryChallanDetail } from './challan-view.ts';
 import { customerOf } from './desk.ts';
-import { openPartialDeliveryModal, openPartialInvoiceModal } from './hand-offs.ts';
+import { openInvoice } from './invoice-view.ts';
+import { addOrderPapers } from './order-papers.ts';
+import { fetchOrder, type OrderRecord, readOrder } from './order-record.ts';
 import { isDelivered, isEnded, orderBadge } from './order-states.ts';
+import { openPartialDeliveryModal } from './partial-delivery.ts';
+import { openPartialInvoiceModal } from './partial-invoice.ts';
+import { dueBadge, methodBadge } from './sale-states.ts';
 
-/** Shows what a customer has ordered, and how much of it has been delivered and invoiced. */
+/** Shows what a customer has ordered, and what was delivered and invoiced of it. */
 export async function openCustomerPODetail(page: Page, id: string, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const order = readOrder(await dialog.get(`/customer-pos/${encodeURIComponent(id)}`), id);
-  const { number, date, currency, status, items, ordered, delivered } = order;
-  const money = (amount: string) => fmt.money(amount, currency, date);
-  const lines = recordTable<(typeof items)[number]>('Ordered products', [
-    { title: 'Product Description', cell: ({ name }) => name },
-    { title: 'Ordered', cell: (line) => line.ordered, isFigure: true },
-    { title: 'Delivered', cell: (line) => line.delivered, isFigure: true },
-    { title: 'Remaining', cell: (line) => line.remaining, isFigure: true },
-    { title: 'Invoiced', cell: (line) => line.invoiced, isFigure: true },
-    { title: 'Unit Price', cell: ({ price }) => money(price), isFigure: true },
-    { title: 'Total', cell: ({ total }) => money(total), isFigure: true },
-  ]);
+  let given: Fields;
+  let order: OrderRecord;
+  try {
+    given = await fetchOrder(dialog, '/customer-pos', id);
+    order = readOrder(given);
+    quantityProgress(order.ordered, order.delivered);
+  } catch (error) {
+    dialog.toast(['Failed to load customer purchase order: {reason}', { reason: reasonOf(error) }], 'error');
+    return;
+  }
   /** The order is shown again once it has changed. */
-  const handOver = (open: typeof openPartialDeliveryModal) => async () => {
-    await open(page, id, async () => {
+  const handOver = (open: typeof openPartialInvoiceModal) => () => {
+    modal.close();
+    open(page, given, async () => {
       await changed();
       await openCustomerPODetail(page, id, changed);
     });
-    modal.close();
   };
 
   const modal = openRecordView(dialog, {
-    title: ['Customer PO {number}', { number }],
+    title: ['Customer PO {number}', { number: order.order_no }],
     state: orderBadge(order),
     draw(body) {
-      const progress = quantityProgress(ordered, delivered);
-      body.innerHTML = factList([
-        ['Date:', dateMarkup(date)],
-        ['Customer / Consignee:', customerOf(order)],
-        ['Delivery Date:', dateMarkup(order.deliveryDate)],
-        ['Order Total:', money(order.total)],
-        ['Delivery Fulfillment Progress', `${progress}% (${delivered} / ${ordered})`],
-      ]);
-      lines.draw(body, { rows: items });
-      body.insertAdjacentHTML('beforeend', html`<p class="muted">${inMarkup(COMMITMENT)}</p>`);
+      body.innerHTML = factsOf(order);
+      linesOf(order).draw(body, { rows: order.items });
+      if (order.challans.length > 0) {
+        addHeading(body, 'Linked Delivery Challans ({count})', order.challans.length);
+        challans.draw(body, { rows: order.challans });
+      }
+      if (order.invoices.length > 0) {
+        addHeading(body, 'Linked Sales Invoices ({count})', order.invoices.length);
+        invoicesOf(order).draw(body, { rows: order.invoices });
+      }
+      addOrderPapers(dialog, body, order, {
+        path: '/customer-pos',
+        print: 'Print customer purchase order',
+        content: customerPurchaseOrderContent,
+      });
     },
     buttons:
-      actionButton('deliver', 'Issue Partial Delivery', { isOff: isDelivered(status) }) +
-      actionButton('invoice', 'Partial Sales Invoice', { isOff: isEnded(status) }),
-    actions: { deliver: handOver(openPartialDeliveryModal), invoice: handOver(openPartialInvoiceModal) },
+      actionButton('deliver', 'Issue Partial Delivery', { isOff: isDelivered(order.status) }) +
+      actionButton('invoice', 'Partial Sales Invoice', { isOff: isEnded(order.status) }),
+    actions: {
+      deliver: handOver(openPartialDeliveryModal),
+      invoice: handOver(openPartialInvoiceModal),
+      'view-challan': (challan) => openDeliveryChallanDetail(page, challan),
+      'view-invoice': (invoice) => openInvoice(page, invoice, { changed }),
+    },
   });
 }
 
-const COMMITMENT =
-  'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
-
-const UNAVAILABLE = 'The selected customer purchase order is unavailable';
-const text = must(isIdentityText, UNAVAILABLE);
-const quantity = (value: unknown) => quantityTotal([value]);
-
-function readOrder(answer: unknown, id: string) {
-  const order = validators.itemWithChildren(answer, 'GET /customer-pos');
-  if (order.id !== id) throw new Error(UNAVAILABLE);
-  const items = readRows(order.items as unknown[], (row) => {
-    const line = recordOf({ id: text, product_name: text }, UNAVAILABLE)(row);
-    return {
-      id: line.id,
-      name: line.product_name,
-      ordered: quantity(line.ordered_qty),
-      delivered: quantity(line.delivered_qty),
-      remaining: quantity(line.remaining_qty),
-      invoiced: quantity(line.invoiced_qty),
-      price: String(line.unit_price),
-      total: String(line.line_total),
-    };
-  });
-  return {
-    ...readFields(order, { currency: text, status: text }),
-    number: text(order.po_no),
-    date: dayOr('Order currency and date are unavailable')(order.order_date ?? order.po_date),
-    deliveryDate: order.delivery_date,
-    customer: String(order.customer_name ?? ''),
-    total: String(order.total),
-    items,
-    ordered: quantityTotal(items.map((line) => line.ordered)),
-    delivered: quantityTotal(items.map((line) => line.delivered)),
-  };
+function factsOf(order: OrderRecord): string {
+  const { date, currency, expected, warehouse, salesperson, address, phone, total, ordered, delivered } = order;
+  const progress = quantityProgress(ordered, delivered);
+  const facts = factList([
+    ['Date:', dateMarkup(date)],
+    ['Currency:', currency],
+    ['Customer / Consignee:', customerOf(order)],
+    ...(address ? [['Address', address] as const] : []),
+    ...(phone ? [['Tel:', phone] as const] : []),
+    ['Delivery Date:', expected ? dateMarkup(expected) : inMarkup('N/A')],
+    ['Dispatch Warehouse:', warehouse || inMarkup('Main')],
+    ['Salesperson:', salesperson || inMarkup('N/A')],
+    ['Order Total:', safeHtml(html`<b class="num">${fmt.money(total, currency, date)}</b>`)],
+  ]);
+  return html`<div class="facts">${safeHtml(facts)}</div>
+    <label class="f">${inMarkup('Delivery Fulfillment Progress')}
+      <span>${inMarkup(['{percent}% ({delivered} / {ordered} units)', { percent: progress, delivered, ordered }])}</span>
+      <progress max="100" value="${progress}"></progress></label>`;
 }
+
+function addHeading(body: HTMLElement, text: string, count: number): void {
+  body.insertAdjacentHTML('beforeend', html`<h3>${inMarkup([text, { count }])}</h3>`);
+}
+
+const linesOf = ({ currency, date }: OrderRecord) =>
+  recordTable<OrderRecord['items'][number]>('Ordered products', [
+    { title: 'Product Description', cell: ({ name }) => name },
+    { title: 'Ordered', cell: (line) => line.ordered, isFigure: true },
+    {
+      title: 'Delivered',
+      cell: (line) => line.delivered,
+      isFigure: true,
+      below: { title: 'Remaining', cell: (line) => line.remaining, isFigure: true },
+    },
+    { title: 'Invoiced', cell: (line) => line.invoiced, isFigure: true },
+    {
+      title: 'Total',
+      cell: ({ total }) => fmt.money(total, currency, date),
+      isFigure: true,
+      below: { title: 'Unit Price', cell: ({ price }) => fmt.money(price, currency, date), isFigure: true },
+    },
+  ]);
+
+const challans = recordTable<OrderRecord['challans'][number]>('Linked delivery challans', [
+  { title: 'Challan #', cell: ({ number }) => number, isCode: true },
+  { title: 'Dispatch Date', cell: ({ date }) => dateMarkup(date) },
+  { title: 'Vehicle / Carrier', cell: ({ vehicle, carrier }) => `${vehicle || 'N/A'} (${carrier || 'Self'})` },
+  { title: 'Status', cell: challanBadge },
+  { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view-challan', 'View Challan')) },
+]);
+
+const invoicesOf = ({ currency }: OrderRecord) =>
+  recordTable<OrderRecord['invoices'][number]>('Linked sales invoices', [
+    {
+      title: 'Invoice #',
+      cell: ({ number }) => number,
+      isCode: true,
+      below: { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+    },
+    { title: 'Method', cell: methodBadge },
+    { title: 'Total', cell: ({ total }) => fmt.money(total, currency), isFigure: true },
+    { title: 'Status', cell: ({ due }) => dueBadge({ due, currency }) },
+    { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view-invoice', 'View Invoice')) },
+  ]);

@@ -1,74 +1,131 @@
 import { rowAction, rowActions } from '../../components/actions.ts';
-import { recordTable } from '../../components/record-table.ts';
-import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { type Column, recordTable } from '../../components/record-table.ts';
+import type { Register } from '../../components/register.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
-import { pagedList, validators } from '../../services/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { dayOr, isIdentityText, must, readFields } from '../../services/values/answer-reading.ts';
-import { customerOf, type Desk, PAGE_SIZE } from './desk.ts';
-import { openPartialDeliveryModal, openPartialInvoiceModal } from './hand-offs.ts';
+import { customerOf, type Desk, openDeskList } from './desk.ts';
+import { openNewDeliveryChallanModal } from './new-challan.ts';
 import { openCustomerPODetail } from './order-detail.ts';
+import { fetchOrder } from './order-record.ts';
 import { isDelivered, isEnded, orderBadge } from './order-states.ts';
+import { openPartialDeliveryModal } from './partial-delivery.ts';
+import { openPartialInvoiceModal } from './partial-invoice.ts';
+import { openSalesOrderDetail } from './sales-order-detail.ts';
 
-type CustomerOrder = ReturnType<typeof readOrder>;
+type Order = ReturnType<typeof readOrderRow>;
 
-const table = recordTable<CustomerOrder>('Customer Purchase Orders (PO)', [
-  { title: 'CPO #', cell: ({ number }) => number, isCode: true },
-  { title: 'PO Date', cell: ({ date }) => dateMarkup(date) },
-  { title: 'Delivery Date', cell: ({ deliveryDate }) => dateMarkup(deliveryDate) },
+const columns = (number: string, date: string): Column<Order>[] => [
+  {
+    title: number,
+    cell: (order) => order.order_no,
+    isCode: true,
+    below: { title: date, cell: (order) => dateMarkup(order.date) },
+  },
   { title: 'Customer', cell: customerOf },
   { title: 'Ordered', cell: ({ ordered }) => ordered, isFigure: true, isExtra: true },
-  { title: 'Delivered', cell: ({ delivered }) => delivered, isFigure: true, isExtra: true },
-  { title: 'Remaining', cell: ({ remaining }) => remaining, isFigure: true, isExtra: true },
-  { title: 'Total Amount', cell: ({ total, currency, date }) => fmt.money(total, currency, date), isFigure: true },
-  { title: 'Status', cell: orderBadge },
+  {
+    title: 'Delivered',
+    cell: ({ delivered }) => delivered,
+    isFigure: true,
+    isExtra: true,
+    below: { title: 'Remaining', cell: ({ remaining }) => remaining, isFigure: true },
+  },
+  { title: 'Total Amount', cell: (order) => fmt.money(order.total, order.currency, order.date), isFigure: true },
+  {
+    title: 'Status',
+    cell: orderBadge,
+    below: { title: 'Delivery Date', cell: ({ expected }) => dateMarkup(expected) },
+  },
+];
+
+const customerOrders = recordTable<Order>('Customer Purchase Orders (PO)', [
+  ...columns('CPO #', 'PO Date'),
   {
     title: 'Actions',
+    isCode: true,
     cell: ({ status }) =>
       rowActions(
         rowAction('manage', 'Manage'),
-        rowAction('deliver', 'Deliver', { hint: 'Issue Partial Delivery Challan', isOff: isDelivered(status) }),
-        rowAction('invoice', 'Invoice', { hint: 'Generate Sales Invoice', isOff: isEnded(status) }),
+        rowAction('deliver', 'Deliver', {
+          icon: 'truck',
+          hint: 'Issue Partial Delivery Challan',
+          isOff: isDelivered(status),
+        }),
+        rowAction('invoice', 'Invoice', { icon: 'receipt', hint: 'Generate Sales Invoice', isOff: isEnded(status) }),
+      ),
+  },
+]);
+
+const salesOrders = recordTable<Order>('Sales Orders', [
+  ...columns('Order #', 'Order Date'),
+  {
+    title: 'Actions',
+    isCode: true,
+    cell: ({ status, remaining }) =>
+      rowActions(
+        rowAction('manage', 'Manage'),
+        rowAction('challan', 'DC', {
+          icon: 'truck',
+          hint: 'Generate Delivery Challan',
+          isOff: isEnded(status) || remaining === '0',
+        }),
       ),
   },
 ]);
 
 /** What customers have committed to buy. */
-export function orderList({ page, filters, tellCount }: Desk, host: HTMLElement): Register {
-  const orders: Register = openRegister(page, host, {
-    async read(number) {
-      const { q = '', status = '' } = filters();
-      const asked = new URLSearchParams({ q, status, page: String(number), pageSize: PAGE_SIZE });
-      return pagedList(await page.get(`/customer-pos?${asked}`), 'GET /customer-pos', readOrder);
-    },
-    draw: table.draw,
-    empty: () => ({
+export const customerOrderList = (desk: Desk, host: HTMLElement): Register =>
+  openDeskList<Order>(desk, host, {
+    path: '/customer-pos',
+    read: readOrderRow,
+    table: customerOrders,
+    empty: {
       icon: 'edit',
       title: 'No Customer Purchase Orders found',
       hint: 'Click "New Customer PO" to record customer purchase commitments.',
-    }),
-    failure: unavailable('receipt', 'Sales data unavailable'),
-    about: (list) => tellCount(list, '{count} customer purchase order', '{count} customer purchase orders'),
+    },
+    count: ['{count} customer purchase order', '{count} customer purchase orders'],
+    state: 'status',
     actions: {
-      manage: ({ id }) => openCustomerPODetail(page, id, orders.reload),
-      deliver: ({ id }) => openPartialDeliveryModal(page, id, orders.reload),
-      invoice: ({ id }) => openPartialInvoiceModal(page, id, orders.reload),
+      manage: ({ id }, reload) => openCustomerPODetail(desk.page, id, reload),
+      deliver: async ({ id }, reload) =>
+        openPartialDeliveryModal(desk.page, await fetchOrder(desk.page, '/customer-pos', id), reload),
+      invoice: async ({ id }, reload) =>
+        openPartialInvoiceModal(desk.page, await fetchOrder(desk.page, '/customer-pos', id), reload),
     },
   });
-  return orders;
-}
+
+/** What the business itself wrote down of their orders. */
+export const salesOrderList = (desk: Desk, host: HTMLElement): Register =>
+  openDeskList<Order>(desk, host, {
+    path: '/sales-orders',
+    read: readOrderRow,
+    table: salesOrders,
+    empty: {
+      icon: 'edit',
+      title: 'No sales orders found',
+      hint: 'Click "New Sales Order" to write down what a customer has ordered.',
+    },
+    count: ['{count} sales order', '{count} sales orders'],
+    state: 'so_status',
+    actions: {
+      manage: ({ id }, reload) => openSalesOrderDetail(desk.page, id, reload),
+      challan: ({ id }, reload) => openNewDeliveryChallanModal(desk.page, { sales_order_id: id }, reload),
+    },
+  });
 
 const text = must(isIdentityText, 'Order identity or currency is unavailable');
 
-function readOrder(row: unknown) {
-  const order = validators.requiredObject(row, 'GET /customer-pos', ['id']);
+function readOrderRow(row: unknown) {
+  const order = validators.requiredObject(row, 'GET orders', ['id']);
   const quantity = (name: string) => quantityTotal([order[name]]);
   return {
-    ...readFields(order, { id: text, status: text, currency: text }),
-    number: text(order.po_no),
+    ...readFields(order, { id: text, status: text, currency: text, order_no: text }),
     date: dayOr('The order date is unavailable')(order.order_date ?? order.po_date),
-    deliveryDate: order.delivery_date,
+    expected: order.delivery_date,
     customer: String(order.customer_name ?? ''),
     total: String(order.total),
     ordered: quantity('total_ordered'),

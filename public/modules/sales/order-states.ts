@@ -1,20 +1,24 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
+import type { OrderWord } from '../../shared/order-states.ts';
 
-/** What can be told of a customer's order. Any other word of the server shows as it comes. */
-const TONES: Readonly<Record<string, BadgeTone>> = {
+const TONES: Readonly<Record<OrderWord, BadgeTone>> = {
   Draft: 'plain',
+  Pending: 'info',
   Confirmed: 'info',
   'Partially Delivered': 'warn',
   'Fully Delivered': 'ok',
+  Delivered: 'ok',
+  Invoiced: 'ok',
   Closed: 'danger',
   Cancelled: 'danger',
 };
 
-export const ORDER_STATES: readonly string[] = Object.keys(TONES);
-
-export const orderBadge = ({ status }: { readonly status: string }) => badge(status, TONES[status] ?? 'info');
+/** Any other word of the server shows as it comes. */
+export const orderBadge = ({ status }: { readonly status: string }) =>
+  badge(status, Object.hasOwn(TONES, status) ? TONES[status as OrderWord] : 'info');
 
 /** Nothing more is delivered or invoiced. */
 export const isEnded = (status: string): boolean => status === 'Closed' || status === 'Cancelled';
 
-export const isDelivered = (status: string): boolean => isEnded(status) || status === 'Fully Delivered';
+export const isDelivered = (status: string): boolean =>
+  isEnded(status) || status === 'Fully Delivered' || status === 'Delivered';

@@ -10,6 +10,7 @@ import { fulfilmentQuantity, quantityTotal } from '../../services/pos-cart-value
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
+import { openDeliveryChallanDetail } from './challan-view.ts';
 
 /** A line of the order of which something is still to be delivered. */
 interface Line {
@@ -26,8 +27,8 @@ interface DeliveryRequest extends ReviewedRequest {
   lines: readonly Line[];
 }
 
-/** Sends part of a customer's order on its way. `delivered` gets the id of the challan. */
-export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (challanId: string) => unknown): void {
+/** Sends part of a customer's order on its way. `order` is the order as the server has it. */
+export function openPartialDeliveryModal(page: Page, order: Fields, delivered: () => unknown): void {
   const id = String(order.id);
   const held = heldRecord<DeliveryRequest>(`customer-delivery:${id}`);
   const open = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
@@ -39,7 +40,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
   let lines: LineEditor<Line>;
 
   openHeldForm<DeliveryRequest>(page.dialog(), held, {
-    title: `Issue Partial Delivery Challan — PO ${order.po_no}`,
+    title: ['Issue Partial Delivery Challan — PO {number}', { number: String(order.po_no) }],
     fields: html`<div class="fields">
         <label class="f">${inMarkup('Consignee / Customer')}<input readonly value="${order.customer_name || 'Walk-in customer'}"></label>
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
@@ -92,7 +93,10 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
         'Delivery Challan {number} created successfully!',
         { number: String(isRecord(answer) && answer.challan_no) },
       ],
-      after: () => delivered(String(body.id)),
+      async after() {
+        await delivered();
+        await openDeliveryChallanDetail(page, String(body.id));
+      },
     }),
   });
 }

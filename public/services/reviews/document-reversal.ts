@@ -30,6 +30,8 @@ export interface DocumentReversal<Draft extends ReversalDraft> {
   /** Whether it is the one that the draft names. */
   isMeant(document: Fields, draft: Draft): boolean;
   form(document: Fields, draft: Draft): ReversalForm;
+  /** Lets the page behind go on, once the document is taken back. */
+  after?: (() => unknown) | undefined;
 }
 
 export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
@@ -51,7 +53,7 @@ export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000
 /** Shows what taking the document back will do, and does it once the person has confirmed it. */
 export async function openReversalReview<Draft extends ReversalDraft>(
   given: Draft,
-  { noun, operation, read, reversible = ['posted'], isMeant, form }: DocumentReversal<Draft>,
+  { noun, operation, read, reversible = ['posted'], isMeant, form, after }: DocumentReversal<Draft>,
 ): Promise<Modal> {
   if (!isCurrent(given)) throw new Error(`Review the actual ${noun} again in this business.`);
   const name = `${noun[0]?.toUpperCase()}${noun.slice(1)}`;
@@ -110,6 +112,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
             { number: reference },
           ],
           link: { text: `Open original ${noun}`, href },
+          after,
         }),
       };
     },

@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { toast } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
@@ -43,7 +43,7 @@ import {
  */
 export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   extends Pick<HeldSubmission<Request>, 'accepts' | 'verify'> {
-  title: string;
+  title: Phrase;
   /** Markup of what is about to be posted, above the fields. */
   terms?: string;
   reason?: WrittenReason;
@@ -278,7 +278,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   form.ready?.(sheet);
   record.refresh = draw;
   draw();
-  const first = fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled');
+  const first = fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled:not([readonly])');
   (fields.disabled || !first ? leave : first).focus();
   return modal;
 }
@@ -302,7 +302,7 @@ const formMarkup = ({
 }: Pick<HeldForm, 'title' | 'terms' | 'reason' | 'consents' | 'fields' | 'note' | 'danger'>) =>
   html`<form class="dialog">
     <div class="dialog__head">
-      <h2>${title}</h2>
+      <h2>${typeof title === 'string' ? title : inMarkup(title)}</h2>
       <button type="button" class="btn btn--ghost" data-close>Cancel</button>
     </div>
     ${safeHtml(terms)}

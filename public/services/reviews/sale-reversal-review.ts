@@ -10,9 +10,10 @@ import {
 const OWN_RECEIPTS = 'Also reverse receipts belonging wholly to this sale';
 
 /** Takes back one posted sale with its tax and cost, and on request the money received for it alone. */
-export const openSaleReversalReview = (given: ReversalDraft): Promise<Modal> =>
+export const openSaleReversalReview = (given: ReversalDraft, after?: () => unknown): Promise<Modal> =>
   openReversalReview(given, {
     noun: 'sale',
+    after,
     operation: 'sale.reverse',
     read: ({ source_id: id }, get) => get(`/sales/${id}`),
     isMeant: (sale, { source_reference, currency }) =>

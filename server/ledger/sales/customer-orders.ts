@@ -1,9 +1,9 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { orderCommitmentLine } from '../../../packages/accounting-core/calculators/order-line.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import type { OrderWord } from '../../../public/shared/order-states.ts';
+import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';
 import { listOf } from '../../http/list.ts';
 import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -23,13 +23,13 @@ import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { needLatest } from '../versions.ts';
-import { invoicedOf, invoicesOf } from './order-invoices.ts';
+import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
 /**
  * What customers committed to buy: their own purchase orders, which are delivered and invoiced in parts, and the sales orders
  * that the business writes down itself. An order moves no goods and no money; its invoice does both.
  */
-export type CustomerOrderKind = 'customer_po' | 'sales_order';
+export type CustomerOrderKind = keyof typeof ORDER_WORDS;
 
 export interface NewCustomerOrder {
   readonly id: string;
@@ -91,8 +91,9 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
   if (customerId) readParty(call, customerId, 'customer');
   const place = { tenant: { ...call.tenant, currency } };
   const lines = order.items.map((item) => lineOf(call, item, { date, currency }));
-  const subtotal = lines.reduce((total, line) => total + line.total_minor, 0);
-  const net = lines.reduce((total, line) => total + line.total_minor - line.tax_minor, 0);
+  const totalOf = (amounts: readonly number[]) => exactToNumber(sum(amounts.map(BigInt)), 'An order total');
+  const subtotal = totalOf(lines.map((line) => line.total_minor));
+  const net = subtotal - totalOf(lines.map((line) => line.tax_minor));
   const [discount, tax] = [priceOf(place, order.discount), priceOf(place, order.tax)];
   if (discount > net) refuse(422, 'BAD_DISCOUNT', 'Header discount exceeds the order net subtotal');
   if (tax > 0 && order.items.some(({ taxBps }) => taxBps > 0n)) {
@@ -104,7 +105,7 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
     number: order.number.trim() || nextNumber(call, SERIES[kind]),
     date,
     partyId: customerId,
-    totalMinor: subtotal - discount + tax,
+    totalMinor: totalOf([subtotal - discount, tax]),
     currency,
     status: FIRST_STATUS[kind],
     asked,
@@ -138,8 +139,8 @@ function lineOf(
     qty: textOf(scaled),
     unit_price_minor: price,
     discount_minor: off,
-    tax_minor: Number(tax),
-    total_minor: Number(total),
+    tax_minor: exactToNumber(tax, 'An order tax'),
+    total_minor: exactToNumber(total, 'An order line'),
   };
 }
 
@@ -165,17 +166,12 @@ const PROGRESS = { all: 'Fully Delivered', part: 'Partially Delivered' } as cons
 export const findOrder = (call: LedgerCall, kind: CustomerOrderKind, id: string): CustomerOrder =>
   readOwn<OrderContent>(call, kind, id);
 
-const WORDS = {
-  customer_po: ['Draft', 'Confirmed', 'Partially Delivered', 'Fully Delivered', 'Closed', 'Cancelled'],
-  sales_order: ['Pending', 'Confirmed', 'Delivered', 'Invoiced', 'Cancelled'],
-} as const satisfies Record<CustomerOrderKind, readonly OrderWord[]>;
-
-export const salesOrderWord = oneOf(...WORDS.sales_order);
+export const salesOrderWord = oneOf(...ORDER_WORDS.sales_order);
 
 const ordersOf = (kind: CustomerOrderKind) =>
   listOf(
     'server_documents',
-    { ...ownDocuments(kind), filters: { status: [oneOf(...WORDS[kind]), 'r.status = ?'] } },
+    { ...ownDocuments(kind), filters: { status: [oneOf(...ORDER_WORDS[kind]), 'r.status = ?'] } },
     (call) => (row) => tellHead(call, documentOf<OrderContent>(row)),
   );
 
@@ -226,6 +222,8 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
     subtotal: money(content.subtotal_minor),
     discount: money(content.discount_minor),
     tax_amount: money(content.tax_minor),
+    net: money(netOf(content)),
+    invoiced_net: money(sum([...invoiced.values()].map(({ net }) => net))),
     items: content.lines.map((line) => {
       const [ordered, gone, billed] = [qtyToScaled(line.qty), delivered.get(line.id), invoiced.get(line.id)?.qty];
       const [deliveredQty, invoicedQty] = [gone ?? 0n, billed ?? 0n];
@@ -242,6 +240,7 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
         uninvoiced_qty: textOf(deliveredQty - invoicedQty),
         unit_price: money(line.unit_price_minor),
         discount: money(line.discount_minor),
+        tax_amount: money(line.tax_minor),
         line_total: money(line.total_minor),
       };
     }),

@@ -1,6 +1,8 @@
-import { divRoundHalfAwayFromZero, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
+import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
@@ -9,7 +11,7 @@ import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { deliveredOf } from '../stock/challans.ts';
 import { billingsOf, billSource } from './billing.ts';
-import type { CustomerOrder } from './customer-orders.ts';
+import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import { needFullPayment, receiptOf } from './sale-body.ts';
 
 export interface OrderInvoice {
@@ -81,50 +83,32 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     refuse(422, 'REPEATED_LINE', 'Each line of the order can stand on the invoice once.');
   }
 
-  const parts = invoice.items.map(({ lineId, qty }) => {
+  const lines = invoice.items.map(({ lineId, qty }) => {
     const line = content.lines.find(({ id }) => id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
     const before = invoiced.get(lineId)?.qty ?? 0n;
     const left = (delivered.get(lineId) ?? 0n) - before;
     const now = qtyToScaled(qty);
     if (now <= 0n || now > left) {
-      const most = textOf(left);
-      refuse(
-        409,
-        'INVOICE_EXCEEDS_DELIVERY',
-        `Of ${line.product_name} no more than ${most} is delivered and not invoiced.`,
-      );
+      const what = `Of ${line.product_name} no more than ${textOf(left)}`;
+      refuse(409, 'INVOICE_EXCEEDS_DELIVERY', `${what} is delivered and not invoiced.`);
     }
-    const share = shareOf(qtyToScaled(line.qty), before, now);
-    const gross = BigInt(exactMoneyTimesQty(line.unit_price_minor, now));
-    const off = share(line.discount_minor);
-    return {
-      line,
-      qty: textOf(now),
-      net: gross > off ? gross - off : 0n,
-      off: gross > off ? off : gross,
-      tax: share(line.tax_minor),
-    };
+    return { line, before, now };
   });
-
-  const wholeNet = sum(content.lines.map((line) => BigInt(line.total_minor - line.tax_minor)));
-  const net = sum(parts.map((part) => part.net));
-  const ofOrder = shareOf(wholeNet, sum([...invoiced.values()].map((part) => part.net)), net);
-  const agreed = ofOrder(content.discount_minor);
-  const further = BigInt(priceOf(call, invoice.discount));
-  const taxable = net - agreed;
-  if (further > taxable) refuse(422, 'BAD_DISCOUNT', 'The discount exceeds what is invoiced.');
-  const tax = sum(parts.map((part) => part.tax)) + ofOrder(content.tax_minor);
+  const part = priceOfPart(lines, order, invoiced, BigInt(priceOf(call, invoice.discount)));
   const sale = {
     id: invoice.id,
     customerId: partyId,
     saleDate: invoice.date,
     notes: invoice.notes.trim() || null,
     paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),
-    items: parts.map(({ line, qty }) => ({ productId: line.product_id, qty, unitPriceMinor: line.unit_price_minor })),
-    discountMinor: Number(sum(parts.map(({ off }) => off)) + agreed + further),
-    // What is taken off now is not taxed.
-    taxMinor: Number(taxable > 0n ? divRoundHalfAwayFromZero(tax * (taxable - further), taxable) : tax),
+    items: lines.map(({ line, now }) => ({
+      productId: line.product_id,
+      qty: textOf(now),
+      unitPriceMinor: line.unit_price_minor,
+    })),
+    discountMinor: Number(part.discount),
+    taxMinor: Number(part.tax),
   };
   const isUnpaid = invoice.method === 'Credit';
   if (isUnpaid && priceOf(call, invoice.received) > 0) {
@@ -137,15 +121,50 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     amount_received: invoice.received,
   });
   billSource(call, sourceOf(order), { ...sale, receipt });
-  const lines = parts.map(({ line, qty, net }): BilledLine => ({ line_id: line.id, qty, net_minor: Number(net) }));
-  keepDetails(call, invoice.id, { order_lines: lines });
+  const taken = lines.map(({ line, now }, at): BilledLine => {
+    return { line_id: line.id, qty: textOf(now), net_minor: Number(part.nets[at]) };
+  });
+  keepDetails(call, invoice.id, { order_lines: taken });
 }
 
-/** The part of a figure that falls on what comes now: all parts add up to the whole. */
-function shareOf(whole: bigint, before: bigint, now: bigint): (figure: number) => bigint {
-  const until = (figure: bigint, reached: bigint) =>
-    reached >= whole ? figure : divRoundHalfAwayFromZero(figure * reached, whole);
-  return (figure) => until(BigInt(figure), before + now) - until(BigInt(figure), before);
+interface Taken {
+  readonly line: OrderLine;
+  readonly before: bigint;
+  readonly now: bigint;
 }
+
+function priceOfPart(
+  lines: readonly Taken[],
+  { content }: CustomerOrder,
+  invoiced: ReadonlyMap<string, Billed>,
+  further: bigint,
+): OrderPart {
+  const terms = {
+    net: netOf(content),
+    invoicedNet: sum([...invoiced.values()].map(({ net }) => net)),
+    discount: BigInt(content.discount_minor),
+    tax: BigInt(content.tax_minor),
+  };
+  try {
+    return orderPart(
+      lines.map(({ line, before, now }) => ({
+        ordered: qtyToScaled(line.qty),
+        invoiced: before,
+        now,
+        price: BigInt(line.unit_price_minor),
+        discount: BigInt(line.discount_minor),
+        tax: BigInt(line.tax_minor),
+      })),
+      terms,
+      further,
+    );
+  } catch (error) {
+    return refuse(422, 'BAD_DISCOUNT', reasonOf(error));
+  }
+}
+
+/** All lines after their discounts, without tax. */
+export const netOf = ({ lines }: OrderContent): bigint =>
+  sum(lines.map((line) => BigInt(line.total_minor - line.tax_minor)));
 
 const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

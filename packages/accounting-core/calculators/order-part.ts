@@ -1,0 +1,63 @@
+import { sum } from '../../shared/decimal.ts';
+import { divRoundHalfAwayFromZero, QTY_SCALE } from './exact-units.ts';
+
+/** A line of an order of which some is invoiced. Quantities are scaled, amounts minor units. */
+export interface OrderPartLine {
+  readonly ordered: bigint;
+  readonly invoiced: bigint;
+  readonly now: bigint;
+  readonly price: bigint;
+  /** Off the whole line as it was ordered, and its tax. */
+  readonly discount: bigint;
+  readonly tax: bigint;
+}
+
+export interface OrderTerms {
+  /** All lines after their discounts, without tax; and what earlier invoices took of that. */
+  readonly net: bigint;
+  readonly invoicedNet: bigint;
+  /** Agreed for the order as a whole. */
+  readonly discount: bigint;
+  readonly tax: bigint;
+}
+
+export interface OrderPart {
+  /** What each line comes to, without tax and before what is taken off the whole. */
+  readonly nets: bigint[];
+  readonly discount: bigint;
+  readonly tax: bigint;
+  readonly total: bigint;
+}
+
+/**
+ * What an invoice for a part of an order comes to. It bears its share of the discounts and taxes that were agreed, so that all
+ * parts together come to the order's total. What is taken off on top of that isn't taxed.
+ */
+export function orderPart(lines: readonly OrderPartLine[], order: OrderTerms, further: bigint): OrderPart {
+  const parts = lines.map(({ ordered, invoiced, now, price, discount, tax }) => {
+    const share = shareOf(ordered, invoiced, now);
+    const gross = divRoundHalfAwayFromZero(price * now, QTY_SCALE);
+    const off = share(discount);
+    const net = gross > off ? gross - off : 0n;
+    return { net, off: gross - net, tax: share(tax) };
+  });
+  const net = sum(parts.map((part) => part.net));
+  const ofOrder = shareOf(order.net, order.invoicedNet, net);
+  const taxable = net - ofOrder(order.discount);
+  if (further < 0n || further > taxable) throw new Error('The discount exceeds what is invoiced.');
+  const agreedTax = sum(parts.map((part) => part.tax)) + ofOrder(order.tax);
+  const tax = taxable > 0n ? divRoundHalfAwayFromZero(agreedTax * (taxable - further), taxable) : agreedTax;
+  return {
+    nets: parts.map((part) => part.net),
+    discount: sum(parts.map((part) => part.off)) + net - taxable + further,
+    tax,
+    total: taxable - further + tax,
+  };
+}
+
+/** The part of a figure that falls on what comes now: all parts add up to the whole. */
+function shareOf(whole: bigint, before: bigint, now: bigint): (figure: bigint) => bigint {
+  const until = (figure: bigint, reached: bigint) =>
+    reached >= whole ? figure : divRoundHalfAwayFromZero(figure * reached, whole);
+  return (figure) => until(figure, before + now) - until(figure, before);
+}

@@ -1,0 +1,161 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { wordOptions } from '../../components/filters.ts';
+import type { Dialog, Page } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
+import { supportsPdfShare } from '../../services/papers/sale-document.ts';
+import type { PrintOptions } from '../../services/papers/sale-print.ts';
+import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
+import { openSaleReversalReview } from '../../services/reviews/sale-reversal-review.ts';
+import { savedSaleCustomer } from '../../services/sale-customer.ts';
+import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
+import { isIdentityText } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { dueBadge } from './sale-states.ts';
+
+interface InvoiceOptions {
+  /** Prints it at once. */
+  readonly print?: boolean;
+  /** The invoice was taken back. */
+  readonly changed?: () => unknown;
+}
+
+const PAPERS = [
+  ['a4', 'A4 invoice'],
+  ['thermal', '80 mm thermal'],
+  ['thermal58', '58 mm thermal'],
+] as const satisfies readonly (readonly [PrintOptions['layout'], string])[];
+
+/** Shows a saved sale as the server has it, with its papers and the way to take it back. */
+export async function openInvoice(
+  page: Page,
+  id: string,
+  { print = false, changed = () => undefined }: InvoiceOptions = {},
+): Promise<void> {
+  const dialog = page.dialog();
+  try {
+    const { sale, problem } = await readSale(dialog, id);
+    showInvoice(dialog, sale, { problem, print, changed });
+  } catch (error) {
+    dialog.toast(['Could not load invoice: {reason}', { reason: reasonOf(error) }], 'error');
+  }
+}
+
+type Sale = NamedSale & { readonly id: string; readonly invoice_no: string };
+
+/** The sale and, where its customer can't be read, what is missing for its papers. */
+async function readSale({ get }: Dialog, id: string): Promise<{ sale: Sale; problem: string }> {
+  const sale: NamedSale = validators.itemWithChildren(
+    await get(`/sales/${encodeURIComponent(id)}`),
+    `GET /sales/${id}`,
+  );
+  if (sale.id !== id || !isIdentityText(sale.invoice_no)) throw new Error('Selected invoice identity is unavailable');
+  try {
+    return { sale: (await savedSaleCustomer(sale, { get })) as Sale, problem: '' };
+  } catch {
+    return { sale: sale as Sale, problem: 'Customer details unavailable. Reload before printing or exporting.' };
+  }
+}
+
+function showInvoice(
+  dialog: Dialog,
+  sale: Sale,
+  { problem, print, changed }: Required<InvoiceOptions> & { readonly problem: string },
+): void {
+  const { id, invoice_no: number, status } = sale;
+  const currency = String(sale.currency);
+  const date = financialDate(sale.sale_date);
+  if (!date) throw new Error('Invoice date is unavailable');
+  const shown = canonicalSaleDisplay(sale);
+  if (shown.items.length === 0) throw new Error('Invoice lines are unavailable');
+  const money = (amount: unknown) => {
+    if (amountMinor(amount, currency, date) < 0n) throw new Error('Invoice totals are unavailable');
+    return fmt.money(String(amount), currency, date);
+  };
+  const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
+  const hasDiscount = /[1-9]/.test(String(sale.discount_exact));
+  const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
+    html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${amount}</b></p>`;
+  const lines = recordTable<(typeof shown.items)[number] & { readonly id: string }>('Invoice lines', [
+    { title: 'Item', cell: (line) => line.product_name },
+    { title: 'Qty', cell: (line) => quantityTotal([line.qty]), isFigure: true },
+    { title: 'Price', cell: (line) => money(line.rate), isFigure: true },
+    { title: 'Total', cell: (line) => money(line.amount), isFigure: true },
+  ]);
+  const papers = savedSalePapers(dialog, { id, number, noun: 'invoice' });
+  const isOff = problem !== '';
+  const platform = browserPlatform();
+
+  const { el, close } = openRecordView(dialog, {
+    title: ['Invoice {number}', { number }],
+    state: dueBadge({ status, due: shown.balance, currency }),
+    draw(body) {
+      const customer = sale.customer_name ?? (sale.customer_id ? inMarkup('Customer name unavailable') : undefined);
+      body.innerHTML = html`${safeHtml(problem && html`<p class="report-error" role="alert">${inMarkup(problem)}</p>`)}
+        <div class="facts">${safeHtml(
+          factList([
+            ['Date:', dateMarkup(date)],
+            ['Bill to:', (customer as string | undefined) ?? inMarkup('Walk-in customer')],
+            ...(sale.customer_phone ? ([['Tel:', String(sale.customer_phone)]] as const) : []),
+          ]),
+        )}</div>`;
+      lines.draw(body, { rows: shown.items.map((line, at) => ({ ...line, id: String(at) })) });
+      const figures: (readonly [Phrase, string, string?])[] = [
+        ['Subtotal', money(sale.subtotal_exact)],
+        ...(hasDiscount ? [['Discount', `−${money(sale.discount_exact)}`] as const] : []),
+        ['Tax', money(sale.tax_amount_exact)],
+        ['Total', money(shown.total), 'totals__row--total'],
+        ['Received', money(shown.paid)],
+        ...(isOpen ? [['Balance due', money(shown.balance)] as const] : []),
+      ];
+      body.insertAdjacentHTML(
+        'beforeend',
+        html`<div>${safeHtml(figures.map(totals).join(''))}</div>
+          <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
+          ${safeHtml(sale.notes ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
+          <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>`,
+      );
+    },
+    buttons:
+      (status === 'posted' ? actionButton('reverse', 'Reverse sale') : '') +
+      (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
+      (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
+      html`<select name="paper" aria-label="Paper">${wordOptions(PAPERS)}</select>` +
+      actionButton('print', 'Print', { id: 'printInv', icon: 'printer', isMain: true, isOff }),
+  });
+
+  async function deliver(action: 'download' | 'share'): Promise<void> {
+    const end = await papers.deliver('invoice', action);
+    if (end === 'download_started') dialog.toast('Invoice PDF download started');
+    if (end === 'opened_share_sheet') dialog.toast('Invoice PDF share sheet opened');
+  }
+
+  serveActions(dialog, el, {
+    async print() {
+      try {
+        const { value } = part<HTMLSelectElement>(el, '[name="paper"]');
+        await papers.print(value as (typeof PAPERS)[number][0]);
+      } catch (error) {
+        dialog.toast(['Print unavailable: {reason}', { reason: reasonOf(error) }], 'error');
+      }
+    },
+    download: () => deliver('download'),
+    share: () => deliver('share'),
+    async reverse() {
+      const terms = { action: 'reverse', date: fiscalToday(), currency };
+      await openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, changed);
+      close();
+    },
+  });
+  if (print && !isOff) el.querySelector<HTMLElement>('[data-act="print"]')?.click();
+}

@@ -1,0 +1,142 @@
+import { type Choice, choicesOf, offered, recordChoice } from '../../components/choices.ts';
+import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { type OrderLine, orderConfirmation, orderPreviewLine } from '../../services/order-preview.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { type FormTexts, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { orderTotals, renderOrderTotals } from './order-totals.ts';
+
+/** Texts as typed. */
+export interface TypedLine extends OrderLine {
+  product_id: string;
+  qty: string;
+  discount: string;
+  tax_percent: string;
+}
+
+interface OrderRequest extends ReviewedRequest {
+  /** As they stood in the form. */
+  readonly lines: readonly TypedLine[];
+}
+
+/** A form in which an order of a customer is written down. */
+export interface OrderForm {
+  readonly kind: string;
+  readonly title: string;
+  readonly path: string;
+  /** Begins the ids of its totals. */
+  readonly prefix: string;
+  readonly dateField: string;
+  /** Markup above the lines, after the customer; and below them. */
+  readonly head: (home: string) => string;
+  readonly foot: string;
+  /** What is entered on each line besides product, quantity and price. */
+  readonly columns?: readonly LineColumn<TypedLine>[];
+  readonly texts: FormTexts;
+  /** Says that the order with this `{number}` is saved. */
+  readonly saved: string;
+  /** Why the form can't be opened goes after this. */
+  readonly unopened: string;
+  bodyOf(typed: (name: string) => string, lines: readonly TypedLine[]): Readonly<Record<string, unknown>>;
+}
+
+/** Opens such a form. It moves no goods and no money. */
+export async function openOrderForm(page: Page, order: OrderForm, saved: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const held = heldRecord<OrderRequest>(order.kind);
+  const { title, path, prefix, dateField, columns = [], texts } = order;
+  let customers: readonly Choice[];
+  let products: readonly Choice[];
+  try {
+    customers = await choicesOf(dialog, 'customers');
+    products = await choicesOf(dialog, 'products');
+  } catch (error) {
+    dialog.toast([order.unopened, { reason: reasonOf(error) }], 'error');
+    return;
+  }
+  const [first] = products;
+  if (!first) {
+    dialog.toast('Please add active products to inventory before creating a purchase order', 'warn');
+    return;
+  }
+  const home = summaryCurrency() ?? '';
+  const newLine = (): TypedLine => ({
+    product_id: first.id,
+    qty: '1',
+    unit_price: priceOf(first),
+    discount: '0',
+    tax_percent: '0',
+  });
+  const termsIn = (form: HTMLFormElement) => [entered(form, 'currency') || home, entered(form, dateField)] as const;
+  let lines: LineEditor<TypedLine>;
+
+  openHeldForm<OrderRequest>(dialog, held, {
+    title,
+    fields: html`<div class="fields">
+        ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
+        ${safeHtml(order.head(home))}
+      </div>
+      <div data-lines></div>
+      <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
+      ${safeHtml(order.foot + orderTotals(prefix))}`,
+    texts,
+    ready(form) {
+      lines = lineEditor<TypedLine>(part(form, '[data-lines]'), {
+        columns: [
+          {
+            label: 'Product Item',
+            field: 'product_id',
+            choices: ({ product_id: id }) => offered(products, { saved: { id }, textOf }),
+          },
+          { label: 'Ordered Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
+          { label: 'Unit Price', field: 'unit_price' },
+          ...columns,
+          {
+            label: 'Line Total',
+            show(line) {
+              const [currency, day] = termsIn(form);
+              return fmt.money(orderPreviewLine(line, currency, day).display, currency, day);
+            },
+          },
+        ],
+        lines: held.intent?.lines ?? [newLine()],
+        remove: 'Remove line',
+        keepsOne: 'At least one item line is required',
+        entered(line, field) {
+          const product = products.find(({ id }) => id === line.product_id);
+          if (product && field === 'product_id') line.unit_price = priceOf(product);
+        },
+      });
+      form.querySelector('[data-add]')?.addEventListener('click', () => lines.add(newLine()));
+    },
+    preview(form) {
+      lines.refresh();
+      return renderOrderTotals(form, lines.all(), prefix, dateField, termsIn(form)[0]);
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const terms = order.bodyOf(typed, lines.all());
+      const customer_id = typed('customer_id') || null;
+      return { path, lines: lines.all(), body: { id: newDocumentId(), customer_id, currency: home, ...terms } };
+    },
+    accepts: (answer, { body }) => orderConfirmation(answer, String(body.id)) !== '',
+    saved: (answer, { body }) => ({
+      notice: [order.saved, { number: orderConfirmation(answer, String(body.id)) }],
+      after: saved,
+    }),
+  });
+}
+
+const entered = (form: HTMLFormElement, name: string) =>
+  form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
+
+const priceOf = ({ selling_price_exact: exact, selling_price: price }: Choice) => String(exact ?? price);
+
+const textOf = (product: Choice) => `${product.name} (${fmt.money(priceOf(product))} / ${product.unit})`;

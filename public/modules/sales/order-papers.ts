@@ -1,0 +1,37 @@
+import type { Dialog } from '../../components/page.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import type { DocumentContent } from '../../services/merchant-document-actions.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import type { DocumentSelection } from '../../services/papers/commitment-source.ts';
+import { fetchOrder, type OrderPath, type OrderRecord } from './order-record.ts';
+
+const COMMITMENT =
+  'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
+
+/** What stands below every order: that nothing is invoiced by it, and its paper. */
+export function addOrderPapers(
+  dialog: Dialog,
+  host: HTMLElement,
+  { id, order_no: reference, currency }: OrderRecord,
+  {
+    path,
+    print,
+    content,
+  }: {
+    readonly path: OrderPath;
+    readonly print: string;
+    readonly content: (record: unknown, selection: DocumentSelection) => DocumentContent;
+  },
+): void {
+  host.insertAdjacentHTML(
+    'beforeend',
+    html`<p class="muted">${inMarkup(COMMITMENT)}</p>` + reviewedDocumentActions(print),
+  );
+  bindReviewedDocumentActions(host, {
+    isCurrent: dialog.active,
+    getSource: () => fetchOrder(dialog, path, id),
+    getContent: (record) => content(record, { id, reference, currency }),
+    getSettings: () => dialog.get('/settings'),
+  });
+}

@@ -1,0 +1,230 @@
+import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { wordOptions } from '../../components/filters.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, tell } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { fmt, html } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { fulfilmentQuantity, quantityTotal, validateCartReceipt } from '../../services/pos-cart-values.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { openInvoice } from './invoice-view.ts';
+
+/** A line of the order of which something was delivered and not invoiced. */
+interface Line {
+  readonly line_id: string;
+  readonly product_id: string;
+  readonly name: string;
+  readonly ordered: string;
+  readonly delivered: string;
+  readonly invoiced: string;
+  readonly available: string;
+  readonly price: string;
+  readonly discount: string;
+  readonly tax: string;
+  qty: string;
+}
+
+interface InvoiceRequest extends ReviewedRequest {
+  /** As it was when the person sent the request. */
+  readonly order: Fields;
+  readonly lines: readonly Line[];
+}
+
+const METHODS = [
+  ['Cash', 'Cash'],
+  ['Bank', 'Bank Transfer'],
+  ['Credit', 'Leave unpaid'],
+] as const;
+
+const SETTLEMENTS: Readonly<Record<string, string>> = {
+  Cash: 'Cash records the receipt in the Cash account.',
+  Bank: 'Bank transfer records the receipt in the general Bank account.',
+  Credit: 'Leave unpaid records no receipt. Set Amount Received to zero.',
+};
+
+/** Bills what was delivered of a customer's order, as one sale. `order` is the order as the server has it. */
+export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () => unknown): void {
+  const held = heldRecord<InvoiceRequest>(`order-invoice:${given.id}`);
+  if (held.busy) {
+    page.toast('An invoice submission is already pending.', 'warn');
+    return;
+  }
+  const order = held.intent?.order ?? given;
+  const currency = String(order.currency ?? '');
+  const orderDay = financialDate(order.order_date ?? order.po_date);
+  if (!currency || !orderDay) throw new Error('Order currency and date are unavailable');
+  const all = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];
+  const open = held.intent?.lines ?? all.filter(({ available }) => available !== '0');
+  if (open.length === 0) {
+    const nothing =
+      'No delivered uninvoiced items available for partial invoicing. Please issue a delivery challan first!';
+    page.toast(nothing, 'warn');
+    return;
+  }
+  let lines: LineEditor<Line>;
+
+  openHeldForm<InvoiceRequest>(page.dialog(), held, {
+    title: ['Partial Sales Invoice — CPO {number}', { number: String(order.po_no) }],
+    fields: html`<div class="fields">
+        <label class="f">${inMarkup('Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
+        <label class="f">${inMarkup('Invoice / Sale Date *')}<input type="date" name="sale_date" required value="${fiscalToday()}"></label>
+        <label class="f">${inMarkup('Payment Method')}<select name="payment_method">
+          ${wordOptions(METHODS)}
+        </select></label>
+        <label class="f">${inMarkup(['Amount Received ({currency})', { currency }])}<input name="amount_received" inputmode="decimal" value="0"></label>
+        <label class="f">${inMarkup(['Discount Amount ({currency})', { currency }])}<input name="discount" inputmode="decimal" value="0"></label>
+      </div>
+      <p class="muted" data-settlement></p>
+      <label class="f">${inMarkup('Notes / Reference')}<input name="notes" maxlength="2000" dir="auto" placeholder="Invoice reference or payment terms"></label>
+      <h3>${inMarkup('Delivered Items to Invoice Now')}</h3>
+      <div data-lines></div>
+      <p class="totals__row totals__row--total" role="status">${inMarkup('Total')} <b class="num" data-total></b></p>`,
+    texts: {
+      send: 'Generate Sales Invoice',
+      retry: 'Retry same sale',
+      failed: 'Failed to generate sales invoice:',
+      held: 'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.',
+      unconfirmed: 'Document confirmation is incomplete; keep this form and retry',
+    },
+    ready(form) {
+      lines = lineEditor<Line>(part(form, '[data-lines]'), {
+        columns: [
+          { label: 'Product Description', isText: true, show: ({ name }) => name },
+          { label: 'Delivered', show: (line) => line.delivered },
+          { label: 'Invoiced', show: (line) => line.invoiced },
+          { label: 'Available', show: ({ available }) => available },
+          { label: 'Unit Price', show: ({ price }) => fmt.amount(price, currency, orderDay) },
+          {
+            label: 'Qty to Invoice *',
+            field: 'qty',
+            check: ({ qty, available }) => fulfilmentQuantity(qty, available),
+          },
+        ],
+        lines: open,
+      });
+    },
+    preview(form) {
+      tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method')] ?? '');
+      part(form, '[data-total]').textContent = totalOf(form);
+      return true;
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const [method, day] = [typed('payment_method'), typed('sale_date')];
+      const [received, discount] = [typedNumber(typed('amount_received')), typedNumber(typed('discount'))];
+      if (method === 'Credit' && !isZero(received)) {
+        throw new WrongField('amount_received', 'An unpaid invoice must have zero Amount Received.');
+      }
+      const items = lines.all().flatMap(({ line_id, product_id, qty, available }) => {
+        const now = quantityNow(qty, available);
+        return now ? [{ line_id, product_id, qty: now }] : [];
+      });
+      if (items.length === 0) throw new Error('Please enter quantity > 0 for at least one delivered item to invoice');
+      if ([received, discount].some((amount) => amountMinor(amount, currency, day) < 0n)) {
+        throw new Error('Invoice amounts cannot be negative');
+      }
+      return {
+        path: `/customer-pos/${encodeURIComponent(String(order.id))}/invoice`,
+        order,
+        lines: lines.all(),
+        body: {
+          id: newDocumentId(),
+          sale_date: day,
+          payment_method: method,
+          amount_received: received,
+          discount,
+          notes: typed('notes'),
+          items,
+        },
+      };
+    },
+    accepts(answer, { body }) {
+      if (!isRecord(answer) || answer.id !== body.id || !isIdentityText(answer.invoice_no)) return false;
+      validateCartReceipt(answer, String(body.id), currency, String(body.sale_date));
+      return true;
+    },
+    saved(answer, { body }) {
+      const { invoice_no: number, total } = isRecord(answer) ? answer : {};
+      const amount = fmt.money(String(total), currency, String(body.sale_date));
+      return {
+        notice: ['Sales Invoice {number} generated! Total: {amount}', { number: String(number), amount }],
+        async after() {
+          await invoiced();
+          await openInvoice(page, String(body.id), { changed: invoiced });
+        },
+      };
+    },
+  });
+
+  /** As the server will price it. */
+  function totalOf(form: HTMLFormElement): string {
+    try {
+      const further = amountMinor(typedNumber(entered(form, 'discount')) || '0', currency, orderDay);
+      const { total } = partOf(order, lines.all(), further, currency, orderDay);
+      return fmt.money(pageMoney().format(total, currency, orderDay), currency, orderDay);
+    } catch {
+      return '—';
+    }
+  }
+}
+
+function partOf(order: Fields, lines: readonly Line[], further: bigint, currency: string, day?: string): OrderPart {
+  const minor = (amount: unknown) => amountMinor(amount, currency, day);
+  const terms = {
+    net: minor(order.net),
+    invoicedNet: minor(order.invoiced_net),
+    discount: minor(order.discount),
+    tax: minor(order.tax_amount),
+  };
+  const parts = lines.map(({ qty, available, ordered, invoiced, price, discount, tax }) => ({
+    ordered: scaled(ordered),
+    invoiced: scaled(invoiced),
+    now: scaled(fulfilmentQuantity(qty, available) ?? '0'),
+    price: minor(price),
+    discount: minor(discount),
+    tax: minor(tax),
+  }));
+  return orderPart(parts, terms, further);
+}
+
+/** In ten-thousandths, as the calculators take it. */
+const scaled = (quantity: string): bigint => pageMoney().timesQtyExact(10_000n, quantity);
+
+const isZero = (amount: string) => /^0*(\.0*)?$/.test(amount) && amount !== '';
+
+const entered = (form: HTMLFormElement, name: string) =>
+  form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
+
+function quantityNow(qty: string, available: string): string | undefined {
+  try {
+    return fulfilmentQuantity(qty, available);
+  } catch {
+    throw new Error('Use exact invoice quantities within each delivered remainder.');
+  }
+}
+
+function readLine(item: Fields): Line {
+  const available = quantityTotal([item.uninvoiced_qty]);
+  return {
+    line_id: String(item.id),
+    product_id: String(item.product_id),
+    name: String(item.product_name),
+    ordered: quantityTotal([item.ordered_qty]),
+    delivered: quantityTotal([item.delivered_qty]),
+    invoiced: quantityTotal([item.invoiced_qty]),
+    available,
+    price: String(item.unit_price),
+    discount: String(item.discount),
+    tax: String(item.tax_amount),
+    qty: available,
+  };
+}

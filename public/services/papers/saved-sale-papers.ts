@@ -1,0 +1,68 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { DeliveryResult } from '../../core/save-file.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { validators } from '../response-validators.ts';
+import { savedSaleCustomer } from '../sale-customer.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
+import { reviewedDocumentIdentity } from './reviewed-letterhead.ts';
+import { exportSavedSalePdf, type SaleDocumentKind, salePaper } from './sale-document.ts';
+import { fillPrintArea, type PrintOptions } from './sale-print.ts';
+
+export type NamedSale = Record<string, unknown> & { customer_id?: string | null };
+
+/** The papers of the sale that a dialog shows. Each is made from the sale as the server has it now, and only while it is the same. */
+export function savedSalePapers(
+  { active, assertActive, get }: OwnedWorkflow,
+  { id, number, noun }: { readonly id: string; readonly number: string; readonly noun: SaleDocumentKind },
+) {
+  const platform = browserPlatform();
+
+  async function read(action: '' | '/print' | '/export'): Promise<NamedSale> {
+    const path = `/sales/${encodeURIComponent(id)}${action}`;
+    const sale: NamedSale = validators.itemWithChildren(await get(path), `GET ${path}`);
+    if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
+    if (sale.id !== id || sale.invoice_no !== number) throw new Error(`Selected ${noun} identity has changed`);
+    return savedSaleCustomer(sale, { get });
+  }
+
+  /** The settings, with the letterhead that they confirm. */
+  async function readBusiness() {
+    let settings: Record<string, unknown> = {};
+    const reviewed = await reviewedDocumentIdentity({
+      isCurrent: active,
+      async getSettings() {
+        const answered = await get('/settings');
+        if (isRecord(answered)) settings = answered;
+        return answered;
+      },
+      platform,
+    });
+    return { settings, ...reviewed };
+  }
+
+  return {
+    read,
+
+    /** A phone shares the paper instead of printing it. */
+    async print(layout: NonNullable<PrintOptions['layout']>): Promise<void> {
+      const sale = await read('/print');
+      const { settings, identity, note } = await readBusiness();
+      assertActive();
+      if (platform.phone) {
+        const paper = salePaper(layout);
+        await exportSavedSalePdf(async () => sale, settings, paper, 'share', platform, undefined, assertActive);
+        return;
+      }
+      fillPrintArea(sale, settings, { identity, identityNote: note, layout });
+      const area = document.getElementById('print-area');
+      if (area) globalThis.ZarlenI18n?.applyTo(area);
+      globalThis.print();
+    },
+
+    async deliver(kind: SaleDocumentKind, action: 'download' | 'share'): Promise<DeliveryResult['status']> {
+      const { settings } = await readBusiness();
+      const sale = () => read('/export');
+      return (await exportSavedSalePdf(sale, settings, kind, action, platform, undefined, assertActive)).status;
+    },
+  };
+}
