@@ -3492,7 +3492,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Partially Delivered': 'کچھ پہنچا',
   'Fully Delivered': 'سب پہنچا',
   Closed: 'بند',
-  Void: 'منسوخ',
   'Invoice #': 'انوائس نمبر',
   'Print Invoice': 'انوائس پرنٹ کریں',
   'No sales invoices found': 'کوئی انوائس نہیں',
@@ -3668,7 +3667,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Balance due': 'بقایا',
   'Posted sales are append-only. Correct with a return, not by editing this invoice.':
     'درج فروخت بدلی نہیں جاتی۔ غلطی واپسی سے ٹھیک کریں۔',
-  'Reverse sale': 'فروخت منسوخ کریں',
   'A4 invoice': 'A4 انوائس',
   'Invoice PDF download started': 'انوائس کی PDF ڈاؤن لوڈ ہو رہی ہے',
   'Could not load invoice: {reason}': 'انوائس نہیں کھلی: {reason}',
