@@ -82,7 +82,9 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const byId = onlyOnes(D.items, ({ uid }) => uid);
   const byCode = onlyOnes(D.items, ({ c }) => c);
   const location = tillLocation();
-  const rows: unknown = await uploader.get(`/products${location ? `?location=${encodeURIComponent(location)}` : ''}`);
+  const rows: unknown = await uploader.get(
+    `/products?fields=stock${location ? `&location=${encodeURIComponent(location)}` : ''}`,
+  );
   if (!Array.isArray(rows) || pendingCount() !== 0) return 0;
   if (!needs.stockReadIsCurrent(read) || tillLocation() !== location) return 0;
   needs.COUNTER_STOCK_STATE.counterStockPlace = location;

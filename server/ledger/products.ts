@@ -39,6 +39,17 @@ export const PRODUCTS = listOf(
   },
 );
 
+/** What can be sold at a place, of all products in use. */
+export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
+  const { book, tenant } = call;
+  const stock = stockOnHand(call, placeId);
+  const products = book.all(
+    "SELECT id, sku FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'",
+    [tenant.id],
+  );
+  return products.map(({ id, sku }) => ({ id, sku, sellable_qty_exact: quantityText(stock.get(id)?.here) }));
+}
+
 /** One product with its stock. */
 export function readProduct(call: LedgerCall, id: string) {
   const { book, tenant } = call;

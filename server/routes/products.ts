@@ -17,14 +17,20 @@ import {
   productHistory,
   readProduct,
   removeProduct,
+  sellableStock,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
 
-/** Older screens have words of their own. */
-const older = record({ search: optional(text(200)), all: optional(oneOf('0', '1')), warehouse_id: optional(id) });
+/** Older screens have words of their own, and a till asks for the stock alone. */
+const more = record({
+  search: optional(text(200)),
+  all: optional(oneOf('0', '1')),
+  warehouse_id: optional(id),
+  fields: optional(oneOf('stock')),
+});
 
 const terms = {
   name: text(200, { min: 1 }),
@@ -44,9 +50,10 @@ const product = record({
 });
 
 export default defineRoutes(
-  get('/products', { query: (asked) => ({ ...older(asked), ...PRODUCTS.query(asked) }) }, (call) => {
-    const { search, all, warehouse_id, ...asked } = call.query;
+  get('/products', { query: (asked) => ({ ...more(asked), ...PRODUCTS.query(asked) }) }, (call) => {
+    const { search, all, warehouse_id, fields, ...asked } = call.query;
     const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = asked;
+    if (fields === 'stock') return sellableStock(call, location);
     return PRODUCTS.list(call, { ...asked, q, status, location });
   }),
 

@@ -135,6 +135,9 @@ test('stock is told by place, with what it had cost', async ({ server }) => {
   expect(await owner.get(`/products?location=${godown.id}`)).toMatchObject([
     { id: rice, stock_qty: '15', sellable_qty_exact: '0' },
   ]);
+  const stockOf = async (more: string) => owner.get(`/products?fields=stock${more}`);
+  expect(await stockOf('')).toEqual([{ id: rice, sku: expect.any(String), sellable_qty_exact: '15' }]);
+  expect(await stockOf(`&location=${godown.id}`)).toMatchObject([{ id: rice, sellable_qty_exact: '0' }]);
 });
 
 test('the costing method is chosen before the first stock comes in', async ({ server }) => {

@@ -17,6 +17,8 @@ export interface CounterStockFunctions {
   applyCounterStockSnapshot(entries: readonly StockSnapshotEntry[]): void;
   /** Takes the quantities from the server; gives how many changed. Never fails. */
   refreshCounterStock(): Promise<number>;
+  /** The same once for all who ask, and not before both books have what the server has. */
+  refreshStockAfterPull(): void;
   renderStock(): void;
   /** For whom the server's stock is read; null when it can't be read. */
   stockReadContext(): OwnerSnapshot | null;
@@ -52,9 +54,12 @@ const OUTDATED_BY = [
   'online',
 ] as const;
 
+const LOOK_EVERY_MS = 250;
+
 export function installCounterStock(shell: Shell): CounterStockFunctions {
-  const { $, D, S, STOCK_VALUATION_STATE, platform } = shell;
+  const { $, D, S, PULL_STATE, STOCK_VALUATION_STATE, platform } = shell;
   let revision = 0;
+  let isWaiting = false;
   for (const event of OUTDATED_BY) {
     listen(platform.page, event, () => {
       revision += 1;
@@ -63,6 +68,8 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
   listen(platform.page, 'zarlen:tenant-reset', () => {
     Object.assign(STOCK_VALUATION_STATE, { valuation: null, read: null });
   });
+
+  const refreshCounterStock = shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell);
 
   return {
     counterStockSnapshot: (lines) =>
@@ -84,7 +91,18 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       }
     },
 
-    refreshCounterStock: shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell),
+    refreshCounterStock,
+
+    refreshStockAfterPull() {
+      if (isWaiting) return;
+      isWaiting = true;
+      platform.timers.after(LOOK_EVERY_MS, () => {
+        isWaiting = false;
+        const isPulling = PULL_STATE.pullInFlight || globalThis.ZarlenDB?.pull?.status === 'pulling';
+        if (isPulling) shell.refreshStockAfterPull();
+        else void refreshCounterStock();
+      });
+    },
 
     renderStock() {
       const { DodevaVhellStock: register, Money: money } = globalThis;

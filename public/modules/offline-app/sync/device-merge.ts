@@ -59,7 +59,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       if (total > 0) shell.persist();
       // Balances come from the device book itself.
       else shell.bookChanged();
-      callIfThere('refreshCounterStock');
+      callIfThere('refreshStockAfterPull');
       callIfThere('refreshCounterPolicy');
       const count = counts.changed ?? total;
       if (total === 0 || count === 0) return;

@@ -92,7 +92,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     const isUnsure = countStockChanges(D) !== stockChanges || (total > 0 && D.items.some(differsFromServer));
     // The stock may be that of another location: the till's was changed without a connection, perhaps on an earlier page.
     const hasMoved = (D.warehouses ?? []).length > 1 && COUNTER_STOCK_STATE.counterStockPlace !== shell.tillLocation();
-    if (own.owner.holds() && (isUnsure || hasMoved)) void callIfThere('refreshCounterStock');
+    if (own.owner.holds() && (isUnsure || hasMoved)) callIfThere('refreshStockAfterPull');
     return total;
   }
 

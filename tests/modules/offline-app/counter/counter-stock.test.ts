@@ -33,7 +33,7 @@ test('the till takes its stock from the server, item by item', async () => {
   ];
   const { till, read, quantities } = openStock(goods, () => rows, { place: 'god own' });
   expect(await till.refreshCounterStock()).toBe(2);
-  expect(read).toHaveBeenCalledWith('/products?location=god%20own');
+  expect(read).toHaveBeenCalledWith('/products?fields=stock&location=god%20own');
   expect(quantities()).toEqual(['12.5', '100', '12', '100', '100', '100', '100']);
   expect(await till.refreshCounterStock()).toBe(0);
 });
@@ -66,6 +66,23 @@ test('who asks while the stock is being read is answered with what holds afterwa
   });
   await till.refreshCounterStock();
   expect([read.mock.calls.length, quantities()]).toEqual([2, ['7']]);
+});
+
+test('a download asks for the stock once, when both books have come to their end', async () => {
+  const { till, read } = openStock([{ uid: 'tea' }], () => []);
+  const device = { pull: { status: 'pulling' } };
+  vi.stubGlobal('ZarlenDB', device);
+  till.PULL_STATE.pullInFlight = Promise.resolve(0);
+  for (let second = 0; second < 30; second += 1) {
+    till.refreshStockAfterPull();
+    await till.platform.advance(1_000);
+  }
+  till.PULL_STATE.pullInFlight = null;
+  await till.platform.advance(1_000);
+  expect(read).not.toHaveBeenCalled();
+  device.pull.status = 'idle';
+  await till.platform.advance(1_000);
+  expect(read).toHaveBeenCalledOnce();
 });
 
 test('the stock page says what its figures rest on', () => {
