@@ -1,7 +1,7 @@
 import { element } from '../core/element.ts';
 import { icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
-import { say, tell } from '../core/phrases.ts';
+import { type Phrase, say, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { typedNumber } from '../services/exact-input.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -55,7 +55,7 @@ export interface Lines<Line> {
 
 /** It is entered when it has a field, and only shown otherwise. */
 export interface LineColumn<Line> {
-  label: string;
+  label: Phrase;
   field?: FieldOf<Line>;
   /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
@@ -159,7 +159,8 @@ export function lineEditor<Line extends object>(
 }
 
 function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
-  const label = element('span', { 'data-i18n': column.label }, say(column.label));
+  const label = element('span', {});
+  tell(label, column.label);
   const isName = column.isText || column.choices !== undefined;
   const control = controlOf(line, column);
   if (control) {

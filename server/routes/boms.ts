@@ -61,7 +61,9 @@ const newBom = record({
 });
 
 export default defineRoutes(
-  get('/boms', { query: BOMS.query }, (call) => BOMS.list(call, call.query)),
+  get('/boms', { query: BOMS.query }, (call) =>
+    BOMS.list(call, { ...call.query, versions: call.query.versions ?? 'current' }),
+  ),
   get('/boms/:id', (call) => readBom(call, call.params.id)),
 
   post('/boms', { body: newBom }, (call) => {

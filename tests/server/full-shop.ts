@@ -103,7 +103,17 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const batch = { product_id: cake.id, code: 'CAKE', batch_size: '10' };
   const bom_id = await add('/boms', { ...batch, lines: [{ component_product_id: product_id, quantity: '0.5' }] });
   const dates = { planned_start: '2026-03-10', planned_end: '2026-03-10' };
-  await add('/production-orders', { ...dates, order_no: 'MO-0001', product_id: cake.id, bom_id, planned_qty: '20' });
+  const batches = { ...dates, order_no: 'MO-0001', product_id: cake.id, bom_id, planned_qty: '20' };
+  const production = `/production-orders/${await add('/production-orders', batches)}`;
+  const heads = { wip: accountOf('1300'), inventory: accountOf('1200'), finished_goods: accountOf('1200') };
+  await owner.put('/manufacturing/settings', {
+    ...Object.fromEntries(Object.entries(heads).map(([name, id]) => [`default_${name}_account_id`, id])),
+    default_labor_payable_account_id: accountOf('2200'),
+    default_overhead_applied_account_id: costs,
+  });
+  await owner.post(`${production}/release`);
+  await owner.post(`${production}/material-issue`, { product_id, quantity: '1' });
+  await owner.post(`${production}/complete`, { quantity: '20' });
   const { rows } = await owner.get('/delivery-notes');
   Object.assign(shop, { '/budgets': cap, '/budget-plans': plan });
   return { ...shop, '/delivery-notes': rows[0].id, '/accounts': String(cash), '/parties': party_id };

@@ -122,10 +122,10 @@ test('a new version of a bill of materials is a draft until it takes the place o
   const activate = ({ revision: seen }: Answer) => owner.post(`${path}/activate`, { expected_revision: seen });
   await expect(activate(edited)).rejects.toMatchObject({ code: 'BOM_NOT_EFFECTIVE' });
   await activate(await owner.put(path, { ...terms, expected_revision: edited.revision }));
-  expect((await owner.get('/boms')).map((one: Answer) => [one.version, one.status])).toEqual([
-    [2, 'active'],
-    [1, 'superseded'],
-  ]);
+  const versions = async (query = '') =>
+    (await owner.get(`/boms${query}`)).map((one: Answer) => `${one.version} ${one.status}`);
+  expect(await versions()).toEqual(['2 active']);
+  expect(await versions('?versions=all')).toEqual(['2 active', '1 superseded']);
   await expect(owner.put(path, terms)).rejects.toMatchObject({ code: 'BOM_NOT_DRAFT' });
   const circle = { ...bom, product_id: leg, code: 'LEG', lines: [{ component_product_id: chair, quantity: '1' }] };
   await expect(owner.post('/boms', circle)).rejects.toMatchObject({ code: 'BOM_CIRCULAR' });

@@ -3,7 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, tell } from '../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
@@ -114,7 +114,9 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
             value ? 'Inventory debit and Opening Balance Equity credit:' : 'Opening value unavailable',
           );
           part(form, '[data-value]').textContent = value;
-          tell(form.querySelector('[data-value-problem]'), problem);
+          const remark = part(form, '[data-value-problem]');
+          tell(remark, problem);
+          remark.hidden = problem === '';
           return value !== '';
         },
         request(fields) {
@@ -149,7 +151,15 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
         },
         question: ({ body }) => ({
           title: 'Confirm opening stock',
-          message: `${body.entry_date} · ${currency} ${valueOn(String(body.entry_date))} · ${lines.length} products. Receive these quantities and costs into ${placeOf(body.warehouse_id)} and post Inventory against Opening Balance Equity?`,
+          message: say([
+            '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?',
+            {
+              date: String(body.entry_date),
+              value: `${currency} ${valueOn(String(body.entry_date))}`,
+              count: lines.length,
+              place: placeOf(body.warehouse_id),
+            },
+          ]),
           confirmText: 'Post opening',
         }),
         accepts: (answer, { body }) =>

@@ -3,7 +3,7 @@ import { type Choice, choicesOf, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { isPositiveDecimal, moneyString } from '../../services/exact-input.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
@@ -83,7 +83,7 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
 
       return {
         title,
-        terms: html`<p data-no-i18n><bdi>${bom.code}</bdi> v${bom.version} · ${bom.status}</p>
+        terms: html`<p>${ownText(`${bom.code} v${bom.version}`)} · ${inMarkup(bom.status)}</p>
           <p class="muted">Existing production orders keep their original version and requirements. Revision saves as draft and posts no stock, WIP or cash. Activation replaces the active version immediately and requires an effective version for today.</p>`,
         fields: html`<fieldset class="dialog" ${safeHtml(isActivation ? 'disabled' : '')}>
           <div class="fields">${safeHtml(headerFields(bom))}</div>
@@ -120,9 +120,9 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
               { label: 'Routing operation', isText: true, show: ({ name }) => name },
               { label: 'Setup minutes', field: 'setup_minutes' },
               { label: 'Run minutes per unit', field: 'run_minutes_per_unit' },
-              { label: 'Labour rate', field: 'labor_rate_minor' },
-              { label: 'Machine rate', field: 'machine_rate_minor' },
-              { label: 'Overhead rate', field: 'overhead_rate_minor' },
+              { label: ['Labour rate ({currency})', { currency }], field: 'labor_rate_minor' },
+              { label: ['Machine rate ({currency})', { currency }], field: 'machine_rate_minor' },
+              { label: ['Overhead rate ({currency})', { currency }], field: 'overhead_rate_minor' },
             ],
             lines: operations.map((operation, at) =>
               ratesShown({ ...operation, ...sentAt(sent?.operations, at) }, currency),

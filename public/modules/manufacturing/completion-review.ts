@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -51,10 +52,15 @@ export async function reviewProductionCompletion(
       if (!isSame || (completion.reversal_id && !held)) {
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
-      const figures = `${order_no} · ${quantity} units · ${currency} ${pageMoney().format(cost, currency, date)}`;
+      const values = {
+        order: order_no,
+        quantity,
+        cost: `${currency} ${pageMoney().format(cost, currency, date)}`,
+        date,
+      };
       return {
         title: 'Review production completion reversal',
-        terms: html`<p data-no-i18n>${figures} · <time>${date}</time></p>
+        terms: html`<p>${inMarkup(['{order} · {quantity} units · {cost} · {date}', values])}</p>
           <p>Reverse this actual completion, including a recorded partial completion. Untouched finished goods and their original cost return to WIP. Original material and labour accruals remain. Consumed stock or missing original cost basis refuses.</p>`,
         reason: {
           label: 'Correction reason',
@@ -81,7 +87,10 @@ export async function reviewProductionCompletion(
         },
         question: () => ({
           title: 'Reverse this production completion?',
-          message: `${figures} on ${date}. Restore original cost to WIP; no new material or cash transaction.`,
+          message: say([
+            '{order} · {quantity} units · {cost} on {date}. Restore original cost to WIP; no new material or cash transaction.',
+            values,
+          ]),
           confirmText: 'Reverse completion',
         }),
         accepts: (answer, { body }) =>

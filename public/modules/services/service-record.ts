@@ -3,7 +3,7 @@ import type { Page } from '../../components/page.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, tell } from '../../core/phrases.ts';
+import { inMarkup, ownText, tell } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import { getFromServer, prepareCommand } from '../../services/api.ts';
@@ -25,8 +25,8 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
   const { el, close } = openRecordView(dialog, {
     title: booking ? 'Actual service booking' : 'Actual service job',
     draw(body) {
-      body.innerHTML = html`<p data-no-i18n><bdi>${booking ? record.reference : record.job_no}</bdi> · ${record.status}</p>
-        <p data-no-i18n dir="auto">${record.customer_name}</p>
+      body.innerHTML = html`<p>${ownText(String(booking ? record.reference : record.job_no))} · ${inMarkup(record.status)}</p>
+        <p>${ownText(String(record.customer_name ?? ''))}</p>
         ${safeHtml(factList(booking ? bookingFacts(record) : []))}
         ${safeHtml(booking ? '' : jobMarkup(record as ServiceJob))}
         ${safeHtml(record.sale_id && html`<a href="#/sales?id=${encodeURIComponent(record.sale_id)}">${inMarkup('Open actual sale')}</a>`)}
@@ -98,15 +98,15 @@ function nextStep({ id, status, sale_id, allowed_actions }: ServiceBooking | Ser
 const bookingFacts = ({ staff_name, service_name, starts_at, ends_at, cancelled_reason }: Fields) =>
   (
     [
-      ['Staff member', staff_name],
-      ['Service', service_name],
-      ['Time', `${moment(starts_at)} – ${moment(ends_at)}`],
-      ['Cancellation reason', cancelled_reason],
+      ['Staff member:', staff_name],
+      ['Service:', service_name],
+      ['Time:', `${moment(starts_at)} – ${moment(ends_at)}`],
+      ['Cancellation reason:', cancelled_reason],
     ] as const
   ).flatMap(([name, value]) => (value ? [[name, String(value)] as const] : []));
 
 const jobMarkup = ({ title, currency, lines }: ServiceJob) =>
-  html`<p data-no-i18n dir="auto"><b>${title}</b></p>
+  html`<p><b>${ownText(title)}</b></p>
     <ul>${safeHtml(
       lines
         .map(

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
@@ -174,7 +174,7 @@ export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = 
         request: (fields, reason) => request(draft, fields, reason),
         question: ({ body }) => ({
           title: `${title}?`,
-          message: [effect, sentLines(draft, body), draft.customer_name, nameOf(draft)].filter(Boolean).join(' '),
+          message: [say(effect), sentLines(draft, body), draft.customer_name, nameOf(draft)].filter(Boolean).join(' '),
           confirmText: confirm,
         }),
         accepts: (answer) =>
@@ -214,20 +214,29 @@ function termsMarkup(draft: ServiceDraft, record: Fields): string {
     original && inMarkup(['Original: {time}', { time: original }]),
     starts_at &&
       inMarkup(['New slot: {time} · {minutes} minutes', { time: moment(starts_at), minutes: duration_minutes ?? 0 }]),
-    status && inMarkup(['Target status: {status}', { status }]),
+    status && inMarkup(['Target status: {status}', { status: say(status) }]),
     total &&
       inMarkup([
         'Actual saved job total: {total} · invoice date {date}',
-        { total: `${currency} ${total}`, date: date ?? '' },
+        { total: `${currency} ${total}`, date: fmt.date(date) },
       ]),
   ];
   const lines = isList(record.lines) ? record.lines.map(fieldsOf) : [];
   return [
-    ...names.filter(Boolean).map((name) => html`<p data-no-i18n dir="auto">${name}</p>`),
+    ...names.filter(Boolean).map((name) => html`<p>${ownText(String(name))}</p>`),
     ...facts.filter(Boolean).map((fact) => html`<p>${fact}</p>`),
     ...lines.map(
       (line) =>
-        html`<p data-no-i18n>${line.service_name} · ${line.quantity_exact} × ${currency} ${line.unit_price} · discount ${line.discount} · tax ${line.tax_amount}</p>`,
+        html`<p>${inMarkup([
+          '{service} · {quantity} × {price} · discount {discount} · tax {tax}',
+          {
+            service: String(line.service_name),
+            quantity: String(line.quantity_exact),
+            price: `${currency} ${line.unit_price}`,
+            discount: String(line.discount),
+            tax: String(line.tax_amount),
+          },
+        ])}</p>`,
     ),
   ].join('');
 }
@@ -249,5 +258,7 @@ const taxFields = ({ lines = [], currency }: ServiceDraft) =>
 function sentLines({ action, lines = [] }: ServiceDraft, body: Fields): string {
   if (action !== 'jobcreate' || !isList(body.lines)) return '';
   const sent = body.lines.map(fieldsOf);
-  return lines.map((line, at) => `${lineText(line)} · tax ${sent[at]?.tax_amount}`).join('; ');
+  return lines
+    .map((line, at) => say(['{line} · tax {tax}', { line: lineText(line), tax: String(sent[at]?.tax_amount) }]))
+    .join('; ');
 }

@@ -3951,4 +3951,177 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{start} → {end}': '{start} تا {end}',
   approved: 'منظور شدہ',
   archived: 'پرانا',
+
+  // Stock, production and service work, reviewed before they are saved
+  'Review opening stock': 'شروع کے مال کی جانچ',
+  'Opening date': 'شروع کی تاریخ',
+  Reference: 'حوالہ',
+  'Actual location': 'مال کی جگہ',
+  'Opening stock items': 'شروع کے مال کے آئٹم',
+  'Quoted unit cost': 'ایک کی لاگت',
+  'Inventory debit and Opening Balance Equity credit:': 'مال میں جمع اور ابتدائی بقایا کے سرمائے میں درج:',
+  'Opening value unavailable': 'مالیت کا حساب نہیں ہو سکا',
+  'Opening stock posts Inventory against Opening Balance Equity and receives stock at the quoted costs. Check existing openings to avoid duplicates. Later purchases and stock counts use their own workflows.':
+    'شروع کا مال اسی لاگت پر درج ہوتا ہے جو یہاں لکھی ہے، اور ابتدائی بقایا کے سرمائے کے سامنے آتا ہے۔ پہلے دیکھ لیں کہ یہ مال پہلے سے درج نہ ہو۔ بعد کی خریداری اور گنتی الگ درج ہوتی ہے۔',
+  'Review posting': 'درج کرنے سے پہلے دیکھیں',
+  'Retry same opening': 'وہی اندراج دوبارہ بھیجیں',
+  'Opening result is unconfirmed. Retry the same opening.':
+    'معلوم نہیں ہو سکا کہ مال درج ہوا یا نہیں۔ وہی اندراج دوبارہ بھیجیں۔',
+  'Confirm opening stock': 'شروع کا مال درج کریں؟',
+  '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?':
+    '{date} · {value} · {count} آئٹم۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
+  'Post opening': 'درج کریں',
+  'Opening stock posted': 'شروع کا مال درج ہو گیا',
+  'Choose an opening date and products.': 'شروع کی تاریخ اور آئٹم چنیں۔',
+  'Enter a positive quoted unit cost.': 'ایک کی لاگت صفر سے زیادہ لکھیں۔',
+  'Review a stock value above the smallest currency unit.': 'مال کی مالیت بہت کم ہے۔ تعداد اور لاگت دیکھیں۔',
+  'Select an actual stock location.': 'مال کی جگہ چنیں۔',
+  'Choose unique active stock products in the current currency.':
+    'ہر آئٹم ایک بار چنیں، ایسا جس کا مال گنا جاتا ہو اور جو استعمال میں ہو۔',
+  'Review the opening in the current business currency.': 'یہ اندراج کاروبار کی کرنسی میں نہیں ہے۔ دوبارہ جانچ کریں۔',
+  'The actual opening location or control accounts changed. Review again.':
+    'مال کی جگہ یا کھاتے بدل گئے ہیں۔ دوبارہ جانچ کریں۔',
+
+  'Review new BOM revision': 'BOM کے نئے ورژن کی جانچ',
+  'Edit draft BOM': 'BOM کا مسودہ بدلیں',
+  'Review BOM activation': 'BOM لاگو کرنے کی جانچ',
+  'Existing production orders keep their original version and requirements. Revision saves as draft and posts no stock, WIP or cash. Activation replaces the active version immediately and requires an effective version for today.':
+    'پہلے سے بنے پروڈکشن آرڈر اپنے پرانے ورژن پر رہتے ہیں۔ نیا ورژن مسودہ بن کر محفوظ ہوتا ہے اور مال یا رقم نہیں ہلاتا۔ لاگو کرنے پر یہ فوراً پرانے ورژن کی جگہ لے لیتا ہے، اور اس کی تاریخوں میں آج کا دن ہونا چاہیے۔',
+  'Batch quantity': 'ایک بیچ کی تعداد',
+  'Yield factor': 'پیداوار کا تناسب',
+  'Scrap percent': 'ضائع (فیصد)',
+  'Effective until (optional)': 'کس تاریخ تک (اگر ہو)',
+  'Actual component': 'سامان',
+  'Choose actual product': 'آئٹم چنیں',
+  'Issue method': 'سامان کیسے نکلے',
+  Manual: 'ہاتھ سے',
+  Backflush: 'مال بننے پر خود بخود',
+  'Routing operation (optional)': 'کام کا مرحلہ (اگر ہو)',
+  'Routing operation': 'کام کا مرحلہ',
+  'Remove component': 'سامان ہٹائیں',
+  'Add component': 'سامان شامل کریں',
+  'Setup minutes': 'تیاری کے منٹ',
+  'Run minutes per unit': 'ایک پر لگنے والے منٹ',
+  'Labour rate ({currency})': 'مزدوری ({currency})',
+  'Machine rate ({currency})': 'مشین کا خرچ ({currency})',
+  'Overhead rate ({currency})': 'دوسرے خرچے ({currency})',
+  'Review draft revision': 'نیا مسودہ دیکھیں',
+  'Review draft changes': 'تبدیلیاں دیکھیں',
+  'Review activation': 'لاگو کرنے سے پہلے دیکھیں',
+  'Retry same BOM action': 'وہی تبدیلی دوبارہ بھیجیں',
+  'Retry the same BOM action.': 'وہی تبدیلی دوبارہ بھیجیں۔',
+  'BOM result is unconfirmed. Keep the original request.':
+    'معلوم نہیں ہو سکا کہ BOM محفوظ ہوا یا نہیں۔ وہی تبدیلی دوبارہ بھیجیں۔',
+  'Reconnect before confirming this BOM action.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Create this draft BOM revision?': 'BOM کا نیا مسودہ بنائیں؟',
+  'Save these draft BOM changes?': 'مسودے کی یہ تبدیلیاں محفوظ کریں؟',
+  'Activate this BOM version?': 'BOM کا یہ ورژن لاگو کریں؟',
+  'Review exact components, routing rates and effective dates. Saving posts nothing; activation is separate.':
+    'سامان، خرچے اور تاریخیں دیکھ لیں۔ محفوظ کرنے سے کچھ درج نہیں ہوتا؛ لاگو الگ سے کیا جاتا ہے۔',
+  'Replace the active version immediately. Existing orders retain their source.':
+    'یہ فوراً پرانے ورژن کی جگہ لے گا۔ پرانے آرڈر اپنے ورژن پر رہیں گے۔',
+  'Activate BOM': 'BOM لاگو کریں',
+  'BOM saved': 'BOM محفوظ ہو گیا',
+  'Every component needs a product and a quantity above zero': 'ہر سامان کے لیے آئٹم اور صفر سے زیادہ تعداد لکھیں',
+  'Actual BOM identity changed.': 'یہ BOM بدل گیا ہے۔ دوبارہ کھولیں۔',
+  'Only an unused draft BOM can edit or activate.':
+    'صرف وہ مسودہ بدلا یا لاگو کیا جا سکتا ہے جو ابھی استعمال میں نہیں۔',
+
+  'Review production completion reversal': 'تیار مال کی واپسی کی جانچ',
+  '{order} · {quantity} units · {cost} · {date}': '{order} · {quantity} عدد · {cost} · {date}',
+  'Reverse this actual completion, including a recorded partial completion. Untouched finished goods and their original cost return to WIP. Original material and labour accruals remain. Consumed stock or missing original cost basis refuses.':
+    'یہ تیار مال اپنی اصل لاگت پر واپس زیرِ تیاری کام میں چلا جائے گا۔ لگا ہوا سامان اور مزدوری درج رہیں گے۔ جو مال بک یا استعمال ہو چکا ہو وہ واپس نہیں ہو سکتا۔',
+  'Give a correction reason of at least eight characters.': 'درستی کی وجہ کم از کم آٹھ حروف میں لکھیں۔',
+  'Retry the same completion reversal.': 'وہی واپسی دوبارہ بھیجیں۔',
+  'The correction is unconfirmed. Keep its original request.':
+    'معلوم نہیں ہو سکا کہ درستی ہوئی یا نہیں۔ وہی واپسی دوبارہ بھیجیں۔',
+  'Reconnect before confirming a production correction.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
+  'Reverse this production completion?': 'یہ تیار مال واپس کریں؟',
+  '{order} · {quantity} units · {cost} on {date}. Restore original cost to WIP; no new material or cash transaction.':
+    '{order} · {quantity} عدد · {cost}، تاریخ {date}۔ اصل لاگت زیرِ تیاری کام میں واپس جائے گی؛ کوئی نیا سامان یا رقم درج نہیں ہو گی۔',
+  'Reverse completion': 'واپس کریں',
+  'Completion reversed at original cost. Review its production history before recording a replacement completion.':
+    'تیار مال اصل لاگت پر واپس ہو گیا۔ دوبارہ درج کرنے سے پہلے آرڈر کی تفصیل دیکھ لیں۔',
+  'Open actual production history': 'آرڈر کی تفصیل کھولیں',
+  'Check the completion and posting date again.': 'تیار مال اور تاریخ دوبارہ دیکھیں۔',
+  'The actual completion changed or already reversed. Review its production history.':
+    'یہ تیار مال بدل گیا یا پہلے ہی واپس ہو چکا ہے۔ آرڈر کی تفصیل دیکھیں۔',
+
+  'Review material requirements plan': 'سامان کی ضرورت کا حساب',
+  'Use actual demand, stock, open supply and configured item policies. This creates suggestions only; it does not approve or convert orders, reserve payment or post stock/cash.':
+    'آرڈر، موجود مال اور آنے والا مال دیکھ کر بتایا جائے گا کہ کیا بنانا اور کیا خریدنا ہے۔ یہ صرف مشورہ ہے؛ کوئی آرڈر نہیں بنتا اور مال یا رقم نہیں ہلتی۔',
+  'Planning horizon (days)': 'کتنے دنوں کے لیے',
+  'Review planning': 'حساب دیکھیں',
+  'Retry same plan': 'وہی حساب دوبارہ بھیجیں',
+  'Retry the same plan.': 'وہی حساب دوبارہ بھیجیں۔',
+  'Reconnect before planning.': 'پہلے انٹرنیٹ سے جڑیں۔',
+  'Planning result is unconfirmed. Keep the original request.':
+    'معلوم نہیں ہو سکا کہ حساب بنا یا نہیں۔ وہی دوبارہ بھیجیں۔',
+  'Choose a whole horizon from 1 to 3650 days.': '1 سے 3650 تک پورے دن لکھیں۔',
+  'Create this material requirements plan?': 'سامان کی ضرورت کا حساب بنائیں؟',
+  '{days} days from the current planning date. Suggestions only; no order conversion, stock or cash posting.':
+    'آج سے {days} دن۔ صرف مشورہ؛ کوئی آرڈر، مال یا رقم درج نہیں ہو گی۔',
+  'Create plan': 'حساب بنائیں',
+
+  'Actual service booking': 'بکنگ',
+  'Actual service job': 'کام',
+  'Staff member:': 'عملہ:',
+  'Service:': 'سروس:',
+  'Time:': 'وقت:',
+  'Cancellation reason:': 'منسوخی کی وجہ:',
+  'Cancellation reason': 'منسوخی کی وجہ',
+  'Open actual sale': 'اس کی فروخت کھولیں',
+  'Offline: this is the last loaded server record. Reconnect and reopen before changing it.':
+    'انٹرنیٹ نہیں ہے: یہ آخری بار کا ریکارڈ ہے۔ بدلنے سے پہلے جڑیں اور دوبارہ کھولیں۔',
+  'Actual server record loaded; reopen to refresh before another action.':
+    'یہ سرور کا تازہ ریکارڈ ہے؛ اگلے قدم سے پہلے دوبارہ کھولیں۔',
+  'Review cancellation': 'منسوخ کرنے سے پہلے دیکھیں',
+  'Review completion': 'مکمل کرنے سے پہلے دیکھیں',
+  'Choose an actual saved service record.': 'محفوظ کیا ہوا کام یا بکنگ چنیں۔',
+  'Review service job draft': 'نئے کام کی جانچ',
+  'Review service booking': 'نئی بکنگ کی جانچ',
+  'Review booking reschedule': 'بکنگ کا وقت بدلنے کی جانچ',
+  'Review booking cancellation': 'بکنگ منسوخ کرنے کی جانچ',
+  'Review service job status': 'کام کی حالت کی جانچ',
+  'Review completed job invoice': 'مکمل کام کے بل کی جانچ',
+  'Save this as a draft only. Enter each actual tax amount explicitly, including zero. Completion and invoicing need separate reviews.':
+    'یہ صرف مسودہ بن کر محفوظ ہو گا۔ ہر لائن کا ٹیکس لکھیں، چاہے صفر ہو۔ کام مکمل کرنا اور بل بنانا الگ قدم ہیں۔',
+  'This changes the actual booking or job status only. No invoice, stock, payment or availability override is created.':
+    'اس سے صرف بکنگ یا کام کی حالت بدلے گی۔ کوئی بل، مال یا ادائیگی درج نہیں ہو گی۔',
+  'Confirm the actual saved job quantities, rates, discounts and tax. This posts a customer receivable and service revenue/tax. Payment is separate. No stock or COGS is created.':
+    'محفوظ کام کی تعداد، ریٹ، رعایت اور ٹیکس دیکھ لیں۔ یہ رقم گاہک کے کھاتے میں اور آمدنی میں درج ہو گی۔ ادائیگی الگ ہے۔ مال نہیں ہلتا۔',
+  'Original: {time}': 'پرانا وقت: {time}',
+  'New slot: {time} · {minutes} minutes': 'نیا وقت: {time} · {minutes} منٹ',
+  'Target status: {status}': 'نئی حالت: {status}',
+  'Actual saved job total: {total} · invoice date {date}': 'کام کی کل رقم: {total} · بل کی تاریخ {date}',
+  '{service} · {quantity} × {price} · discount {discount} · tax {tax}':
+    '{service} · {quantity} × {price} · رعایت {discount} · ٹیکس {tax}',
+  '{line} · tax {tax}': '{line} · ٹیکس {tax}',
+  'explicit tax amount': 'ٹیکس کی رقم',
+  'Give a cancellation reason of at least eight characters.': 'منسوخی کی وجہ کم از کم آٹھ حروف میں لکھیں۔',
+  'Review action': 'دیکھ کر آگے بڑھیں',
+  'Retry same service action': 'وہی قدم دوبارہ بھیجیں',
+  'Retry the same service action.': 'وہی قدم دوبارہ بھیجیں۔',
+  'Reconnect before confirming this service action.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
+  'The service result is unconfirmed. Keep the original request.':
+    'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ وہی قدم دوبارہ بھیجیں۔',
+  'Confirm service action': 'تصدیق کریں',
+  'Post job invoice': 'بل درج کریں',
+  'Cancel booking': 'بکنگ منسوخ کریں',
+  'Service action saved. Review the actual saved record.': 'محفوظ ہو گیا۔ ریکارڈ دیکھ لیں۔',
+  'Actual job invoiced. Review the saved sale before recording payment.':
+    'کام کا بل بن گیا۔ ادائیگی درج کرنے سے پہلے فروخت دیکھ لیں۔',
+  'Open actual saved record': 'محفوظ ریکارڈ کھولیں',
+  'Review the actual service workflow again.': 'اس کام کی جانچ دوبارہ کریں۔',
+  'This service record changed. Re-enter the instruction to review its current details.':
+    'یہ ریکارڈ بدل گیا ہے۔ تازہ تفصیل دیکھنے کے لیے دوبارہ شروع کریں۔',
+  completed: 'مکمل',
+  superseded: 'پرانا',
+  scheduled: 'طے شدہ',
+  in_progress: 'جاری',
+  invoiced: 'بل بن گیا',
+  booked: 'بک',
+  confirmed: 'پکی',
+  arrived: 'گاہک آ گیا',
+  no_show: 'گاہک نہیں آیا',
 });

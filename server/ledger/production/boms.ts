@@ -47,9 +47,7 @@ export interface BomOperation {
   readonly overhead_rate_minor: string;
 }
 
-/** A version is a draft until it becomes the active one, and superseded by the next. */
-const STATUSES = ['draft', 'active', 'superseded'] as const;
-
+/** Every version is a draft until it becomes the active one, and superseded by the next. */
 export const BOMS = listOf(
   'boms',
   {
@@ -58,7 +56,7 @@ export const BOMS = listOf(
     search: ['r.code', 'p.name'],
     codes: ['r.code'],
     order: 'r.code, r.version DESC',
-    filters: { status: [oneOf('all', ...STATUSES), "? IN ('all', r.status)"] },
+    filters: { versions: [oneOf('all', 'current'), "? = 'all' OR r.status <> 'superseded'"] },
   },
   () => tellBom,
 );
