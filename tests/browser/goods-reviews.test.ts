@@ -140,6 +140,11 @@ test('a bill of materials is revised as a draft and then put in force', async ({
   await reviewBom(page, { ...chosen, action: 'bomedit' });
   const edit = page.getByRole('dialog', { name: 'Edit draft BOM' });
   await edit.getByLabel('Batch quantity').fill('3');
+  await edit.getByLabel('Effective until').fill('2020-01-31');
+  await press(edit, 'Review draft changes');
+  await press(page, 'Save draft');
+  await edit.getByRole('alert').getByText('The last day lies before the first.').waitFor();
+  await edit.getByLabel('Effective until').fill('');
   await press(edit, 'Review draft changes');
   await press(page, 'Save draft');
   await edit.waitFor({ state: 'detached' });

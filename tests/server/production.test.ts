@@ -21,6 +21,8 @@ test('what an order costs is work in progress until its goods are finished, and 
   server,
 }) => {
   const owner = await server.signUp({ currency: 'PKR' });
+  expect(await owner.get('/manufacturing/settings')).toMatchObject({ enabled: false, planning_horizon_days: 30 });
+  await expect(owner.get('/boms')).rejects.toMatchObject({ status: 409, code: 'MODULE_NOT_ENABLED' });
   const shop = await openWorkshop(owner);
   const order = await proved(owner, '/production-orders', orderFor(shop, '4'));
   const path = `/production-orders/${order.id}`;

@@ -15,6 +15,11 @@ import { inventoryAmount, movementQuantity } from '../../public/services/invento
 import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
+import {
+  productionCostTotal,
+  productionQuantityText,
+  remainingProductionQuantity,
+} from '../../public/services/manufacturing-values.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import {
   customerPurchaseOrderContent,
@@ -104,6 +109,10 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/journal/:id': (answer, id) => readJournalDetail(answer, id, 'PKR'),
   '/locations': (answer) => locationFieldRows('place', 'Place', answer),
   '/parties/:id': (_answer, customer_id, _shop, owner) => savedSaleCustomer({ customer_id }, owner),
+  '/production-orders/:id': ({ production_order, components, completions }) =>
+    productionCostTotal(production_order) &&
+    each(components, ({ required_qty, issued_qty }) => remainingProductionQuantity(required_qty, issued_qty)) &&
+    each(completions, ({ quantity }) => productionQuantityText(quantity)),
   '/products': (answer) => each(answer, readItem),
   '/products/:id': readItem,
   '/products/:id/history': (answer) => each(answer, ({ qty_exact }) => movementQuantity(qty_exact)),

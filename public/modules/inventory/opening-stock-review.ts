@@ -3,7 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
@@ -151,7 +151,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
         },
         question: ({ body }) => ({
           title: 'Confirm opening stock',
-          message: say([
+          message: [
             '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?',
             {
               date: String(body.entry_date),
@@ -159,7 +159,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
               count: lines.length,
               place: placeOf(body.warehouse_id),
             },
-          ]),
+          ],
           confirmText: 'Post opening',
         }),
         accepts: (answer, { body }) =>

@@ -75,7 +75,7 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
       if (action !== 'bomrevision' && bom.status !== 'draft') {
         throw new Error('Only an unused draft BOM can edit or activate.');
       }
-      const products = await choicesOf({ get }, 'products');
+      const products = (await choicesOf({ get }, 'products')).filter(({ id }) => id !== bom.product_id);
       const path = `/boms/${bom.id}`;
       const isActivation = action === 'bomactivate';
       let components: LineEditor<BomComponent>;
@@ -99,6 +99,8 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
           unconfirmed: 'BOM result is unconfirmed. Keep the original request.',
         },
         ...(action !== 'bomedit' && { key: 'bom-review-' }),
+        // Nobody types a whole list of components again because of one of them.
+        endsWithRefusal: isActivation,
         ready(form) {
           components = lineEditor(part(form, '[data-components]'), {
             columns: [

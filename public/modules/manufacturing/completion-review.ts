@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -87,10 +87,10 @@ export async function reviewProductionCompletion(
         },
         question: () => ({
           title: 'Reverse this production completion?',
-          message: say([
+          message: [
             '{order} · {quantity} units · {cost} on {date}. Restore original cost to WIP; no new material or cash transaction.',
             values,
-          ]),
+          ],
           confirmText: 'Reverse completion',
         }),
         accepts: (answer, { body }) =>

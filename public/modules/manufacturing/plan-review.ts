@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 
@@ -42,10 +42,10 @@ export const reviewManufacturingPlan = (
       },
       question: ({ body }) => ({
         title: 'Create this material requirements plan?',
-        message: say([
+        message: [
           '{days} days from the current planning date. Suggestions only; no order conversion, stock or cash posting.',
           { days: Number(body.horizon_days) },
-        ]),
+        ],
         confirmText: 'Create plan',
       }),
       accepts: (answer) =>
