@@ -3,13 +3,15 @@ import type { BookLockStatus } from './events.ts';
 export type { BookLockStatus } from './events.ts';
 
 /** What `seal` makes of a value, to be stored inside the caller's own record. */
-export interface SealedValue {
+export interface SealedValue<Data = string> {
   alg: 'AES-256-GCM';
   /** Base64. */
   iv: string;
-  /** Base64 of the encrypted JSON text. */
-  data: string;
+  /** The encrypted JSON text, in Base64 or as its bytes. */
+  data: Data;
 }
+
+export type Bytes = Uint8Array<ArrayBuffer>;
 
 /** The same for bytes, which the indexed store holds as they are. */
 export interface SealedBytes {
@@ -44,7 +46,9 @@ export interface BookLock {
   /** Lets the business go; its PIN stays. */
   reset(): void;
   seal(storageKey: string, value: unknown): Promise<SealedValue>;
-  open(storageKey: string, sealed: SealedValue): Promise<unknown>;
+  /** The same for a large value, of which the caller has the JSON text, and whose store holds bytes as they are. */
+  sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
+  open(storageKey: string, sealed: SealedValue<string | Bytes>): Promise<unknown>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;
   /**

@@ -60,7 +60,10 @@ export interface PersistenceAnswer {
  * loses no book. Sealed whenever the book lock seals.
  */
 export interface Vault {
-  /** Fails with `BOOK_LOCKED` while the book is locked. */
+  /**
+   * Fails with `BOOK_LOCKED` while the book is locked. A payload must hold all that the earlier ones under its key did: of
+   * saves that wait for one another only the last is written, and none when the copies hold the same already.
+   */
   save(key: string, payload: unknown): Promise<VaultSaveResult>;
   /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */
   load(key: string): Promise<VaultLoadResult>;

@@ -1,7 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { fromBase64, toBase64 } from '../../shared/base64.ts';
-import type { BookLock, BookLockStatus, SealedBytes } from '../../shared/book-lock.ts';
+import type { BookLock, BookLockStatus, Bytes, SealedBytes, SealedValue } from '../../shared/book-lock.ts';
 import { send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { decrypt, encrypt, importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
@@ -186,6 +186,12 @@ export function createBookLock(platform: Platform): BookLock {
     return { alg: 'AES-256-GCM', iv: toBase64(iv), bytes: sealed };
   }
 
+  async function sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>> {
+    const iv = random.bytes(12);
+    const data = await encrypt(bookKey(), iv, 'value', storageKey, json);
+    return { alg: 'AES-256-GCM', iv: toBase64(iv), data };
+  }
+
   return {
     configure,
     unlock,
@@ -200,15 +206,15 @@ export function createBookLock(platform: Platform): BookLock {
       notify();
     },
     async seal(storageKey, value) {
-      const iv = random.bytes(12);
-      const json = new TextEncoder().encode(JSON.stringify(value));
-      const data = await encrypt(bookKey(), iv, 'value', storageKey, json);
-      return { alg: 'AES-256-GCM', iv: toBase64(iv), data: toBase64(data) };
+      const sealed = await sealJson(storageKey, new TextEncoder().encode(JSON.stringify(value)));
+      return { ...sealed, data: toBase64(sealed.data) };
     },
+    sealJson,
     async open(storageKey, { iv, data }) {
       const key = bookKey();
       try {
-        const json = await decrypt(key, fromBase64(iv), 'value', storageKey, fromBase64(data));
+        const bytes = typeof data === 'string' ? fromBase64(data) : data;
+        const json = await decrypt(key, fromBase64(iv), 'value', storageKey, bytes);
         return JSON.parse(new TextDecoder().decode(json));
       } catch {
         throw new CodedError('BOOK_UNREADABLE', 'This saved book was sealed with a different key');

@@ -3,12 +3,16 @@ import { replaceFile } from '../../local/device-book-encryption.ts';
 import { answerOf, indexedStore } from '../../platform/indexed-store.ts';
 import { type AppFiles, isMissing } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
-import type { SealedValue } from '../../shared/book-lock.ts';
+import { toBase64 } from '../../shared/base64.ts';
+import type { Bytes, SealedValue } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
 import type { VaultBackend } from '../../shared/vault.ts';
 
-/** What lies under a key: the snapshot itself, or its sealed form. */
-export type VaultRecord = { saved_at: string } & ({ v: 1; payload: unknown } | { v: 2; sealed: SealedValue });
+/** What lies under a key: the snapshot itself, or its sealed form, which is Base64 where a place holds text only. */
+export type VaultRecord = { saved_at: string } & (
+  | { v: 1; payload: unknown }
+  | { v: 2; sealed: SealedValue<string | Bytes> }
+);
 
 /** A place on this device that keeps a copy of each record. Any call may fail. */
 export interface Backend {
@@ -16,6 +20,8 @@ export interface Backend {
   put(key: string, record: VaultRecord): Promise<void>;
   /** Undefined when there is no usable copy. A failure leaves open whether there is one. */
   get(key: string): Promise<VaultRecord | undefined>;
+  /** There is a record. It isn't read for this. */
+  has(key: string): Promise<boolean>;
   delete(key: string): Promise<void>;
 }
 
@@ -53,6 +59,7 @@ function indexedBackend({ timers }: Platform): Backend {
       opened = undefined;
       return readRecord(await transact('readonly', (kv) => kv.get(key)));
     },
+    has: async (key) => (await transact('readonly', (kv) => kv.getKey(key))) !== undefined,
     delete: (key) => transact('readwrite', (kv) => kv.delete(key)),
   };
 }
@@ -61,7 +68,7 @@ function fileBackend(files: AppFiles): Backend {
   const pathOf = (key: string) => `vault/${key}.json`;
   return {
     name: 'filesystem',
-    put: (key, record) => replaceFile(files, pathOf(key), JSON.stringify(record)),
+    put: (key, record) => replaceFile(files, pathOf(key), textOf(record)),
     async get(key) {
       try {
         return parseRecord(await files.read('DATA', pathOf(key)));
@@ -70,6 +77,7 @@ function fileBackend(files: AppFiles): Backend {
         throw error;
       }
     },
+    has: async (key) => (await files.stat('DATA', pathOf(key))).size > 0,
     delete: (key) => files.delete('DATA', pathOf(key)),
   };
 }
@@ -109,7 +117,7 @@ export function localBackend({ clock, timers, storage: { local }, page }: Platfo
   return {
     name: 'localstorage',
     async put(key, record, alone = false) {
-      const text = JSON.stringify(record);
+      const text = textOf(record);
       const wait = lastWrite + LS_MIN_INTERVAL_MS - clock.elapsed();
       if (alone || wait <= 0) return write(key, text);
       held.set(key, text);
@@ -120,11 +128,17 @@ export function localBackend({ clock, timers, storage: { local }, page }: Platfo
       if (text === undefined) throw new Error('Local storage refused');
       return text === null ? undefined : parseRecord(text);
     },
+    has: async (key) => held.has(key) || Boolean(local.read(key)),
     async delete(key) {
       held.delete(key);
       local.remove(key);
     },
   };
+}
+
+function textOf(record: VaultRecord): string {
+  if (!('sealed' in record) || typeof record.sealed.data === 'string') return JSON.stringify(record);
+  return JSON.stringify({ ...record, sealed: { ...record.sealed, data: toBase64(record.sealed.data) } });
 }
 
 /** Half a record is none: nobody can bring the rest back. */

@@ -1,5 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { toBase64 } from '../../shared/base64.ts';
+import type { Bytes } from '../../shared/book-lock.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { Vault, VaultBackend, VaultLoadResult, VaultSaveResult, VaultSource } from '../../shared/vault.ts';
@@ -7,6 +9,23 @@ import { type Backend, durableBackends, localBackend, parseRecord, type VaultRec
 
 /** What some browsers offer besides their stores. */
 type BrowserStorage = Partial<Pick<StorageManager, 'estimate' | 'persist' | 'persisted'>>;
+
+/** A record on its way to the disk. */
+interface Entry {
+  readonly record: VaultRecord;
+  /** Names the content of a sealed one, whose bytes differ each time. */
+  readonly digest?: string;
+}
+
+/** A save that waits for its turn. */
+interface Waiting {
+  readonly entry: Promise<Entry>;
+  /** How the later save went that was written in its place. */
+  result?: VaultSaveResult;
+}
+
+/** Local storage holds a few megabytes for the whole site, and the page stands still while it writes. */
+const MOST_IN_LOCAL_STORAGE = 1_000_000;
 
 export function createVault(platform: Platform, browser: BrowserStorage = globalThis.navigator?.storage ?? {}): Vault {
   const { clock, phone } = platform;
@@ -18,6 +37,10 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   /** The newest stamp known under each key. */
   const stamps = new Map<string, number>();
   const turns = new Map<string, Promise<unknown>>();
+  /** Saves under one key between which nothing else was asked for. */
+  const runs = new Map<string, Set<Waiting>>();
+  /** The last save that landed everywhere, while nobody else can have touched its copies. */
+  const landed = new Map<string, { readonly digest: string; readonly result: VaultSaveResult }>();
 
   /** Work on one key runs in the order in which it was asked for, so that no late step undoes a newer save. */
   function inTurn<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
@@ -25,6 +48,15 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const done = () => {};
     turns.set(key, turn.then(done, done));
     return turn;
+  }
+
+  /** As `inTurn`, for what isn't a save: none before it may be joined with one behind it. */
+  function between<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+    runs.delete(key);
+    return inTurn(key, () => {
+      landed.delete(key);
+      return work();
+    });
   }
 
   /** Later than every copy known so far, also after the device's clock was set back. */
@@ -35,17 +67,56 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   }
 
   /** Sealed before anything is waited for: later the key may be that of another business. */
-  async function recordOf(key: string, saved_at: string, payload: unknown): Promise<VaultRecord> {
+  async function entryOf(key: string, saved_at: string, payload: unknown): Promise<Entry> {
     const lock = globalThis.ZarlenBookLock;
     if (lock?.locked()) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
-    if (lock?.sealing()) return { v: 2, saved_at, sealed: await lock.seal(key, payload) };
-    return { v: 1, saved_at, payload: structuredClone(payload) };
+    if (!lock?.sealing()) return { record: { v: 1, saved_at, payload: structuredClone(payload) } };
+    const json = new TextEncoder().encode(JSON.stringify(payload));
+    const [sealed, digest] = await Promise.all([lock.sealJson(key, json), digestOf(json)]);
+    return { record: { v: 2, saved_at, sealed }, digest };
   }
 
-  async function write(key: string, record: VaultRecord): Promise<VaultSaveResult> {
+  /** A later save holds all that an earlier one does, so of those that wait only the last is written. */
+  async function writeLatest(key: string, own: Waiting, run: Set<Waiting>): Promise<VaultSaveResult> {
+    run.delete(own);
+    if (own.result) return own.result;
+    for (const later of [...run].reverse()) {
+      const entry = await later.entry.catch(() => null);
+      // The book was locked before it could be sealed.
+      if (!entry) continue;
+      const result = await write(key, entry);
+      if (!result.ok) break;
+      for (const save of run) {
+        save.result = result;
+        if (save === later) break;
+      }
+      return result;
+    }
+    return write(key, await own.entry);
+  }
+
+  /** Writes nothing where all copies hold this very content already. */
+  async function write(key: string, { record, digest }: Entry): Promise<VaultSaveResult> {
+    const last = landed.get(key);
+    if (last && last.digest === digest && (await areThere(key, last.result))) return { ...last.result };
+    landed.delete(key);
+    const result = await writeAll(key, record);
+    if (digest && result.ok && result.failed.length === 0) landed.set(key, { digest, result });
+    return result;
+  }
+
+  /** The browser may have cleared a place since. */
+  async function areThere(key: string, { wrote }: VaultSaveResult): Promise<boolean> {
+    const places = backends.filter(({ name }) => wrote.includes(name));
+    const answers = await Promise.all(places.map((place) => place.has(key).catch(() => false)));
+    return answers.every(Boolean);
+  }
+
+  async function writeAll(key: string, record: VaultRecord): Promise<VaultSaveResult> {
     const answers = await Promise.all(durable.map((backend) => attempt(backend, () => backend.put(key, record))));
     const alone = !answers.some(({ ok }) => ok);
-    answers.push(await attempt(local, () => local.put(key, record, alone)));
+    const isSmall = !('sealed' in record) || record.sealed.data.length <= MOST_IN_LOCAL_STORAGE;
+    if (alone || isSmall) answers.push(await attempt(local, () => local.put(key, record, alone)));
 
     const wrote = answers.filter(({ ok }) => ok).map(({ name }) => name);
     const failed = answers.filter((answer) => !answer.ok);
@@ -95,17 +166,19 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       const lock = globalThis.ZarlenBookLock;
       if (lock && !lock.locked() && !lock.persistAllowed()) {
         const text = JSON.stringify({ v: 1, saved_at, payload } satisfies VaultRecord);
-        await inTurn(key, async () => session.set(key, text));
+        await between(key, async () => session.set(key, text));
         return { ok: true, wrote: ['session'], failed: [], saved_at, sealed: false, sessionOnly: true };
       }
-      const record = recordOf(key, saved_at, payload);
+      const own: Waiting = { entry: entryOf(key, saved_at, payload) };
       // Its failure is told when its turn has come.
-      record.catch(() => {});
-      return inTurn(key, async () => write(key, await record));
+      own.entry.catch(() => {});
+      const run = runs.get(key) ?? new Set();
+      runs.set(key, run.add(own));
+      return inTurn(key, () => writeLatest(key, own, run));
     },
-    load: (key) => inTurn(key, () => load(key)),
+    load: (key) => between(key, () => load(key)),
     remove: (key) =>
-      inTurn(key, async () => {
+      between(key, async () => {
         session.delete(key);
         await Promise.allSettled(backends.map((backend) => backend.delete(key)));
         return true as const;
@@ -142,6 +215,8 @@ const APP_FILES = 'This device stores the books in app-private files, which are 
 const NO_PROMISE = 'This browser cannot guarantee storage; export backups regularly.';
 const NOT_GRANTED =
   'Not granted — this browser only grants it to installed sites. Add Zarlen to your home screen (browser menu → Add to Home screen) and ask again, or use the Android app, which stores the books in app-private files that are never reclaimed. Until then the books are still saved; export a backup regularly.';
+
+const digestOf = async (bytes: Bytes) => toBase64(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
 
 type Answer = { name: VaultBackend; ok: true } | { name: VaultBackend; ok: false; error: string };
 

@@ -212,6 +212,95 @@ describe('with a book lock', () => {
   });
 });
 
+describe('a large book costs one writing for each change:', () => {
+  const writings = () => {
+    const puts = vi.spyOn(IDBObjectStore.prototype, 'put');
+    return () => puts.mock.calls.filter(([, key]) => key === KEY).length;
+  };
+  afterEach(() => vi.restoreAllMocks());
+
+  test('the same again is written only where a copy has gone', async () => {
+    await setPin();
+    const count = writings();
+    for (const _ of [1, 2, 3]) expect(await vault.save(KEY, ['tea'])).toMatchObject({ ok: true, failed: [] });
+    expect(count()).toBe(1);
+    await disk.delete(FILE);
+    await vault.save(KEY, ['tea']);
+    expect([count(), await disk.get(FILE)]).toEqual([2, expect.stringContaining('sealed')]);
+    // Another tab may have had the book meanwhile.
+    await createVault(platform).save(KEY, ['rice']);
+    await vault.load(KEY);
+    await vault.save(KEY, ['tea']);
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: ['tea'] });
+  });
+
+  test('of saves that wait for one another the last is written, and stands for all', async () => {
+    await setPin();
+    const count = writings();
+    const answers = await Promise.all(
+      [['tea'], ['tea', 'rice'], ['tea', 'rice', 'oil']].map((one) => vault.save(KEY, one)),
+    );
+    expect([count(), answers.every(({ ok }) => ok)]).toEqual([1, true]);
+    expect(await vault.load(KEY)).toMatchObject({ payload: { length: 3 } });
+  });
+
+  test('one that comes too late to be sealed, or is removed, takes none with it', async () => {
+    const lock = await setPin();
+    const sale = vault.save(KEY, ['sale']);
+    lock.lock();
+    await expect(vault.save(KEY, ['later'])).rejects.toMatchObject({ code: 'BOOK_LOCKED' });
+    expect(await sale).toMatchObject({ ok: true });
+    await lock.unlock('482916');
+    expect(await vault.load(KEY)).toMatchObject({ payload: ['sale'] });
+
+    const all = [vault.save(KEY, 1), vault.remove(KEY), vault.save(KEY, 2)];
+    await Promise.all(all);
+    expect(await vault.load(KEY)).toMatchObject({ payload: 2 });
+  });
+
+  test('a place that refuses the last gets the one before it', async () => {
+    platform = fakePlatform();
+    vault = createVault(platform);
+    await setPin();
+    const puts = vi.spyOn(IDBObjectStore.prototype, 'put');
+    platform.storage.local.refuses = 'writes';
+    puts.mockImplementationOnce(() => {
+      throw new DOMException('Full', 'QuotaExceededError');
+    });
+    const [first] = await Promise.all([vault.save(KEY, ['sale']), vault.save(KEY, ['sale', 'more'])]);
+    expect(first).toMatchObject({ ok: true });
+    expect(await vault.load(KEY)).toMatchObject({ payload: ['sale', 'more'] });
+  });
+
+  test('local storage isn’t tried above a megabyte, unless it is the only place', async () => {
+    await setPin();
+    await vault.save(KEY, 'small');
+    await platform.advance(15_000);
+    const large = 'x'.repeat(1_000_001);
+    expect(await vault.save(KEY, large)).toMatchObject({ wrote: ['indexeddb', 'filesystem'], failed: [] });
+    expect(painted()).toBeUndefined();
+    breakIndexedStore();
+    platform = fakePlatform();
+    vault = createVault(platform);
+    expect(await vault.save(KEY, large)).toMatchObject({ wrote: ['localstorage'] });
+    expect(await vault.load(KEY).catch(String)).toMatchObject({ payload: large });
+  });
+
+  test('one that an earlier release sealed as text still opens', async () => {
+    const lock = await setPin();
+    await vault.save(KEY, 'new');
+    const sealed = await lock.seal(KEY, 'old');
+    const open = indexedDB.open('dodevav_vault', 1);
+    await new Promise((resolve) => {
+      open.onsuccess = () => {
+        const put = open.result.transaction('kv', 'readwrite').objectStore('kv');
+        put.put({ v: 2, saved_at: '2030-01-01T00:00:00.000Z', sealed }, KEY).onsuccess = resolve;
+      };
+    });
+    expect(await vault.load(KEY)).toMatchObject({ payload: 'old', from: 'indexeddb' });
+  });
+});
+
 describe('the person is told whether the browser may evict the books', () => {
   const busy = async (): Promise<boolean> => {
     throw new Error('busy');

@@ -75,6 +75,8 @@ export const CLEARABLE: Readonly<
 };
 
 const SAVE_AFTER_MS = 400;
+/** Where the browser may keep nothing, the copy goes with the page as the lists do; letting the book go makes a last one. */
+const COPY_AFTER_MS = 30_000;
 const SAVE_AGAIN_MS = 60_000;
 
 export const KEY_LOST =
@@ -92,6 +94,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   /** Without it another tab would save its older lists over these. */
   let claim: BookClaim | null = null;
   let lastSave: Promise<unknown> | undefined;
+  let isSaving = false;
   let isOpen = false;
   let opening: Promise<boolean> | null = null;
   let stopWaiting = () => {};
@@ -120,6 +123,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     claim?.release(null, lastSave);
     claim = null;
     isOpen = false;
+    isSaving = false;
     isDownloading = false;
     opening = null;
     sealAgain = false;
@@ -166,7 +170,10 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
       const saving = save(key, taken, current);
       lastSave = saving;
-      return await saving;
+      isSaving = true;
+      const isSaved = await saving;
+      if (lastSave === saving) isSaving = false;
+      return isSaved;
     } catch (error) {
       console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
       return false;
@@ -178,7 +185,9 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (!vault) return saveReadable(key, taken, current);
     const saver = owner();
     try {
-      const result = await vault.save(key, taken);
+      // The record around it has the time: a book in which nothing changed is the same book.
+      const { saved_at: _, ...content } = taken;
+      const result = await vault.save(key, content);
       if (!saver.holds()) return result.ok;
       if (result.saved_at > savedAt) savedAt = result.saved_at;
       if (result.ok) failure = undefined;
@@ -214,8 +223,17 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
   function persist(): void {
     shell.bookChanged();
     if (!STORE_STATE.STORE_KEY || !business()) return;
+    saveSoon();
+  }
+
+  function saveSoon(): void {
     stopTimer?.();
-    stopTimer = platform.timers.after(SAVE_AFTER_MS, persistNow);
+    const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
+    stopTimer = platform.timers.after(wait, () => {
+      // Each save holds the whole book: one that would only wait for another is put off until that has landed.
+      if (isSaving) saveSoon();
+      else void persistNow();
+    });
   }
 
   async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
