@@ -3397,6 +3397,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Net remaining': 'باقی',
   'Posted payroll register': 'درج شدہ تنخواہوں کا رجسٹر',
 
+  // What heads every statement on the screen
+  'As of': 'بتاریخ',
+  'All posted dates': 'شروع سے اب تک',
+  'From beginning': 'شروع سے',
+  'Through latest posting': 'آخری اندراج تک',
+  Generated: 'تیار کیا گیا',
+  'from the ledger': 'کھاتے سے',
+  'from the books on this device': 'اس موبائل کے کھاتے سے',
+  'Review pending sync before sharing.': 'کسی کو دینے سے پہلے دیکھ لیں کہ سب کچھ سنک ہو گیا ہے۔',
+  'Choose a date': 'تاریخ چنیں',
+  Export: 'ایکسپورٹ',
+
   // The financial statements and their notes
   'Financial statements and notes': 'مالی گوشوارے اور نوٹس',
   'For the period from {from} to {to}, with comparative figures for {start} to {end}. Amounts in {currency}.':

@@ -95,7 +95,8 @@ function copyOf(root: HTMLElement): HTMLElement {
     scope.textContent = scopeOf(shown[at]);
     control.replaceWith(scope);
   });
-  for (const idle of copy.querySelectorAll('button, .report-cell-label, .preset-chips')) idle.remove();
+  for (const idle of copy.querySelectorAll('button, .report-cell-label, .preset-chips, .date-field__text'))
+    idle.remove();
   for (const named of [copy, ...copy.querySelectorAll('[id]')]) named.removeAttribute('id');
   const widest = Math.max(0, ...[...copy.querySelectorAll('table')].map(({ rows }) => rows[0]?.cells.length ?? 0));
   copy.classList.add('printed-statement');

@@ -1,0 +1,95 @@
+import { addStyle } from '../../core/add-style.ts';
+import type { Amount } from '../../core/fmt.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import look from '../../styles/statement.css';
+
+/**
+ * How every financial statement presents itself. A screen draws, around a table of the class `statement`:
+ *
+ *   view.innerHTML = statementHeader({ title: inMarkup('Trial Balance'), currency, asOf, controls, status }) + table;
+ *   enhanceDateFields(view);
+ *   pinStatementEdges(view);
+ *
+ * A whole statement is known by the header's class `stmt-head`: without it nothing is printed.
+ */
+export interface StatementHeader {
+  readonly title: TrustedMarkup;
+  readonly currency: string;
+  /** The one day of a position. A period has `from` and `to`, each of which may be open. */
+  readonly asOf?: string | null | undefined;
+  readonly from?: string | null | undefined;
+  readonly to?: string | null | undefined;
+  /** What is said at the end of the line below the title, such as that the books balance. */
+  readonly status?: TrustedMarkup | undefined;
+  /** The fields by which the person chooses days. */
+  readonly controls?: TrustedMarkup | undefined;
+  readonly sub?: TrustedMarkup | undefined;
+  /** The figures come from the book on this device. */
+  readonly device?: boolean | undefined;
+}
+
+export function statementHeader(statement: StatementHeader): string {
+  const { title, currency, status, controls, sub, device = false } = statement;
+  addStyle(look);
+  const now = new Date();
+  const business = businessName();
+  const source = device
+    ? html`${inMarkup('from the books on this device')} · ${inMarkup('Review pending sync before sharing.')}`
+    : html`${inMarkup('from the ledger')}`;
+  return html`<header class="stmt-header stmt-head" data-statement-header>
+    <div class="stmt-header__title">
+      <h2>${title}</h2>
+      ${safeHtml(business && html`<p class="stmt-header__business">${ownText(business)}</p>`)}
+      ${safeHtml(sub && html`<p class="stmt-header__sub">${sub}</p>`)}
+    </div>
+    ${safeHtml(controls && html`<div class="stmt-header__controls" data-statement-controls>${controls}</div>`)}
+    <p class="stmt-header__meta">
+      <span data-statement-scope>${safeHtml(scopeOf(statement))}</span> ${DOT}
+      <span>${inMarkup('Generated')} <time datetime="${now.toISOString()}">${ownText(generatedTime(now))}</time></span> ${DOT}
+      <span data-statement-source>${safeHtml(source)}</span>
+      ${status}
+    </p>
+    <p class="stmt-header__currency" data-statement-currency>${inMarkup('Amounts in')} ${ownText(currency)}</p>
+  </header>`;
+}
+
+const DOT = safeHtml('<span aria-hidden="true">·</span>');
+
+function scopeOf({ asOf, from, to }: StatementHeader): string {
+  if (asOf) return html`${inMarkup('As of')} ${ownText(longDate(asOf))}`;
+  if (!from && !to) return html`${inMarkup('All posted dates')}`;
+  const first = from ? ownText(longDate(from)) : inMarkup('From beginning');
+  const last = to ? ownText(longDate(to)) : inMarkup('Through latest posting');
+  return html`${first} – ${last}`;
+}
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+/** 25 Nov 2026, on every device alike. What is no day comes back as its text. */
+export function longDate(value: unknown): string {
+  const text = String(value ?? '');
+  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text) ?? [];
+  const name = MONTHS[Number(month) - 1];
+  return name ? `${Number(day)} ${name} ${year}` : text;
+}
+
+/** The moment as this device's clock shows it: 25 Nov 2026, 16:58. */
+export function generatedTime(at = new Date()): string {
+  const two = (part: number) => String(part).padStart(2, '0');
+  const year = String(at.getFullYear()).padStart(4, '0');
+  const day = longDate(`${year}-${two(at.getMonth() + 1)}-${two(at.getDate())}`);
+  return `${day}, ${two(at.getHours())}:${two(at.getMinutes())}`;
+}
+
+/** Whose book it is; empty when nobody says. */
+export function businessName(): string {
+  const { businessName: name } = globalThis.ZarlenTenantSession?.context() ?? {};
+  if (typeof name === 'string' && name.trim()) return name.trim();
+  return document.querySelector('#zarlenRoot .workspace-business')?.textContent?.trim() ?? '';
+}
+
+/** The figure of a cell. Its currency is named once, by the header. */
+export const cellAmount = (value: Amount, currency?: string, asOf?: string): string =>
+  fmt.amount(value, currency, asOf);
