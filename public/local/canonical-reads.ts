@@ -4,14 +4,14 @@ import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../.
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
-import { type BookReadiness, localBookReadiness } from './book-readiness.ts';
 import {
   type CashDay,
   type CashFlowRange,
   type CashFlowReport,
   readCashFlow,
   readCashFlowSeries,
-} from './canonical-reads-cash-flow.ts';
+} from '../shared/journal-cash-flow.ts';
+import { type BookReadiness, localBookReadiness } from './book-readiness.ts';
 
 /**
  * How screens read figures from the device book, and the only way. Without the open book of the signed-in business every

@@ -116,5 +116,11 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await owner.post(`${production}/complete`, { quantity: '20' });
   const { rows } = await owner.get('/delivery-notes');
   Object.assign(shop, { '/budgets': cap, '/budget-plans': plan });
-  return { ...shop, '/delivery-notes': rows[0].id, '/accounts': String(cash), '/parties': party_id };
+  return {
+    ...shop,
+    '/delivery-notes': rows[0].id,
+    '/accounts': String(cash),
+    '/ledger/gl': String(cash),
+    '/parties': party_id,
+  };
 }

@@ -1,4 +1,5 @@
-import { expect } from 'vitest';
+import { Window } from 'happy-dom';
+import { expect, vi } from 'vitest';
 import {
   isAccountCurrency,
   isProductTaxClass,
@@ -11,6 +12,13 @@ import { readBom } from '../../public/modules/manufacturing/bom.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
+import { journalExportCsvRows, journalExportXeroRows } from '../../public/services/files/journal-export.ts';
+import {
+  balanceSheetCsvRows,
+  generalLedgerCsvRows,
+  profitLossCsvRows,
+  trialBalanceCsvRows,
+} from '../../public/services/files/statement-rows.ts';
 import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
 import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
@@ -32,6 +40,7 @@ import { paymentHistoryContent } from '../../public/services/papers/payment-hist
 import { purchaseDocumentContent } from '../../public/services/papers/purchase-document.ts';
 import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
+import { buildStatementDocument } from '../../public/services/papers/statement-document.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
@@ -108,6 +117,12 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/journal': readJournalList,
   '/journal/:id': (answer, id) => readJournalDetail(answer, id, 'PKR'),
   '/locations': (answer) => locationFieldRows('place', 'Place', answer),
+  '/ledger/balance-sheet': balanceSheetCsvRows,
+  '/ledger/gl/:id': generalLedgerCsvRows,
+  // The page adds how it chose the earlier period.
+  '/ledger/pl': ({ comparison, ...answer }) =>
+    profitLossCsvRows({ ...answer, comparison: { ...comparison, mode: 'previous-year' } }),
+  '/ledger/trial-balance': trialBalanceCsvRows,
   '/parties/:id': (_answer, customer_id, _shop, owner) => savedSaleCustomer({ customer_id }, owner),
   '/production-orders/:id': ({ production_order, components, completions }) =>
     productionCostTotal(production_order) &&
@@ -122,6 +137,14 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/purchases/:id': (answer, id, shop) =>
     readReturnSource(answer, { id, type: 'supplier', partyId: shop['/suppliers'] ?? '' }).items &&
     purchaseDocumentContent(answer, id).rows,
+  '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
+  '/reports/statement-notes': async (notes, _id, _shop, owner) => {
+    const { document } = new Window();
+    vi.stubGlobal('document', document);
+    const statements = await owner.get(`/reports/financial-statements${MARCH}`);
+    const paper = buildStatementDocument(document as unknown as Document, { statements, notes });
+    return [...paper.querySelectorAll('.statement-document__total')];
+  },
   '/returns/:id': (answer, id) => readReturnDocument(answer, id).items,
   '/sales': (answer, _id, shop) =>
     readPartyDocuments(answer, shop['/customers'] ?? '', 'customers').length && receivablePaymentOptions(answer),
@@ -147,11 +170,18 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/users': readAccounts,
 };
 
+const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to=2025-03-31';
+
 /** What these want to be asked. */
 const QUESTIONS: Readonly<Record<string, string>> = {
   '/budget-plans': '?period=2026-03',
   '/budgets': '?period=2026-03',
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
+  '/ledger/pl': MARCH,
+  '/reports/financial-statements': MARCH,
+  '/reports/journal-lines': '?from=2026-03-01&to=2026-03-31',
+  '/reports/statement-notes': MARCH,
+  '/reports/statement-notes/history': '?from=2026-03-01&to=2026-03-31&note_key=basis',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',
   '/tax/rate-reviews': '?date=2026-03-10',

@@ -22,22 +22,29 @@ export interface AccountTotals extends Account {
 export const ENTRIES_WITH_LINES =
   "journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND e.state <> 'superseded'";
 
+interface TotalsRange {
+  to?: string | undefined;
+  period?: { from?: string | undefined };
+  /** Leaves out what was posted before this day, which saves most of the work where only a period is wanted. */
+  since?: string | undefined;
+}
+
 /** The totals of every account that was posted to through a day, by code. */
 export function accountTotals(
   db: SqliteLike,
-  { to = '9999-12-31', period }: { to?: string | undefined; period?: { from?: string | undefined } } = {},
+  { to = '9999-12-31', period, since = '' }: TotalsRange = {},
 ): AccountTotals[] {
-  const isInPeriod = period ? "e.entry_date >= ?2 AND e.source_type IS NOT 'opening_balance'" : 'FALSE';
+  const isInPeriod = period ? "e.entry_date >= ?3 AND e.source_type IS NOT 'opening_balance'" : 'FALSE';
   const rows = db.all(
     `WITH totals AS (
        SELECT l.account_id, SUM(l.debit_minor) AS debit, SUM(l.credit_minor) AS credit,
          SUM(CASE WHEN ${isInPeriod} THEN l.debit_minor - l.credit_minor ELSE 0 END) AS net
-       FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date <= ?1 GROUP BY l.account_id
+       FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date BETWEEN ?2 AND ?1 GROUP BY l.account_id
      )
      SELECT a.id, a.code, a.name, a.type,
        CAST(t.debit AS TEXT) AS debit, CAST(t.credit AS TEXT) AS credit, CAST(t.net AS TEXT) AS net
      FROM totals t LEFT JOIN accounts a ON a.id = t.account_id ORDER BY a.code`,
-    period ? [to, period.from ?? ''] : [to],
+    period ? [to, since, period.from ?? ''] : [to, since],
   );
   return rows.map((row) => {
     if (row.id === null) throw new Error('Canonical journal line has no account');

@@ -113,6 +113,12 @@ function addPeriod({ book, tenant, ...call }: LedgerCall, period: Omit<Period, '
   publishChange({ book, tenant, ...call }, 'fiscal_period', 'CREATE', id);
 }
 
+/** The first day of the fiscal year in which a day lies, also of one that nobody has opened. */
+export function startOfYear(call: LedgerCall, day: string): string {
+  const then = { ...call, today: day };
+  return currentYear(then)?.start ?? yearOf(then).start;
+}
+
 const currentYear = (call: LedgerCall): Period | undefined =>
   listPeriods(call).find(({ kind, start, end }) => kind === 'year' && start <= call.today && call.today <= end);
 
@@ -129,9 +135,9 @@ const YEAR_ENDS: Readonly<Record<string, string>> = {
 function yearOf({ book, tenant, today }: LedgerCall): { start: string; end: string } {
   const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
   const lastDay = YEAR_ENDS[chosen] ?? ((tenant.countryCode ?? 'PK') === 'PK' ? '06-30' : '12-31');
-  const thisYear = Number(today.slice(0, 4));
-  const end = `${today.slice(5) <= lastDay ? thisYear : thisYear + 1}-${lastDay}`;
-  return { start: shift(shift(end, { days: 1 }), { months: -12 }), end };
+  const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
+  const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
+  return { start: shift(endOf(endsIn - 1), { days: 1 }), end: endOf(endsIn) };
 }
 
 const yearName = (start: string, end: string) =>

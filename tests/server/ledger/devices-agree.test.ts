@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import { readCashFlow } from '../../../public/local/canonical-reads-cash-flow.ts';
+import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 import { openShop } from './device.ts';

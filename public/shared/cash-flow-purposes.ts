@@ -1,7 +1,7 @@
 import { cashFlowSources } from '../../packages/database/offline/frame-entries.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
-import { cashFlowBand, type FlowAccount, type FlowSource, type FlowSources } from '../shared/cash-flow.ts';
+import { cashFlowBand, type FlowAccount, type FlowSource, type FlowSources } from './cash-flow.ts';
 
 /** What was paid ahead is for the documents to which it is applied. */
 const ADVANCES = ['1160', '2170'];

@@ -4,7 +4,7 @@ import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts'
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
-import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from '../shared/cash-flow.ts';
+import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from './cash-flow.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
 export interface CashFlowRange {
@@ -38,9 +38,13 @@ const END = '9999-12-31';
 const CASH_CODES = ['1000', '1010'];
 const MAX_DAYS = 31;
 
-export function readCashFlow(book: Book, { from, to = END, cashCodes = [] }: CashFlowRange = {}): CashFlowReport {
-  const { rows, codes } = readRows(book, BEGINNING, to, cashCodes);
-  const flow = cashFlowFromRows(rows, { cashCodes: codes, from, to });
+export function readCashFlow(
+  book: Book,
+  { from = BEGINNING, to = END, cashCodes = [] }: CashFlowRange = {},
+): CashFlowReport {
+  const codes = readCashCodes(book, to, cashCodes);
+  const flow = cashFlowFromRows(readRows(book, { from, to, codes }), { cashCodes: codes, from, to });
+  const before = readCashBefore(book, from, codes);
   const totals = (band: CashFlowBand) => ({
     inflowMinor: shown(flow[band].inflowMinor),
     outflowMinor: shown(flow[band].outflowMinor),
@@ -49,8 +53,8 @@ export function readCashFlow(book: Book, { from, to = END, cashCodes = [] }: Cas
     Operating: totals('Operating'),
     Investing: totals('Investing'),
     Financing: totals('Financing'),
-    openingMinor: shown(flow.openingMinor),
-    closingMinor: shown(flow.closingMinor),
+    openingMinor: shown(before),
+    closingMinor: shown(before + flow.closingMinor),
   };
 }
 
@@ -62,9 +66,10 @@ export function readCashFlowSeries(
   const [first, ...others] = areDays ? [...dates].sort() : [];
   if (first === undefined || others.length >= MAX_DAYS) throw new Error('Invalid cash movement dates');
 
-  const { rows, codes } = readRows(book, first, others.at(-1) ?? first, cashCodes);
+  const last = others.at(-1) ?? first;
+  const codes = readCashCodes(book, last, cashCodes);
   const days = new Map<string, CashFlowRow[]>(dates.map((date) => [date, []]));
-  for (const row of rows) days.get(row.date)?.push(row);
+  for (const row of readRows(book, { from: first, to: last, codes })) days.get(row.date)?.push(row);
   return dates.map((date) => {
     const flow = cashFlowFromRows(days.get(date) ?? [], { cashCodes: codes, from: date, to: date });
     const bands = [flow.Operating, flow.Investing, flow.Financing];
@@ -76,41 +81,44 @@ export function readCashFlowSeries(
   });
 }
 
-/** The journal's lines in the business's currency, and which accounts are cash by what the payments say. */
-function readRows(
-  { db, identity }: Book,
-  from: string,
-  to: string,
-  cashCodes: readonly string[],
-): { rows: CashFlowRow[]; codes: string[] } {
+/** The accounts that are cash: those below the heads of the chart, and those that payments went through. */
+function readCashCodes({ db, identity }: Book, to: string, named: readonly string[]): string[] {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'journal_cash_flow_evidence'")) {
     throw new CodedError(
       'CASH_FLOW_ENGINE_UPDATE_REQUIRED',
       'Update the local accounting engine before reading payment cash flow',
     );
   }
+  const rows = db.all(CASH_ACCOUNTS, [identity.tenantId, to]);
+  return [...new Set([...CASH_CODES, ...named, ...rows.map(({ code }) => String(code))])];
+}
+
+interface Movements {
+  from: string;
+  to: string;
+  codes: readonly string[];
+  /** Leaves out what was posted in this currency. */
+  except?: string;
+}
+
+/** The lines of all entries that touched cash, in the business's currency. */
+function readRows({ db, identity }: Book, { from, to, codes, except = '' }: Movements): CashFlowRow[] {
   const { tenantId, functionalCurrency } = identity;
+  const moved = [tenantId, from, to, JSON.stringify(codes), except];
   const factsOf = (table: string) =>
     new Map(
       db
-        .all(
-          `SELECT f.entry_id, f.context FROM ${table} f JOIN journal_entries e ON e.id = f.entry_id
-           WHERE f.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?`,
-          [tenantId, from, to],
-        )
+        .all(`SELECT f.entry_id, f.context FROM ${table} f JOIN journal_entries e ON e.id = f.entry_id ${MOVED}`, moved)
         .map(({ entry_id, context }) => [entry_id, JSON.parse(String(context))]),
     );
   const contexts: Map<unknown, Partial<AgeingContext>> = factsOf('journal_aging_context');
-  const evidence: Map<unknown, Evidence> = factsOf('journal_cash_flow_evidence');
+  const evidence: Map<unknown, FlowSources> = factsOf('journal_cash_flow_evidence');
 
-  const codes = new Set([...CASH_CODES, ...cashCodes]);
-  const lines = db.all(LINES, [tenantId, from, to]);
+  const lines = db.all(`${LINES} ${MOVED}`, moved);
   const purposesOf = settledPurposes(db, tenantId, lines);
   const rows = lines.map((line): CashFlowRow => {
     const context = contexts.get(line.entry_id);
     const sources = line.state === 'provisional' ? evidence.get(line.entry_id) : context?.cash_flow_sources;
-    for (const code of sources?.cashAccountCodes ?? []) codes.add(String(code));
-    if (line.holds_money === 1) codes.add(String(line.code));
     const { debit, credit } =
       line.currency === functionalCurrency ? line : translated(line, context, functionalCurrency);
     return {
@@ -126,7 +134,17 @@ function readRows(
       reversalOf: context?.reversal_of,
     };
   });
-  return { rows: withoutTransfers(rows, codes), codes: [...codes] };
+  return withoutTransfers(rows, new Set(codes));
+}
+
+/** All cash that was there when the period began. The book adds up what is in its own currency. */
+function readCashBefore(book: Book, from: string, codes: readonly string[]): bigint {
+  if (from === BEGINNING) return 0n;
+  const { tenantId, functionalCurrency } = book.identity;
+  const own = book.db.get(CASH_BEFORE, [tenantId, from, JSON.stringify(codes), functionalCurrency]);
+  const others = readRows(book, { from: BEGINNING, to: from, codes, except: functionalCurrency });
+  const earlier = others.filter(({ date, code }) => date < from && codes.includes(code));
+  return BigInt(String(own?.sum ?? 0)) + sum(earlier.map(netOf));
 }
 
 /**
@@ -159,18 +177,36 @@ const debited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row
 const credited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) < 0n);
 const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
-type Evidence = FlowSources & { cashAccountCodes?: readonly string[] };
+const IN_CASH = `(SELECT c.id FROM accounts c, json_each(?4) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)`;
+
+/** Entries without cash say nothing of its flow, and most sales on credit are such. */
+const MOVED = `WHERE e.tenant_id = ?1 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 AND e.currency <> ?5
+  AND e.id IN (SELECT journal_entry_id FROM journal_lines WHERE account_id IN ${IN_CASH})`;
 
 const LINES = `
   SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, e.source_type, e.source_id,
     l.line_no, l.account_id, l.party_id, a.code, a.name, a.type,
-    CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit,
-    a.is_control = 0 AND p.code IN ('1000', '1010') AS holds_money
-  FROM journal_lines l
-  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
-  JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
-  LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
-  WHERE l.tenant_id = ? AND e.state <> 'superseded' AND e.entry_date BETWEEN ? AND ?`;
+    CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+  FROM journal_entries e
+  JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
+  JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id`;
+
+const CASH_BEFORE = `
+  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum
+  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
+  WHERE l.account_id IN ${IN_CASH.replace('?4', '?3')}
+    AND e.state <> 'superseded' AND e.entry_date < ?2 AND e.currency = ?4`;
+
+const CASH_ACCOUNTS = `
+  SELECT a.code FROM accounts a JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
+  WHERE a.tenant_id = ?1 AND a.is_control = 0 AND p.code IN ('1000', '1010')
+  UNION SELECT code.value
+  FROM journal_entries e JOIN journal_cash_flow_evidence f ON f.entry_id = e.id, json_each(f.context, '$.cashAccountCodes') code
+  WHERE e.tenant_id = ?1 AND e.state = 'provisional' AND e.entry_date <= ?2
+  UNION SELECT code.value
+  FROM journal_entries e JOIN journal_aging_context f ON f.entry_id = e.id,
+    json_each(f.context, '$.cash_flow_sources.cashAccountCodes') code
+  WHERE e.tenant_id = ?1 AND e.state NOT IN ('provisional', 'superseded') AND e.entry_date <= ?2`;
 
 /** What the line came to in the business's own currency, as the server posted it. */
 function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undefined, currency: string) {

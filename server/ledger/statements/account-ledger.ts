@@ -1,0 +1,55 @@
+import { refuse } from '../../http/refusal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { type Days, needOrder } from './account-sums.ts';
+
+/** What was posted to one account, in the order of the days, with its balance after each line: debits less credits. */
+export function readAccountLedger(call: LedgerCall, accountId: string, { from, to }: Days) {
+  needOrder({ from, to });
+  const { book, tenant } = call;
+  const account = book.get('SELECT id, code, name, type FROM accounts WHERE id = ? AND tenant_id = ?', [
+    accountId,
+    tenant.id,
+  ]);
+  if (!account) refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such account.');
+
+  const before = book.get(
+    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum ${LINES} AND e.entry_date < ?2`,
+    [accountId, from ?? ''],
+  );
+  const lines = book.all(
+    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+     ${LINES} AND e.entry_date BETWEEN ?2 AND ?3 ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
+    [accountId, from ?? '', to ?? '9999-12-31'],
+  );
+
+  const money = moneyWriter(call);
+  const opening = BigInt(String(before?.sum ?? 0));
+  let [debits, credits] = [0n, 0n];
+  const rows = lines.map(({ id, entry_date: date, reference, memo, debit, credit }) => {
+    debits += BigInt(String(debit));
+    credits += BigInt(String(credit));
+    return {
+      entry_id: id,
+      ...{ date, entry_date: date, reference, ref: reference, memo },
+      debit: money(debit),
+      credit: money(credit),
+      balance: money(opening + debits - credits),
+    };
+  });
+  return {
+    source: 'ledger',
+    canonical: true,
+    currency: tenant.currency,
+    from: from ?? null,
+    to: to ?? null,
+    account,
+    opening_balance: money(opening),
+    rows,
+    totals: { debit: money(debits), credit: money(credits), closing_balance: money(opening + debits - credits) },
+  };
+}
+
+const LINES = `FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+  WHERE l.account_id = ?1`;

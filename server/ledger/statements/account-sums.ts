@@ -1,0 +1,83 @@
+import { type AccountTotals, accountTotals } from '../../../packages/database/reads/ledger-totals.ts';
+import { refuse } from '../../http/refusal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+
+/** A range of days, both ends included; without an end it goes as far as the book does. */
+export interface Days {
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+}
+
+/** What was posted to an account. Amounts are minor units, debits above zero. */
+export interface AccountSums {
+  readonly account: { readonly id: string; readonly account_id: string; readonly code: string; readonly name: string };
+  readonly type: string;
+  readonly debit: bigint;
+  readonly credit: bigint;
+  /** Of the days that were asked for alone, without what the business brought into its book. */
+  readonly period: bigint;
+}
+
+/**
+ * What every statement is made of: all accounts that were posted to through the last of these days. Devices read their own
+ * book by the same query, so their figures and these agree.
+ */
+export function accountSums({ book }: LedgerCall, { from, to }: Days): AccountSums[] {
+  return accountTotals(book, { to, period: { from } }).map(sumsOf);
+}
+
+/** The same for who asks for the period alone: what was posted before isn't read. */
+export function periodSums({ book }: LedgerCall, { from, to }: Days): AccountSums[] {
+  return accountTotals(book, { to, since: from, period: { from } }).map(sumsOf);
+}
+
+const sumsOf = ({ id, code, name, type, debit, credit, periodNet }: AccountTotals): AccountSums => ({
+  account: { id, account_id: id, code, name },
+  type,
+  debit: BigInt(debit),
+  credit: BigInt(credit),
+  period: BigInt(periodNet),
+});
+
+/** The accounts of a type with what they hold, on the side on which the type grows. */
+export function heldBy(accounts: readonly AccountSums[], type: string): [AccountSums, bigint][] {
+  const isDebit = type === 'Asset' || type === 'Expense';
+  return accounts
+    .filter((one) => one.type === type)
+    .map((one) => [one, isDebit ? one.debit - one.credit : one.credit - one.debit]);
+}
+
+/** The same with what the period brought. */
+export function earnedBy(accounts: readonly AccountSums[], type: 'Income' | 'Expense'): [AccountSums, bigint][] {
+  return accounts.filter((one) => one.type === type).map((one) => [one, type === 'Expense' ? one.period : -one.period]);
+}
+
+export const totalOf = (amounts: readonly (readonly [unknown, bigint])[]): bigint =>
+  amounts.reduce((total, [, amount]) => total + amount, 0n);
+
+/** What the period earned, as the statement of profit or loss ends. */
+export const resultOf = (accounts: readonly AccountSums[]): bigint =>
+  totalOf(earnedBy(accounts, 'Income')) - totalOf(earnedBy(accounts, 'Expense'));
+
+/** What was earned from the beginning: the book closes no year into its equity, so this stands beside the equity accounts. */
+export const earnedSoFar = (accounts: readonly AccountSums[]): bigint =>
+  totalOf(heldBy(accounts, 'Income')) - totalOf(heldBy(accounts, 'Expense'));
+
+/** The accounts as a statement lists them, each with its amount under the name that the statement gives it. */
+export function listed<Name extends string>(
+  call: LedgerCall,
+  name: Name,
+  amounts: readonly (readonly [AccountSums, bigint])[],
+) {
+  const money = moneyWriter(call);
+  return amounts.map(([{ account, type }, amount]) => ({
+    ...account,
+    type,
+    ...({ [name]: money(amount) } as Record<Name, string>),
+  }));
+}
+
+export function needOrder({ from, to }: Days): void {
+  if (from && to && from > to) refuse(422, 'INVALID_PERIOD', 'The first day must not come after the last.');
+}

@@ -1,0 +1,73 @@
+import type { LedgerCall } from '../feed.ts';
+import { readStatements, type StatementPeriods } from './financial-statements.ts';
+import { latestEntries, type NoteEntry } from './note-entries.ts';
+import { NOTES, type NoteKind } from './note-kinds.ts';
+import { openBooks } from './note-schedules.ts';
+
+const STANDARD = {
+  name: 'Accounting and Financial Reporting Standard for Small-Sized Entities',
+  issuer: 'Institute of Chartered Accountants of Pakistan',
+  confirmation:
+    'The reviewing accountant confirms that this standard applies to the business and that its latest edition was followed.',
+};
+
+type State = 'generated' | 'entered' | 'not_applicable' | 'missing';
+
+/**
+ * Which notes belong to the statements of a period, and what they still lack. What the books know they write themselves; the rest
+ * is written by people, who can also say why a note doesn't apply.
+ */
+export function readChecklist(call: LedgerCall, asked: StatementPeriods) {
+  const { digest, current, comparative } = readStatements(call, asked);
+  const books = openBooks(call, current, comparative);
+  const entries = latestEntries(call, current);
+  const notes = NOTES.map((kind) => {
+    const entry = entries.get(kind.key);
+    const content = kind.content?.(books);
+    const { issues = [], ...shown } = content ?? {};
+    return {
+      key: kind.key,
+      title: kind.title,
+      paragraphs: kind.paragraphs,
+      source: kind.source,
+      state: stateOf(content, entry),
+      issues,
+      content: content ? shown : null,
+      entry: entry ? tellEntry(entry) : null,
+      revision: entry?.revision ?? 0,
+      prompt: kind.prompt,
+      may_be_not_applicable: kind.mayNotApply ?? false,
+      schedule_from: kind.scheduleFrom ?? null,
+    };
+  });
+  const count = (state: State) => notes.filter((note) => note.state === state).length;
+  const summary = {
+    required: notes.length,
+    generated: count('generated'),
+    entered: count('entered'),
+    not_applicable: count('not_applicable'),
+    missing: count('missing'),
+    with_issues: notes.filter(({ issues }) => issues.length > 0).length,
+  };
+  const issues = books.issues();
+  const { from, to } = current;
+  return {
+    review_digest: digest,
+    period: { from, to },
+    comparative_period: comparative ? { from: comparative.from, to: comparative.to } : null,
+    standard: STANDARD,
+    ready_for_review: summary.missing + summary.with_issues + issues.length === 0,
+    summary,
+    issues,
+    notes,
+  };
+}
+
+/** What the books say stands, and what somebody wrote to it is a commentary. */
+function stateOf(content: unknown, entry: NoteEntry | undefined): State {
+  return content ? 'generated' : (entry?.state ?? 'missing');
+}
+
+export const noteKind = (key: string): NoteKind | undefined => NOTES.find((kind) => kind.key === key);
+
+const tellEntry = ({ revision: _, ...entry }: NoteEntry) => entry;

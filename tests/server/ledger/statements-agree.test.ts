@@ -1,0 +1,227 @@
+import { expect, test } from 'vitest';
+import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
+import { scaleDecimal } from '../../../packages/shared/decimal.ts';
+import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
+import { openBusiness } from '../../local/sync-appliers/devices.ts';
+import { type Answer, type Client, RefusedCall } from '../harness.ts';
+import { openShop } from './device.ts';
+
+/** Another one is another year of trade. */
+const SEED = Number(process.env.TRADE ?? 20260310);
+
+test('after any trade, all statements say the same as the trial balance, and as a device', async () => {
+  const { owner, device } = await openBusiness();
+  const random = randomFrom(SEED);
+  const { rice, buyer } = await openShop(owner);
+  await trade(owner, random, { rice, buyer });
+  const till = device('till');
+  await till.pull();
+
+  const dayIn = (month: number) => `2026-0${month}-${String(1 + random(28)).padStart(2, '0')}`;
+  const periods = [
+    ['2026-01-01', '2026-12-31'],
+    [dayIn(1), dayIn(2)],
+    [dayIn(2), dayIn(3)],
+    ['2026-03-10', '2026-03-10'],
+  ] as const;
+  for (const [from, to] of periods) {
+    const balances = await sumsOf(owner, to);
+    const before = await sumsOf(owner, dayBefore(from));
+    const moved = (id: string) => net(balances.get(id)) - net(before.get(id));
+    const of = (...types: string[]) => [...balances.values()].filter(({ type }) => types.includes(type));
+    const totalOf = (rows: readonly Answer[], read: (row: Answer) => bigint) =>
+      rows.reduce((total, row) => total + read(row), 0n);
+    const days = `from=${from}&to=${to}`;
+    const openings = await broughtIn(owner, from, to);
+    const earned = (id: string) => moved(id) - (openings.get(id) ?? 0n);
+
+    const income = await owner.get(`/ledger/pl?${days}`);
+    const result = -totalOf(of('Income', 'Expense'), ({ id }) => earned(id));
+    for (const row of income.groups.Income) expect([row.name, minor(row.amount)]).toEqual([row.name, -earned(row.id)]);
+    for (const row of income.groups.Expense) expect([row.name, minor(row.amount)]).toEqual([row.name, earned(row.id)]);
+    expect(minor(income.net)).toBe(result);
+    expect(minor(income.income_total) - minor(income.expense)).toBe(result);
+
+    const sheet = await owner.get(`/ledger/balance-sheet?as_of=${to}`);
+    const { A, LE, net: thisYear } = sheet.totals;
+    const rows = Object.values(sheet.groups).flat() as Answer[];
+    for (const row of rows)
+      expect(minor(row.balance)).toBe(net(balances.get(row.id)) * (row.type === 'Asset' ? 1n : -1n));
+    expect([sheet.balanced, minor(A), minor(LE)]).toEqual([true, ...Array(2).fill(totalOf(of('Asset'), net))]);
+    const year = await owner.get(`/ledger/pl?from=${sheet.period_start}&to=${to}`);
+    expect(thisYear).toBe(year.net);
+
+    const journal = await owner.get(`/reports/journal-lines?${days}`);
+    expect(journal.total_debit).toBe(journal.total_credit);
+    for (const { id, code, name } of balances.values()) {
+      const lines = journal.lines.filter((line: Answer) => line.account_code === code);
+      const posted = totalOf(lines, ({ debit, credit }) => minor(debit) - minor(credit));
+      expect([name, posted]).toEqual([name, moved(id)]);
+      const ledger = await owner.get(`/ledger/gl/${id}?${days}`);
+      const { closing_balance } = ledger.totals;
+      expect([name, minor(ledger.opening_balance), minor(closing_balance)]).toEqual([
+        name,
+        net(before.get(id)),
+        net(balances.get(id)),
+      ]);
+      expect([ledger.rows.length, ledger.rows.at(-1)?.balance ?? closing_balance]).toEqual([
+        lines.length,
+        closing_balance,
+      ]);
+    }
+
+    const { current, review_digest } = await owner.get(`/reports/financial-statements?${days}`);
+    const { balance_sheet: position, equity_changes: equity, cash_flow: cash } = current;
+    expect([position.total_assets, position.retained_for_period]).toEqual([A, income.net]);
+    expect(minor(position.total_assets)).toBe(minor(position.total_liabilities) + minor(position.total_equity));
+    expect(minor(position.total_equity)).toBe(
+      totalOf(position.equity, ({ amount }) => minor(amount)) + minor(position.retained_for_period),
+    );
+    expect(BigInt(equity.closing_minor)).toBe(minor(position.total_equity));
+    const money = of('Asset').filter(({ code }) => ['1000', '1010'].includes(code));
+    expect([cash.opening_minor, cash.closing_minor].map(BigInt)).toEqual([
+      totalOf(money, ({ id }) => net(before.get(id))),
+      totalOf(money, net),
+    ]);
+    const bands = [cash.operating, cash.investing, cash.financing];
+    expect(totalOf(bands, (band) => BigInt(band.inflowMinor) - BigInt(band.outflowMinor))).toBe(
+      BigInt(cash.net_change_minor),
+    );
+    expect((await owner.get(`/reports/statement-notes?${days}`)).review_digest).toBe(review_digest);
+
+    const report = localFinancialReport(till.db, 'PKR', { from, to });
+    expect([report.balanced, BigInt(report.netMinor)]).toEqual([true, result]);
+    expect(report.rows.map(({ id, debitMinor, creditMinor }) => [id, debitMinor, creditMinor])).toEqual(
+      [...balances.values()].map(({ id, d, c }) => [id, String(minor(d)), String(minor(c))]),
+    );
+    expect(String(readCashFlow({ db: till.db, identity: till.identity }, { from, to }).closingMinor)).toBe(
+      cash.closing_minor,
+    );
+  }
+});
+
+/** A quarter of a small shop: January is closed, and the tax changes in March. */
+async function trade(
+  owner: Client,
+  random: (below: number) => number,
+  { rice, buyer }: Record<'rice' | 'buyer', string>,
+) {
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills', opening_balance: '70.25' });
+  for (const [rate_percent, valid_from] of [
+    ['18', '2026-01-01'],
+    ['17', '2026-03-01'],
+  ]) {
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+  }
+  // The business began earlier in its year, with another program.
+  const opened = [
+    { account_id: idOf('1000'), debit: '5000' },
+    { account_id: idOf('6000'), debit: '800' },
+    { account_id: idOf('4000'), credit: '2300.50' },
+    { account_id: idOf('3000'), credit: '3499.50' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2026-01-02', lines: opened });
+
+  const [sales, purchases]: string[][] = [[], []];
+  const price = () => `${1 + random(300)}.${String(random(100)).padStart(2, '0')}`;
+  const qty = () => `${1 + random(5)}.${random(4) * 25}`;
+  const keep = (list: string[] | undefined, { id }: Answer) => void list?.push(id);
+  const one = (list: string[] | undefined) => list?.[random(list.length)] ?? 'none';
+  type Deed = (day: string) => Promise<unknown>;
+  const sell: Deed = async (sale_date) => {
+    const terms = random(2) ? { customer_id: buyer, payment_method: 'credit' } : { payment_method: 'cash' };
+    const items = [{ product_id: rice, qty: qty(), unit_price: price() }];
+    keep(sales, await owner.post('/sales', { ...terms, sale_date, items, discount: random(2) ? '0.35' : '0' }));
+  };
+  const buy: Deed = async (purchase_date) => {
+    const items = [{ product_id: rice, qty: qty(), unit_cost: price() }];
+    keep(purchases, await owner.post('/purchases', { supplier_id: mill, purchase_date, items }));
+  };
+  const deeds: readonly Deed[] = [
+    ...[sell, sell, sell, sell, buy, buy],
+    (return_date) =>
+      owner.post('/returns', { sale_id: one(sales), return_date, items: [{ product_id: rice, qty: '0.5' }] }),
+    (return_date) =>
+      owner.post('/purchase-returns', {
+        purchase_id: one(purchases),
+        return_date,
+        items: [{ product_id: rice, qty: '0.5' }],
+      }),
+    () => owner.post(`/sales/${one(sales)}/reverse`, { reason: 'Wrong price' }),
+    () => owner.post(`/purchases/${one(purchases)}/reverse`, { reason: 'Wrong price' }),
+    (payment_date) => owner.post('/payments', { party_id: buyer, amount: price(), payment_date }),
+    (payment_date) =>
+      owner.post('/payments', { party_id: mill, direction: 'disbursement', amount: price(), payment_date }),
+    (expense_date) => owner.post('/expenses', { amount: price(), payment_method: 'cash', expense_date }),
+    (entry_date) => {
+      const amount = price();
+      const lines = [
+        { account_id: idOf(['1000', '1500', '6000'][random(3)] ?? ''), debit: amount },
+        { account_id: idOf(['3000', '4900', '1010'][random(3)] ?? ''), credit: amount },
+      ];
+      return owner.post('/journal', { entry_date, lines });
+    },
+  ];
+
+  let refused = 0;
+  for (const [month, days] of [
+    ['01', 28],
+    ['02', 28],
+    ['03', 10],
+  ] as const) {
+    for (let at = 0; at < 25; at += 1) {
+      const deed = deeds[random(deeds.length)];
+      try {
+        await deed?.(`2026-${month}-${String(1 + random(days)).padStart(2, '0')}`);
+      } catch (error) {
+        // Such as a return of more than was sold.
+        if (!(error instanceof RefusedCall) || error.status >= 500) throw error;
+        refused += 1;
+      }
+    }
+    if (month !== '01') continue;
+    const [year] = await owner.get('/fiscal-periods');
+    await owner.post(`/fiscal-periods/${year.id}/months`, {});
+    const january = (await owner.get('/fiscal-periods')).find(
+      (one: Answer) => one.start_date === '2026-01-01' || one.startDate === '2026-01-01',
+    );
+    await owner.post(`/fiscal-periods/${january.id}/close`, {});
+    await expect(sell('2026-01-20')).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
+  }
+  expect(refused).toBeLessThan(25);
+}
+
+async function sumsOf(owner: Client, day: string): Promise<Map<string, Answer>> {
+  const { rows, balanced } = await owner.get(`/ledger/trial-balance?as_of=${day}`);
+  expect(balanced).toBe(true);
+  return new Map(rows.map((row: Answer) => [row.id, row]));
+}
+
+/** What came with opening balances was not earned in the period. */
+async function broughtIn(owner: Client, from: string, to: string): Promise<Map<string, bigint>> {
+  const entries = await owner.get('/journal?source_type=opening_balance');
+  const openings = new Map<string, bigint>();
+  for (const { id, date } of entries) {
+    if (date < from || date > to) continue;
+    const { lines } = await owner.get(`/journal/${id}`);
+    for (const { account_id, debit, credit } of lines) {
+      openings.set(account_id, (openings.get(account_id) ?? 0n) + minor(debit) - minor(credit));
+    }
+  }
+  return openings;
+}
+
+const minor = (amount: string) => scaleDecimal(amount, 100n);
+const net = (row: Answer) => (row ? minor(row.d) - minor(row.c) : 0n);
+const dayBefore = (day: string) => new Date(Date.parse(day) - 86_400_000).toISOString().slice(0, 10);
+
+/** Whole numbers below a limit, the same for the same seed. */
+function randomFrom(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
+    return (state >>> 8) % below;
+  };
+}
