@@ -105,14 +105,18 @@ interface Movements {
 function readRows({ db, identity }: Book, { from, to, codes, except = '' }: Movements): CashFlowRow[] {
   const { tenantId, functionalCurrency } = identity;
   const moved = [tenantId, from, to, JSON.stringify(codes), except];
-  const factsOf = (table: string) =>
+  /** An entry has its facts in one of the tables: its own device's until the server has posted it for good. */
+  const factsOf = (table: string, states: string) =>
     new Map(
       db
-        .all(`SELECT f.entry_id, f.context FROM ${table} f JOIN journal_entries e ON e.id = f.entry_id ${MOVED}`, moved)
+        .all(
+          `SELECT f.entry_id, f.context FROM journal_entries e JOIN ${table} f ON f.entry_id = e.id ${MOVED} AND e.state ${states}`,
+          moved,
+        )
         .map(({ entry_id, context }) => [entry_id, JSON.parse(String(context))]),
     );
-  const contexts: Map<unknown, Partial<AgeingContext>> = factsOf('journal_aging_context');
-  const evidence: Map<unknown, FlowSources> = factsOf('journal_cash_flow_evidence');
+  const contexts: Map<unknown, Partial<AgeingContext>> = factsOf('journal_aging_context', "<> 'provisional'");
+  const evidence: Map<unknown, FlowSources> = factsOf('journal_cash_flow_evidence', "= 'provisional'");
 
   const lines = db.all(`${LINES} ${MOVED}`, moved);
   const purposesOf = settledPurposes(db, tenantId, lines);
@@ -200,13 +204,9 @@ const CASH_BEFORE = `
 const CASH_ACCOUNTS = `
   SELECT a.code FROM accounts a JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
   WHERE a.tenant_id = ?1 AND a.is_control = 0 AND p.code IN ('1000', '1010')
-  UNION SELECT code.value
-  FROM journal_entries e JOIN journal_cash_flow_evidence f ON f.entry_id = e.id, json_each(f.context, '$.cashAccountCodes') code
-  WHERE e.tenant_id = ?1 AND e.state = 'provisional' AND e.entry_date <= ?2
-  UNION SELECT code.value
-  FROM journal_entries e JOIN journal_aging_context f ON f.entry_id = e.id,
-    json_each(f.context, '$.cash_flow_sources.cashAccountCodes') code
-  WHERE e.tenant_id = ?1 AND e.state NOT IN ('provisional', 'superseded') AND e.entry_date <= ?2`;
+  UNION SELECT a.code FROM accounts a WHERE a.tenant_id = ?1 AND a.is_control = 0 AND a.code NOT IN ('1100', '2000')
+    AND a.id IN (SELECT l.account_id FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+      WHERE e.tenant_id = ?1 AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2)`;
 
 /** What the line came to in the business's own currency, as the server posted it. */
 function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undefined, currency: string) {

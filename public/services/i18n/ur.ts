@@ -3433,6 +3433,60 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Statement of changes in equity': 'سرمائے میں تبدیلی کا گوشوارہ',
   'Statement of cash flows (direct method)': 'نقد کی آمد و رفت کا گوشوارہ (براہ راست طریقہ)',
   'Notes to the financial statements': 'مالی گوشواروں کے نوٹس',
+  'The business and what it does': 'کاروبار اور اس کا کام',
+  'Basis of preparation': 'گوشوارے کس بنیاد پر بنے',
+  'Significant accounting policies': 'حساب رکھنے کے اہم اصول',
+  'Property, plant and equipment': 'عمارتیں، مشینیں اور سامان',
+  Inventories: 'مال کا اسٹاک',
+  Provisions: 'الگ رکھی گئی رقمیں',
+  'Contingencies and commitments': 'ممکنہ ذمہ داریاں اور وعدے',
+  'Movements in equity': 'سرمائے میں کمی بیشی',
+  'Income by category': 'آمدنی، قسم کے حساب سے',
+  'Finance cost': 'قرض اور سود کا خرچہ',
+  'Contributions to retirement plans': 'ملازمین کے پنشن فنڈ کی رقمیں',
+  'Income tax': 'انکم ٹیکس',
+  'Related parties': 'مالک سے تعلق رکھنے والے',
+  'Events after the end of the period': 'مدت ختم ہونے کے بعد کے واقعات',
+  'Approval of the statements': 'گوشواروں کی منظوری',
+  'Say what the business does, its legal form, and where it is registered and works.':
+    'لکھیں کہ کاروبار کیا کرتا ہے، اس کی قانونی شکل کیا ہے، اور کہاں رجسٹرڈ ہے اور کام کرتا ہے۔',
+  'Say that the statements follow the standard, and how what they hold is measured.':
+    'لکھیں کہ گوشوارے معیار کے مطابق ہیں، اور رقموں کا حساب کیسے لگایا گیا۔',
+  'Say how revenue, assets and debts are recognised, and which estimates matter.':
+    'لکھیں کہ آمدنی، اثاثے اور قرض کب درج ہوتے ہیں، اور کون سے اندازے اہم ہیں۔',
+  'Choose the accounts that hold provisions, or say why there are none.':
+    'وہ کھاتے چنیں جن میں الگ رکھی گئی رقمیں ہیں، یا لکھیں کہ کیوں نہیں ہیں۔',
+  'Name claims, guarantees and contracts that may cost the business money.':
+    'وہ دعوے، ضمانتیں اور معاہدے لکھیں جن پر کاروبار کا پیسہ لگ سکتا ہے۔',
+  'Choose the accounts that hold interest and other finance cost, or say why there are none.':
+    'سود اور قرض کے خرچوں کے کھاتے چنیں، یا لکھیں کہ کیوں نہیں ہیں۔',
+  'Choose the accounts that hold the contributions to plans for staff, or say why there are none.':
+    'ملازمین کے فنڈ کی رقموں کے کھاتے چنیں، یا لکھیں کہ کیوں نہیں ہیں۔',
+  'Say how the tax of the period was worked out, and what is still open with the tax office.':
+    'لکھیں کہ اس مدت کا ٹیکس کیسے نکالا گیا، اور ٹیکس دفتر کے ساتھ کیا باقی ہے۔',
+  'Choose the related parties and say how they are related, or say why there are none.':
+    'مالک سے تعلق رکھنے والوں کو چنیں اور تعلق لکھیں، یا لکھیں کہ کیوں نہیں ہیں۔',
+  'Name what has happened since that a reader of the statements must know.':
+    'اس کے بعد جو کچھ ہوا اور پڑھنے والے کو جاننا چاہیے، وہ لکھیں۔',
+  'Say when the statements were approved for issue, and by whom.': 'لکھیں کہ گوشوارے کب اور کس نے منظور کیے۔',
+  'Income of the period by the accounts that hold it, after discounts and returns.':
+    'اس مدت کی آمدنی ہر کھاتے میں، رعایت اور واپسی نکال کر۔',
+  'The loss of the period reduces what was earned.': 'اس مدت کا نقصان پہلے کی کمائی کو کم کرتا ہے۔',
+  'The profit of the period adds to what was earned.': 'اس مدت کا نفع پہلے کی کمائی میں شامل ہوتا ہے۔',
+  'Goods are valued at what they had cost.': 'مال کی قیمت وہی ہے جس پر خریدا گیا۔',
+  'Assets are depreciated over their useful life.': 'اثاثوں کی قیمت ان کے استعمال کے سالوں میں کم کی جاتی ہے۔',
+  'The register holds no assets.': 'رجسٹر میں کوئی اثاثہ نہیں۔',
+  'What was set aside for debts whose time or amount is uncertain.':
+    'وہ رقمیں جو ایسے قرضوں کے لیے الگ رکھی گئیں جن کا وقت یا رقم طے نہیں۔',
+  'Included in the expenses of the period.': 'یہ رقمیں اس مدت کے خرچوں میں شامل ہیں۔',
+  'What passed between the business and those who are related to it.':
+    'کاروبار اور اس سے تعلق رکھنے والوں کے درمیان لین دین۔',
+  'The register of assets and the ledger do not hold the same value.':
+    'اثاثوں کے رجسٹر اور کھاتے کی رقم ایک جیسی نہیں۔',
+  'The trial balance is out of balance.': 'ٹرائل بیلنس برابر نہیں۔',
+  'The suspense account still holds an amount.': 'سسپنس کھاتے میں ابھی رقم باقی ہے۔',
+  'The reviewing accountant confirms that this standard applies to the business and that its latest edition was followed.':
+    'جانچ کرنے والا اکاؤنٹنٹ تصدیق کرتا ہے کہ یہ معیار اس کاروبار پر لاگو ہے اور اس کی تازہ اشاعت کے مطابق کام ہوا۔',
   Note: 'نوٹ',
   'This period': 'یہ مدت',
   Comparative: 'پچھلی مدت',

@@ -1,0 +1,93 @@
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+
+const march = { from: '2026-03-01', to: '2026-03-31' };
+const checklist = (client: Client) => client.get('/reports/statement-notes?from=2026-03-01&to=2026-03-31');
+const noteIn = async (client: Client, key: string) =>
+  (await checklist(client)).notes.find((note: Answer) => note.key === key);
+
+test('notes are written once for all, and every wording stays with its author', async ({ server }) => {
+  const owner = await server.signUp();
+  const accountant = await server.hire(owner, 'accountant');
+  const write = (client: Client, note_key: string, expected_revision: number, said: object) =>
+    client.post('/reports/statement-notes', { ...march, note_key, expected_revision, ...said });
+
+  const later = 'later_events';
+  await write(owner, later, 0, { state: 'entered', body: 'A flood in April.' });
+  const stale = write(accountant, later, 0, { state: 'not_applicable', reason: 'Nothing happened.' });
+  await expect(stale).rejects.toMatchObject({ status: 409, code: 'RECORD_CHANGED' });
+  await write(accountant, later, 1, { state: 'not_applicable', reason: 'It was in May.' });
+  expect(await noteIn(owner, later)).toMatchObject({
+    ...{ state: 'not_applicable', revision: 2 },
+    entry: { reason: 'It was in May.', created_by_name: accountant.email },
+  });
+  const { revisions } = await owner.get(
+    `/reports/statement-notes/history?from=${march.from}&to=${march.to}&note_key=${later}`,
+  );
+  expect(revisions.map(({ revision, body }: Answer) => [revision, body])).toEqual([
+    [2, null],
+    [1, 'A flood in April.'],
+  ]);
+
+  const refusals = [
+    write(owner, 'equity_movement', 0, { state: 'entered', body: 'Ours' }),
+    write(owner, 'basis', 0, { state: 'not_applicable', reason: 'No' }),
+    write(owner, 'basis', 0, { state: 'entered', body: ' ' }),
+  ];
+  const codes = (await Promise.allSettled(refusals)).map((one) => 'reason' in one && one.reason.code);
+  expect(codes).toEqual(['NOTE_GENERATED', 'NOTE_REQUIRED', 'NOTE_EMPTY']);
+  const viewer = await server.hire(owner, 'viewer');
+  await expect(write(viewer, 'basis', 0, { state: 'entered', body: 'Mine' })).rejects.toMatchObject({ status: 403 });
+
+  // Once everything is covered, the notes are ready.
+  for (const { key, state, may_be_not_applicable } of (await checklist(owner)).notes) {
+    if (state !== 'missing') continue;
+    const said = may_be_not_applicable ? { state: 'not_applicable', reason: 'None' } : { state: 'entered', body: 'So' };
+    await write(owner, key, 0, said);
+  }
+  expect(await checklist(owner)).toMatchObject({ ready_for_review: true, summary: { missing: 0, with_issues: 0 } });
+});
+
+test('a schedule is drawn from what the accountant designates, until it is withdrawn', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const brother = await owner.post('/customers', { name: 'Bilal' });
+  const lines = [
+    { account_id: idOf('1100'), party_id: brother.id, debit: '40' },
+    { account_id: idOf('4900'), credit: '40' },
+  ];
+  await owner.post('/journal', { entry_date: '2026-03-05', lines });
+  await owner.post('/journal', {
+    entry_date: '2026-03-06',
+    lines: [
+      { account_id: idOf('6350'), debit: '7.5' },
+      { account_id: idOf('1010'), credit: '7.5' },
+    ],
+  });
+
+  const designate = (terms: object) => owner.post('/reports/statement-designations', { designated: true, ...terms });
+  const bank = { role: 'finance_cost', account_id: idOf('6350') };
+  expect(await noteIn(owner, 'finance_cost')).toMatchObject({ state: 'missing', schedule_from: 'finance_cost' });
+  await designate({ ...bank, expected_revision: 0 });
+  const related = { role: 'related_party', party_id: brother.id, expected_revision: 0 };
+  await expect(designate(related)).rejects.toMatchObject({ code: 'RELATIONSHIP_MISSING' });
+  await designate({ ...related, relationship: 'Brother of the owner' });
+  await expect(designate({ ...bank, account_id: idOf('4900'), expected_revision: 0 })).rejects.toMatchObject({
+    code: 'ACCOUNT_TYPE',
+  });
+  expect((await noteIn(owner, 'finance_cost')).content.lines).toEqual([
+    { account: 'Bank Charges', amount: '7.50', comparative_amount: null },
+  ]);
+  expect((await noteIn(owner, 'related_parties')).content.lines).toMatchObject([
+    { party: 'Bilal', relationship: 'Brother of the owner', debits: '40.00', closing_balance: '40.00' },
+  ]);
+
+  await designate({ ...bank, designated: false, expected_revision: 1 });
+  expect(await noteIn(owner, 'finance_cost')).toMatchObject({ state: 'missing' });
+  const { designations } = await owner.get('/reports/statement-designations');
+  expect(designations.map(({ role, designated, revision }: Answer) => [role, designated, revision])).toEqual([
+    ['finance_cost', false, 2],
+    ['related_party', true, 1],
+  ]);
+});
