@@ -55,9 +55,11 @@ export const salesPage = definePage(async (page) => {
   const show = (tab: string) => {
     const host = element('section', { class: 'card' });
     part(root, '[data-list]').replaceChildren(host);
-    for (const part of root.querySelectorAll<HTMLElement>('[data-only]')) {
-      setHidden(part, !part.dataset.only?.split(' ').includes(tab));
-    }
+    const [isOwn, isSales] = [tab === 'cpo', tab === 'so'];
+    setHidden(part(root, '[name="status"]'), !isOwn);
+    setHidden(part(root, '[name="so_status"]'), !isSales);
+    setHidden(part(root, '[data-act="new-order"]'), isSales);
+    setHidden(part(root, '[data-act="new-sales-order"]'), !isSales);
     list = (LISTS[tab] ?? customerOrderList)(desk, host);
     return list.load();
   };
@@ -76,22 +78,21 @@ export const salesPage = definePage(async (page) => {
 }, fromServer);
 
 function deskMarkup(tab: string, q: string, state: string): string {
-  const only = (shownIn: string, markup: string) => html`<span data-only="${shownIn}">${safeHtml(markup)}</span>`;
   const states = (name: string, words: readonly string[]) =>
     filterChoice(name, 'Filter orders by status', [['', 'All Statuses'], ...words], state);
   const head = pageHead({
     title: 'Sales & Delivery Desk',
     about: 'Manage purchase orders, partial deliveries, challans, and invoices',
     buttons:
-      only('so', actionButton('new-sales-order', 'New Sales Order', { icon: 'plus', isMain: true })) +
-      only('cpo invoices dc', actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true })) +
+      actionButton('new-sales-order', 'New Sales Order', { icon: 'plus', isMain: true }) +
+      actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true }) +
       actionButton('new-challan', 'New Delivery Challan', { icon: 'truck' }) +
       screenLink(hasScreen('/sales/new') ? '/sales/new' : '/pos', 'POS / Direct Sale'),
   });
   const toolbar = filterBar(
     searchField('Search', 'Search PO #, invoice #, customer, vehicle…', q),
-    only('cpo', states('status', ORDER_WORDS.customer_po)),
-    only('so', states('so_status', ORDER_WORDS.sales_order)),
+    states('status', ORDER_WORDS.customer_po),
+    states('so_status', ORDER_WORDS.sales_order),
     dateRange(),
   );
   return html`${safeHtml(head + tabBar('Sales & Delivery Desk', TABS, tab) + toolbar)}<div data-list></div>`;

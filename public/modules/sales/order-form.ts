@@ -102,7 +102,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
             label: 'Line Total',
             show(line) {
               const [currency, day] = termsIn(form);
-              return fmt.money(orderPreviewLine(line, currency, day).display, currency, day);
+              return fmt.amount(orderPreviewLine(line, currency, day).display, currency, day);
             },
           },
         ],
