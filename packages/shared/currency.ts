@@ -41,7 +41,7 @@ export class CurrencyNotValidAtDateError extends Error {
 }
 
 /** What the registry knows of a currency on an accounting day. No currency has a default number of decimals. */
-export function getCurrency(code: unknown, asOf: string = today()): CurrencyInfo {
+export function getCurrency(code: unknown, asOf?: string): CurrencyInfo {
   const record = REGISTRY.get(normaliseCode(code));
   if (!record) throw new UnknownCurrencyError(code);
   const { periods: _, ...identity } = record;
@@ -62,7 +62,11 @@ export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-function pickPeriod({ code, periods }: CurrencyRecord, asOf: string): ExponentPeriod {
+function pickPeriod({ code, periods }: CurrencyRecord, given?: string): ExponentPeriod {
+  // Most have had the same decimals always. A list of goods asks ten thousands of times, and the clock is slow.
+  const [first, second] = periods;
+  if (first && !second && !first.validFrom && !first.validTo) return first;
+  const asOf = given ?? today();
   const period = periods.find(
     ({ validFrom, validTo }) =>
       (validFrom === undefined || asOf >= validFrom) && (validTo === undefined || asOf < validTo),

@@ -1,4 +1,5 @@
 import { element } from '../core/element.ts';
+import type { ListView } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { ownText } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
@@ -31,12 +32,13 @@ export function recordCards<Row extends Identified>(cardOf: (row: Row) => Record
       ${safeHtml(buttons)}
     </article>`;
   };
+  const view: ListView = {};
   return {
     /** Adds the cards to what the host holds. */
     draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
       const cards = element('div', { class: 'grid2' });
-      drawRows(cards, rows, markupOf);
       host.append(cards);
+      drawRows(cards, rows, markupOf, { view });
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { ListView } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
@@ -66,10 +67,11 @@ export function recordTable<Row extends Identified>(label: string, columns: read
     return part(host, '.table-wrap:last-child > table > tbody');
   }
 
+  const view: ListView = {};
   return {
     /** Adds the table to what the host holds. */
     draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
-      drawRows(add(host), rows, rowOf);
+      drawRows(add(host), rows, rowOf, { view });
     },
     /** The same with a message in place of the records. */
     drawMessage(host: HTMLElement, markup: string): void {

@@ -1,7 +1,7 @@
 import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
+import { writeRows } from '../core/long-list.ts';
 import { html } from '../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
-import { writeList } from '../core/write-list.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import { groupThousands } from '../shared/pay-block.ts';
 import { publish } from '../shared/publish.ts';
@@ -57,6 +57,7 @@ declare global {
 /** Five units. */
 const LOW = 50_000n;
 const METHODS = ['FIFO', 'WAC', 'LIFO'];
+const byName = new Intl.Collator();
 
 export const installStock = () => publish('DodevaVhellStock', { render });
 
@@ -73,11 +74,12 @@ function render(page: StockPage): void {
   const body = page.$('#stkTable tbody');
   if (!body) return;
   const valuation = page.read?.state === 'ready' ? page.valuation : null;
-  const sorted = [...page.items].sort((one, other) => one.n.localeCompare(other.n));
+  const sorted = [...page.items].sort((one, other) => byName.compare(one.n, other.n));
   const finder = valuation && valuedItems(valuation);
   const rows = sorted.map((item) => (finder ? valued(page, item, finder(item)) : estimated(page, item)));
   const none = html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
-  writeList(body, rows.length > 0 ? rows.map((row) => rowMarkup(page, row)) : [none]);
+  if (rows.length === 0) writeRows(body, [none], String);
+  else writeRows(body, rows, (row) => rowMarkup(page, row), { textOf });
   tell(page.$('#stockSub'), ...summary(page, rows, valuation ?? null));
 }
 
@@ -144,6 +146,9 @@ function exactText(value: unknown): string | undefined {
 }
 
 // What is written
+
+const textOf = ({ item: { n: name, c: code, bc: barcode, g: category } }: Row): string =>
+  [name, code, barcode, category].join(' ');
 
 function rowMarkup(
   { categories, money, currency }: StockPage,

@@ -2,7 +2,8 @@
  * What draws each of the shell's own pages. A section that brings a page
  *
  *  1. adds a function that draws it from the book as it then is, as often as it is called, and keeps what the person has
- *     chosen there: `renderCOA()`. Lists and choices it writes by `writeList`, which leaves alone what didn't change;
+ *     chosen there: `renderCOA()`. Lists and choices it writes by `writeList`, which leaves alone what didn't change, and
+ *     what may have thousands of rows by `writeRows`;
  *  2. adds the page's row to `SHELL_PAGES`: `coa: { draws: [['renderCOA']] }`.
  *
  * Whoever changes the book says `shell.bookChanged()` and names no page. The page on the screen is drawn at once, every other

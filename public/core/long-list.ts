@@ -1,0 +1,357 @@
+import { browserPlatform } from '../platform/browser-platform.ts';
+import { keepingFocus } from './keep-focus.ts';
+import { type ListSearch, openListSearch } from './list-search.ts';
+import { writeList } from './write-list.ts';
+
+export interface RowsOptions<Row> {
+  /** By what a row is searched, where that is quicker to tell than to read it out of its markup. */
+  readonly textOf?: (row: Row) => string;
+  /** The page has a search of its own for this list. */
+  readonly isSearched?: boolean;
+  /** Give the same one where a list is drawn into a new host each time: it stays as the person left it. */
+  readonly view?: ListView;
+}
+
+/** How somebody looks at a list. */
+export interface ListView {
+  typed?: string;
+  rowHeight?: number;
+  drawn?: ReadonlySet<number>;
+}
+
+/** A list up to this length stands on the page whole. */
+const SHORT = 200;
+/** So many rows come and go together, or a few more where they stand side by side. */
+const BLOCK = 20;
+/** Until one has been seen. */
+const ROW_HEIGHT_PX = 48;
+
+interface Block {
+  /** How many rows it has. */
+  readonly length: number;
+  /** Its rows while they stand on the page, and their markup. */
+  drawn?: { readonly rows: readonly HTMLElement[]; readonly written: readonly string[] } | undefined;
+  /** Keeps the place of the blocks before it that don't. */
+  gap?: HTMLElement | undefined;
+  /** As it was when it stood there, with the space to the next one. */
+  height?: number | undefined;
+}
+
+interface LongList<Row> {
+  draw(rows: readonly Row[], markupOf: (row: Row) => string, options: RowsOptions<Row>): void;
+  /** Brings the rows that came into sight, and takes away those that are far from it. */
+  update(): void;
+  drawAll(): void;
+  end(): void;
+}
+
+const lists = new WeakMap<Element, LongList<unknown>>();
+
+/**
+ * Writes a list of any length, each row the markup of one element. Of a long one only what is in sight stands on the page, and
+ * the rest keeps its place: it scrolls, prints and takes the focus as if it were whole, and has a search field, to which
+ * Ctrl+F leads. What didn't change stays where it is, as with `writeList`:
+ *
+ *   writeRows(body, items, rowMarkup, { textOf: ({ name, code }) => `${name} ${code}` });
+ */
+export function writeRows<Row>(
+  host: Element | null,
+  rows: readonly Row[],
+  markupOf: (row: Row) => string,
+  options: RowsOptions<Row> = {},
+): void {
+  if (!host) return;
+  const known = lists.get(host) as LongList<Row> | undefined;
+  if (rows.length > SHORT) {
+    const list = known ?? openList<Row>(host, options.view);
+    lists.set(host, list);
+    list.draw(rows, markupOf, options);
+    return;
+  }
+  known?.end();
+  lists.delete(host);
+  writeList(host, rows.map(markupOf));
+}
+
+function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
+  let all: readonly Row[] = [];
+  let shown: readonly Row[] = [];
+  let markupOf: (row: Row) => string = String;
+  let blocks: Block[] = [];
+  let size = BLOCK;
+  /** Between two rows. */
+  let space = 0;
+  let rowHeight = view.rowHeight ?? ROW_HEIGHT_PX;
+  let search: ListSearch<Row> | undefined;
+  const keepColumns = columnKeeper(host);
+  const { timers } = browserPlatform();
+  writeList(host, []);
+  watch(host);
+
+  const isOurs = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
+  const drawnBlocks = () => new Set([...blocks.keys()].filter((at) => blocks[at]?.drawn));
+  const heightOf = ({ height, length }: Block) => height ?? rowHeight * length;
+  /** The first and the last row are always there, for who comes to the list by keyboard from either side. */
+  const isEnd = (at: number) => at === 0 || at === blocks.length - 1;
+
+  /** Markup is read by where it stands: a row is one only in a table. */
+  function read(markup: string): HTMLElement[] {
+    const reader = host.cloneNode() as Element;
+    reader.innerHTML = markup;
+    return [...reader.children] as HTMLElement[];
+  }
+
+  function drawBlock(at: number): void {
+    const block = blocks[at];
+    if (!block) return;
+    const entries = shown.slice(at * size, at * size + block.length).map(markupOf);
+    const { rows: old = [], written = [] } = block.drawn ?? {};
+    let rows = old;
+    if (old.length === entries.length) {
+      rows = old.map((row, index) => {
+        const [next = row] = entries[index] === written[index] ? [] : read(entries[index] ?? '');
+        if (next !== row) row.replaceWith(next);
+        return next;
+      });
+    } else {
+      const after = blocks.slice(at + 1).find(({ drawn }) => drawn);
+      rows = read(entries.join(''));
+      host.insertBefore(fragmentOf(rows), after?.gap ?? after?.drawn?.rows[0] ?? null);
+    }
+    block.drawn = { rows, written: entries };
+    for (const [index, row] of rows.entries()) {
+      // The first row is that of the headings.
+      if (row.localName === 'tr') row.ariaRowIndex = String(at * size + index + 2);
+    }
+  }
+
+  function takeAway(block: Block): void {
+    for (const element of [...(block.drawn?.rows ?? []), block.gap]) element?.remove();
+    block.drawn = undefined;
+    block.gap = undefined;
+  }
+
+  /** One element for all rows between two that are drawn. */
+  function keepPlaces(): void {
+    let away = 0;
+    for (const block of blocks) {
+      const first = block.drawn?.rows[0];
+      if (!first) {
+        away += heightOf(block);
+        continue;
+      }
+      if (away > 0) {
+        block.gap ??= gapIn(host);
+        if (block.gap.nextSibling !== first) first.before(block.gap);
+        block.gap.style.setProperty('block-size', `${away - space}px`, 'important');
+      } else {
+        block.gap?.remove();
+        block.gap = undefined;
+      }
+      away = 0;
+    }
+  }
+
+  /** All of it anew, with the same parts drawn as before. */
+  function drawShown(): void {
+    const wasDrawn = isOurs() ? drawnBlocks() : (view.drawn ?? new Set());
+    const count = Math.max(1, Math.ceil(shown.length / size));
+    const lengthOf = (at: number) => Math.min(size, shown.length - at * size);
+    if (!isOurs()) {
+      host.replaceChildren();
+      blocks = [];
+    }
+    const before = blocks;
+    for (const [at, block] of before.entries()) if (block.length !== lengthOf(at)) takeAway(block);
+    blocks = Array.from({ length: count }, (_, at) => {
+      const known = before[at];
+      return known?.length === lengthOf(at) ? known : { length: lengthOf(at) };
+    });
+    for (const at of blocks.keys()) if (isEnd(at) || wasDrawn.has(at)) drawBlock(at);
+    keepPlaces();
+    const table = host.closest('table');
+    if (table) table.ariaRowCount = String(shown.length + 1);
+  }
+
+  /** Where the person is with the keyboard, or has begun to mark text. */
+  function blocksInUse(): number[] {
+    const inUse = [document.activeElement, document.getSelection()?.anchorNode];
+    return inUse.flatMap((node) => {
+      if (!node || node === host || !host.contains(node)) return [];
+      return blocks.findIndex(({ drawn }) => drawn?.rows.some((row) => row.contains(node)));
+    });
+  }
+
+  function update(): void {
+    if (!isOurs() || host.getClientRects().length === 0) return;
+    if (hasOtherColumns()) {
+      for (const block of blocks) takeAway(block);
+      blocks = [];
+      drawShown();
+      timers.nextFrame(update);
+      return;
+    }
+    keepColumns();
+    const places = placesOf(blocks);
+    const screen = window.innerHeight;
+    const isWithin = (at: number, screens: number) => {
+      const { top, bottom } = places[at] ?? { top: 0, bottom: 0 };
+      return top < screen * (1 + screens) && bottom > -screen * screens;
+    };
+    const used = blocksInUse();
+    const isUsed = (at: number) => used.some((one) => Math.abs(one - at) <= 1);
+    let isOther = measure(places[0]);
+    for (const [at, block] of blocks.entries()) {
+      const { top, bottom } = places[at] ?? { top: 0, bottom: 0 };
+      if (block.drawn) {
+        if (isWithin(at, 1.5) || isUsed(at) || isEnd(at)) continue;
+        takeAway(block);
+        block.height = bottom - top;
+      } else {
+        if (!isWithin(at, 1) && !isUsed(at)) continue;
+        drawBlock(at);
+      }
+      isOther = true;
+    }
+    if (!isOther) return;
+    keepPlaces();
+    view.drawn = drawnBlocks();
+    // They may be lower than their place was.
+    timers.nextFrame(update);
+  }
+
+  function placesOf(list: readonly Block[]) {
+    let next = 0;
+    return list.map((block) => {
+      const { rows = [] } = block.drawn ?? {};
+      const top = rows[0]?.getBoundingClientRect().top ?? next;
+      const end = rows.at(-1)?.getBoundingClientRect().bottom;
+      next = end === undefined ? top + heightOf(block) : end + space;
+      return { top, bottom: next };
+    });
+  }
+
+  /** On another width rows have another height. */
+  function measure({ top, bottom } = { top: 0, bottom: 0 }): boolean {
+    const height = (bottom - top) / (blocks[0]?.length ?? 1);
+    if (Math.abs(height - rowHeight) < 0.5) return false;
+    rowHeight = height;
+    view.rowHeight = height;
+    for (const block of blocks) block.height = undefined;
+    return true;
+  }
+
+  /** Tiles stand side by side: a block ends where a line does. */
+  function hasOtherColumns(): boolean {
+    const { display, gridTemplateColumns, rowGap } = getComputedStyle(host);
+    space = Number.parseFloat(rowGap) || 0;
+    const columns = display === 'grid' ? gridTemplateColumns.split(' ').length : 1;
+    const fitting = Math.ceil(BLOCK / columns) * columns;
+    if (fitting === size) return false;
+    size = fitting;
+    return true;
+  }
+
+  function show(found: readonly Row[]): void {
+    shown = found;
+    keepingFocus(host, drawShown);
+    timers.nextFrame(update);
+  }
+
+  return {
+    draw(rows, markup, { textOf, isSearched }) {
+      all = rows;
+      markupOf = markup;
+      const textsOf = (list: readonly Row[]) =>
+        textOf ? list.map(textOf) : read(list.map(markupOf).join('')).map(({ textContent }) => textContent);
+      if (!isSearched) search ??= openListSearch<Row>(frameOf(host), view, () => show(search?.find() ?? all));
+      search?.of(rows, textsOf);
+      show(search?.find() ?? rows);
+    },
+    update,
+    drawAll() {
+      if (!isOurs()) return;
+      // From the end, as each is put before the next one.
+      for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn) drawBlock(at);
+      keepPlaces();
+    },
+    end() {
+      search?.end();
+      host.closest('table')?.removeAttribute('aria-rowcount');
+      host.replaceChildren();
+      delete (host as HTMLElement).dataset.longList;
+      sight?.unobserve(host);
+      inSight.delete(host);
+    },
+  };
+}
+
+function fragmentOf(nodes: readonly Node[]): DocumentFragment {
+  const fragment = document.createDocumentFragment();
+  fragment.append(...nodes);
+  return fragment;
+}
+
+/** Keeps the place of rows, whatever those look like. In a table the browser puts a cell around it. */
+function gapIn(host: Element): HTMLElement {
+  const gap = document.createElement(GAPS[host.localName] ?? 'div');
+  gap.ariaHidden = 'true';
+  gap.style.cssText = GAP_STYLE;
+  return gap;
+}
+
+const GAPS: Readonly<Record<string, string>> = { tbody: 'tr', ul: 'li', ol: 'li' };
+const GAP_STYLE =
+  'display:block!important;grid-column:1/-1;min-block-size:0!important;margin:0!important;padding:0!important;border:0!important';
+
+/** What scrolls sideways around a table belongs to it. */
+const frameOf = (host: Element): Element => host.closest('.scroll, .table-wrap') ?? host.closest('table') ?? host;
+
+/** Rows that come and go would have the columns move: they keep the width that they had with the first ones. */
+function columnKeeper(host: Element): () => void {
+  let keptAt = 0;
+  return () => {
+    const table = host.closest('table');
+    const headings = [...(table?.tHead?.rows[0]?.cells ?? [])];
+    if (!table || table.offsetWidth === keptAt) return;
+    for (const heading of headings) heading.style.width = '';
+    keptAt = table.offsetWidth;
+    const widths = headings.map(({ offsetWidth }) => offsetWidth);
+    for (const [at, heading] of headings.entries()) {
+      if (widths[at]) heading.style.width = `${((widths[at] ?? 0) / keptAt) * 100}%`;
+    }
+  };
+}
+
+// What all long lists listen to, once there is one
+
+const inSight = new Set<Element>();
+let sight: IntersectionObserver | undefined;
+
+function watch(host: Element): void {
+  (host as HTMLElement).dataset.longList = '';
+  sight ??= startWatching();
+  sight.observe(host);
+}
+
+function startWatching(): IntersectionObserver {
+  const updateAll = () => {
+    for (const host of inSight) lists.get(host)?.update();
+  };
+  document.addEventListener('scroll', updateAll, { capture: true, passive: true });
+  document.addEventListener('focusin', updateAll);
+  window.addEventListener('resize', updateAll);
+  window.addEventListener('beforeprint', () => {
+    for (const host of document.querySelectorAll('[data-long-list]')) {
+      if (host.getClientRects().length > 0) lists.get(host)?.drawAll();
+    }
+  });
+  window.addEventListener('afterprint', updateAll);
+  return new IntersectionObserver((changes) => {
+    for (const { target, isIntersecting } of changes) {
+      if (isIntersecting) inSight.add(target);
+      else inSight.delete(target);
+      lists.get(target)?.update();
+    }
+  });
+}

@@ -1,0 +1,98 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const ITEMS = 20_000;
+
+/** Shows the stock of a large shop. Some of its names take two lines. */
+async function openStock(page: Page, items = ITEMS): Promise<void> {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate((count) => {
+    for (let at = 1; at <= count; at += 1) {
+      const code = String(at).padStart(5, '0');
+      const n = `Item ${code}${at % 7 === 0 ? ' with a name for which there is too little room on one line' : ''}`;
+      D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General' });
+    }
+    ZarlenOpeningBooks?.go?.('stock');
+  }, items);
+  await page.locator('#stkTable [data-edit]').first().waitFor();
+}
+
+const elements = (page: Page) => page.evaluate(() => document.querySelectorAll('#stkTable *').length);
+
+/** Scrolls to a part of the way, and gives the codes of the rows that are in sight then. */
+const scrollTo = (page: Page, part: number) =>
+  page.evaluate(async (share) => {
+    const main = document.getElementById('main');
+    main?.scrollTo(0, main.scrollHeight * share);
+    for (let frame = 0; frame < 3; frame += 1) await new Promise((resolve) => requestAnimationFrame(resolve));
+    const { top = 0, bottom = 0 } = main?.getBoundingClientRect() ?? {};
+    const rows = [...document.querySelectorAll<HTMLElement>('#stkTable [data-edit]')].filter((button) => {
+      const place = button.getBoundingClientRect();
+      return place.bottom > top && place.top < bottom;
+    });
+    return rows.map(({ dataset }) => Number(dataset.code));
+  }, part);
+
+test.for([1280, 360] as const)(
+  '20,000 rows on a screen of %d pixels',
+  { timeout: 120_000 },
+  async (width, { shop }) => {
+    const page = await shop.open({ width });
+    await openStock(page);
+    for (const [part, about] of [
+      [0, 1],
+      [0.5, ITEMS / 2],
+      [0.25, ITEMS / 4],
+      [1, ITEMS],
+    ] as const) {
+      const rows = await scrollTo(page, part);
+      const first = rows[0] ?? 0;
+      expect(rows).toEqual(rows.map((_, at) => first + at));
+      expect(rows.length).toBeGreaterThan(4);
+      expect(Math.abs(first - about)).toBeLessThan(100);
+      expect(await elements(page)).toBeLessThan(5000);
+    }
+  },
+);
+
+test('who works in a long list by keyboard loses neither place nor focus, and finds any row', async ({ shop }) => {
+  const page = await shop.open();
+  await openStock(page);
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement)?.dataset.code);
+  const [middle = 0] = await scrollTo(page, 0.5);
+  await page.locator(`[data-edit][data-code="${middle + 3}"]`).focus();
+  await page.evaluate((at) => {
+    const item = D?.items.find(({ c }) => Number(c) === at);
+    if (item) item.s = 4321;
+    // Something has changed elsewhere.
+    dispatchEvent(new CustomEvent('zarlen:remote-change'));
+    ZarlenOpeningBooks?.go?.('stock');
+  }, middle + 3);
+  await page.getByRole('cell', { name: '4,321', exact: true }).waitFor();
+  expect(await focused()).toBe(String(middle + 3));
+
+  await scrollTo(page, 0);
+  for (let at = 0; at < 150; at += 1) await page.keyboard.press('Tab');
+  expect(await focused()).toBe(String(middle + 153));
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('19873');
+  await expect.poll(() => page.locator('#stkTable [data-edit]').count()).toBe(1);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await page.getByRole('row', { name: 'Item 00001' }).waitFor();
+});
+
+test('all rows of a long list are printed', async ({ shop }) => {
+  const page = await shop.open();
+  await openStock(page, 1000);
+  await page.evaluate(() => {
+    addEventListener('beforeprint', () => {
+      document.body.dataset.printed = String(document.querySelectorAll('#stkTable [data-edit]').length);
+    });
+  });
+  await page.pdf();
+  expect(await page.evaluate(() => document.body.dataset.printed)).toBe('1000');
+  await expect.poll(() => page.locator('#stkTable [data-edit]').count()).toBeLessThan(300);
+});
