@@ -47,7 +47,10 @@ export function voidDocument(
     publishChange(call, kind, 'DELETE', id);
   } else {
     call.book.run(`UPDATE ${kind === 'sale' ? 'sales' : 'purchases'} SET status = 'void' WHERE id = ?`, [id]);
-    if (kind === 'purchase') forgetPrices(call, id);
+    if (kind === 'purchase') {
+      const items = call.book.all('SELECT DISTINCT product_id FROM purchase_items WHERE purchase_id = ?', [id]);
+      for (const { product_id } of items) keepLatestCost(call, String(product_id));
+    }
     publishChange(call, kind, 'UPDATE', id);
   }
   return { id, reversalIds, replayed: false };
@@ -112,17 +115,17 @@ function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty:
   refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${product.name} of this document is gone already. Return it first.`);
 }
 
-/** What its goods had cost is no longer the latest price: that is the one of the purchase before. */
-function forgetPrices({ book, tenant, now }: LedgerCall, purchaseId: string): void {
-  const products = '(SELECT product_id FROM purchase_items WHERE purchase_id = ?)';
-  book.run(`DELETE FROM product_cost_cache WHERE product_id IN ${products}`, [purchaseId]);
+/** What the last goods had cost that were bought or made, and not taken back: what isn't in stock is sold at it. */
+export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
+  book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
   book.run(
     `INSERT INTO product_cost_cache (product_id, tenant_id, cached_unit_cost, updated_at)
-     SELECT product_id, tenant_id, unit_cost_minor, ? FROM stock_movements WHERE rowid IN
-       (SELECT MAX(m.rowid) FROM stock_movements m JOIN purchases p ON p.id = m.source_id AND p.status = 'posted'
-        WHERE m.tenant_id = ? AND m.movement_type = 'purchase_receipt' AND m.product_id IN ${products}
-        GROUP BY m.product_id)`,
-    [now.toISOString(), tenant.id, purchaseId],
+     SELECT product_id, tenant_id, unit_cost_minor, ?1 FROM stock_movements WHERE rowid =
+       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?2 AND m.product_id = ?3
+          AND (m.movement_type = 'purchase_receipt' OR (m.movement_type = 'production_receipt' AND m.total_cost_minor > 0))
+          AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id
+            AND v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
+    [now.toISOString(), tenant.id, productId],
   );
 }
 

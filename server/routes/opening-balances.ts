@@ -51,11 +51,12 @@ export default defineRoutes(
       needParty(call, account, terms.party_id);
       const debit = priceOf(call, terms.debit ?? '0');
       const isStock = account === accountByCode(call, STOCK);
-      if (isStock && stockValue(call, terms) !== debit) {
+      const credit = priceOf(call, terms.credit ?? '0');
+      if (isStock && (stockValue(call, terms) !== debit || credit !== 0)) {
         refuse(422, 'STOCK_VALUE', 'Name the items of the opening stock; their cost must be its value.');
       }
       if (!isStock && terms.items) refuse(422, 'STOCK_VALUE', 'Items stand on the inventory account.');
-      return { account, party: terms.party_id, debit, credit: priceOf(call, terms.credit ?? '0'), memo: terms.memo };
+      return { account, party: terms.party_id, debit, credit, memo: terms.memo };
     });
     refuseRepeated(call, lines);
     bringStock(call, entryId, date);

@@ -108,6 +108,39 @@ test('goods that cost nothing are received only with a reason', async ({ server 
   await expectAgreement(owner);
 });
 
+test('finished goods take the cost of what went into them, from the account on which it stands', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  const { id } = await owner.post('/production-orders', orderFor(shop, '4'));
+  const act = (action: string, body: object) => owner.post(`/production-orders/${id}/${action}`, body);
+  await act('release', {});
+  // The legs of the first chair are old stock; those of the others cost a tenth.
+  await act('material-issue', { product_id: shop.leg, quantity: '4' });
+  await act('complete', { quantity: '1' });
+  await owner.post('/stock-adjustments', { reason: 'Burnt', items: [{ product_id: shop.leg, qty_delta: '-96' }] });
+  await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: shop.leg, qty: '12', unit_cost: '1' }] });
+  server.pass({ days: 1 });
+  await act('material-issue', { product_id: shop.leg, quantity: '12' });
+
+  const { id: other } = await owner.post('/accounts', { code: '1251', name: 'Other work', type: 'Asset' });
+  const settings = await owner.get('/manufacturing/settings');
+  await owner.put('/manufacturing/settings', { ...settings, default_wip_account_id: other });
+  await expect(act('complete', { quantity: '1', completed_date: '2026-03-10' })).rejects.toMatchObject({
+    code: 'COMPLETED_BEFORE_COST',
+  });
+  const second = await act('complete', { quantity: '1' });
+  expect(second).toMatchObject({ total_cost_minor: '400' });
+  expect(await balances(owner, WIP, '1251')).toEqual(['8.00', '0']);
+
+  // A chair that was bought since sets the cost of the next one to be found.
+  await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: shop.chair, qty: '1', unit_cost: '50' }] });
+  await owner.post(`/production-completions/${second.id}/reverse`, { reason: 'Counted wrongly' });
+  const [before] = await balances(owner, '1200');
+  await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id: shop.chair, qty_delta: '1' }] });
+  expect(Number((await balances(owner, '1200'))[0]) - Number(before)).toBe(50);
+  await expectAgreement(owner);
+});
+
 test('a new version of a bill of materials is a draft until it takes the place of the old one', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const { bom, bom_id, chair, leg } = await openWorkshop(owner);

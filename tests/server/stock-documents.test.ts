@@ -191,5 +191,10 @@ test('a new book begins with its balances and its stock', async ({ server }) => 
     ],
   };
   await expect(owner.post('/opening-balances', bare)).rejects.toMatchObject({ code: 'STOCK_VALUE' });
+  const less = [
+    { account_code: '1200', credit: '1' },
+    { account_code: '1000', debit: '1' },
+  ];
+  await expect(owner.post('/opening-balances', { lines: less })).rejects.toMatchObject({ code: 'STOCK_VALUE' });
   expect(await balances(owner, '1000', '1200', '3900')).toEqual(['100.00', '12.50', '-112.50']);
 });

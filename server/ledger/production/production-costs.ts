@@ -9,11 +9,12 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod, confirmDate } from '../accounts/periods.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { costedLines, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
-import { returnStock } from '../voids.ts';
+import { keepLatestCost, returnStock } from '../voids.ts';
 import { findBom, materialsFor } from './boms.ts';
 import {
   type Component,
@@ -127,6 +128,15 @@ export function applyOverhead(
   return charge(call, order, { id, type: 'production_overhead', part: 'overhead', cost, date, credit });
 }
 
+/** An order stays on the account on which it began, whatever is chosen for the next ones. */
+function accountOfWork(call: LedgerCall, orderId: string): string {
+  const { wip } = readDetails<{ wip: string }>(call, orderId);
+  if (wip) return wip;
+  const chosen = productionAccount(call, 'default_wip_account_id');
+  keepDetails(call, orderId, { wip: chosen });
+  return chosen;
+}
+
 interface Charge {
   readonly id: string;
   readonly type: string;
@@ -146,7 +156,7 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
     [cost, date, orderId],
   );
   const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: reason }, [
-    productionAccount(call, 'default_wip_account_id'),
+    accountOfWork(call, orderId),
     credit,
   ]);
   const after = { [part]: cost, ...(reason && { reason }) };
@@ -193,7 +203,7 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
   takeBackflushed(call, before, made, date);
 
   const order = findProductionOrder(call, orderId);
-  const open = openCost(call, order);
+  const open = openCost(call, orderId);
   const waiting = made === planned ? 0n : waitingMaterial(call, order, made);
   const cost = exactToNumber(open > waiting ? open - waiting : 0n, 'A cost');
   if (cost === 0 && !zeroCostReason?.trim()) {
@@ -219,13 +229,14 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
     total_cost_minor: cost,
     completed_date: date,
   });
+  needCostBefore(call, order, date);
   book.run(
     `UPDATE production_orders SET completed_qty_scaled = ?, status = ?, actual_end = ?,
        actual_start = COALESCE(actual_start, ?) WHERE id = ?`,
     [Number(made), made === planned ? 'completed' : 'in_progress', made === planned ? date : null, date, orderId],
   );
-  keepLastCost(call, shelf.productId);
-  const wip = productionAccount(call, 'default_wip_account_id');
+  keepLatestCost(call, shelf.productId);
+  const wip = accountOfWork(call, orderId);
   const type = 'production_completion';
   const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: zeroCostReason }, [STOCK, wip]);
   const after = { quantity: quantityText(qty), cost, ...(zeroCostReason && { reason: zeroCostReason }) };
@@ -250,38 +261,60 @@ function takeBackflushed(call: Call, order: SqlRow, made: bigint, date: string):
   }
 }
 
-/** What an order has cost so far and no finished goods have taken with them. */
-function openCost({ book }: LedgerCall, order: SqlRow): bigint {
-  const received = book.get(
-    `SELECT COALESCE(SUM(total_cost_minor), 0) AS cost FROM production_completions
-     WHERE production_order_id = ? AND id NOT IN (SELECT completion_id FROM server_completion_reversals)`,
+/** What an order has cost day by day, less what finished goods took with them. */
+const COSTS = `(
+  SELECT issue_date AS day, total_cost_minor AS cost FROM production_material_issues WHERE production_order_id = ?1
+  UNION ALL SELECT entry_date, total_cost_minor FROM production_labor_entries WHERE production_order_id = ?1
+  UNION ALL SELECT entry_date, total_cost_minor FROM production_overhead_entries WHERE production_order_id = ?1
+  UNION ALL SELECT completed_date, -total_cost_minor FROM production_completions WHERE production_order_id = ?1
+  UNION ALL SELECT r.reversed_on, c.total_cost_minor FROM server_completion_reversals r
+    JOIN production_completions c ON c.id = r.completion_id WHERE c.production_order_id = ?1)`;
+
+const openCost = ({ book }: LedgerCall, orderId: string): bigint =>
+  BigInt(Number(book.get(`SELECT COALESCE(SUM(cost), 0) AS cost FROM ${COSTS}`, [orderId])?.cost));
+
+/** Goods can't be finished on a day before their cost: a month's end would show less than nothing in progress. */
+function needCostBefore({ book }: LedgerCall, order: SqlRow, date: string): void {
+  const short = book.get(
+    `SELECT 1 FROM (SELECT SUM(SUM(cost)) OVER (ORDER BY day) AS open FROM ${COSTS} GROUP BY day) WHERE open < 0`,
     [String(order.id)],
   );
-  const { actual_material_minor, actual_labor_minor, actual_overhead_minor } = order;
-  const spent = [actual_material_minor, actual_labor_minor, actual_overhead_minor].map((minor) =>
-    BigInt(Number(minor)),
+  if (!short) return;
+  refuse(
+    409,
+    'COMPLETED_BEFORE_COST',
+    `What these goods of ${order.order_no} cost was booked for days after ${date}. Choose a later date.`,
   );
-  return sum(spent) - BigInt(Number(received?.cost));
 }
 
 /** What the materials had cost that were issued for goods that are still to be made. */
 function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint {
+  const orderId = String(order.id);
   const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
-  const costs = new Map(
-    call.book
-      .all(
-        `SELECT product_id, SUM(total_cost_minor) AS cost FROM production_material_issues
-         WHERE production_order_id = ? GROUP BY product_id`,
-        [String(order.id)],
-      )
-      .map((row) => [String(row.product_id), BigInt(Number(row.cost))]),
-  );
   return sum(
-    componentsOf(call, String(order.id)).map(({ productId, issued }) => {
-      const waiting = issued - (used.get(productId) ?? 0n);
-      return waiting > 0n ? divRound((costs.get(productId) ?? 0n) * waiting, issued) : 0n;
-    }),
+    componentsOf(call, orderId).map(({ productId, issued }) =>
+      costOfLastIssued(call, orderId, productId, issued - (used.get(productId) ?? 0n)),
+    ),
   );
+}
+
+/** What was issued first is used first. */
+function costOfLastIssued({ book }: LedgerCall, orderId: string, productId: string, qty: bigint): bigint {
+  const issues = book.all(
+    `SELECT quantity_scaled AS qty, total_cost_minor AS cost FROM production_material_issues
+     WHERE production_order_id = ? AND product_id = ? ORDER BY rowid DESC`,
+    [orderId, productId],
+  );
+  let cost = 0n;
+  let left = qty * BigInt(FINER);
+  for (const issue of issues) {
+    if (left <= 0n) break;
+    const issued = BigInt(Number(issue.qty));
+    const part = issued < left ? issued : left;
+    cost += divRound(BigInt(Number(issue.cost)) * part, issued);
+    left -= part;
+  }
+  return cost;
 }
 
 /** What a person reviews before finished goods are taken back, or why they can't be. */
@@ -332,27 +365,9 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
        actual_end = NULL WHERE id = ?`,
     [completion.quantity_scaled ?? null, orderId],
   );
-  keepLastCost(call, String(findProductionOrder(call, orderId).product_id));
+  keepLatestCost(call, String(findProductionOrder(call, orderId).product_id));
   recordChange(call, { entity: 'production_order', id: orderId, action: 'reverse', after: { reason } });
   return { ...answer, replayed: false };
-}
-
-/** Goods that are sold before they are made cost as much as the last ones. */
-function keepLastCost({ book, tenant, now }: LedgerCall, productId: string): void {
-  const last = book.get(
-    `SELECT c.unit_cost_minor FROM production_completions c JOIN production_orders o ON o.id = c.production_order_id
-     WHERE o.product_id = ? AND c.total_cost_minor > 0
-       AND c.id NOT IN (SELECT completion_id FROM server_completion_reversals) ORDER BY c.rowid DESC LIMIT 1`,
-    [productId],
-  );
-  book.run('DELETE FROM product_cost_cache WHERE tenant_id = ? AND product_id = ?', [tenant.id, productId]);
-  if (!last) return;
-  insert(book, 'product_cost_cache', {
-    product_id: productId,
-    tenant_id: tenant.id,
-    cached_unit_cost: last.unit_cost_minor ?? 0,
-    updated_at: now.toISOString(),
-  });
 }
 
 function needOpen(call: Call, id: string, date: string): SqlRow {
