@@ -42,6 +42,18 @@ const byCode = new Intl.Collator('en', { numeric: true });
 export function installLookups(shell: Shell): LookupFunctions {
   const { D } = shell;
   const acctOf = (code: string) => D.accounts.find(({ c }) => c === code) ?? null;
+  /** Where an item was found last. A drawing of the bill asks for each of its items several times. */
+  const places = new Map<string, number>();
+
+  function item(code: string | undefined): StockItem | undefined {
+    if (code === undefined) return undefined;
+    const known = D.items[places.get(code) ?? -1];
+    if (known?.c === code) return known;
+    const place = D.items.findIndex(({ c }) => c === code);
+    if (place >= 0) places.set(code, place);
+    return D.items[place];
+  }
+
   /** Made for all labels that one drawing asks for, and forgotten before anybody can change a name. */
   const holders = new Map<readonly Party[], ReturnType<typeof holdersOfNames>>();
 
@@ -53,7 +65,7 @@ export function installLookups(shell: Shell): LookupFunctions {
   }
 
   return {
-    item: (code) => D.items.find(({ c }) => c === code),
+    item,
     acctOf,
     isDebitNatured(code) {
       const kind = acctOf(code)?.k ?? 'asset';

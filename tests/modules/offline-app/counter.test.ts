@@ -155,6 +155,27 @@ test('a discount never exceeds the bill, and what can’t be priced still comes 
   expect(till.bill()).toEqual(['I0 2']);
 });
 
+test('goods are drawn when the typing pauses, and at once for whoever goes on to them', async () => {
+  const till = openCounter([{ n: 'Rice' }, { n: 'Tea' }, { n: 'Teapot' }]);
+  till.posAll();
+  const search = till.$<HTMLInputElement>('#posQ');
+  const shown = () => till.$$('#posGrid b').map(({ textContent }) => textContent);
+  const type = async (text: string) => {
+    for (let end = 1; end <= text.length; end += 1) {
+      if (search) search.value = text.slice(0, end);
+      search?.dispatchEvent(new Event('input', { bubbles: true }));
+      await till.platform.advance(20);
+    }
+  };
+  await type('teapot');
+  expect(shown()).toEqual(['Rice', 'Tea', 'Teapot']);
+  await till.platform.advance(80);
+  expect(shown()).toEqual(['Teapot']);
+  await type('rice');
+  search?.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }));
+  expect(shown()).toEqual(['Rice']);
+});
+
 test('the goods on a bill stay the same when a download gives them other codes', () => {
   const till = openCounter([{ c: 'ITM-001', n: 'Salt' }]);
   const [salt] = till.D.items;

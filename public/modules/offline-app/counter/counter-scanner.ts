@@ -104,7 +104,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
   }
 
   function itemByBarcode(text: string): StockItem | string {
-    const found = shell.liveItems().filter(({ c, bc }) => c === text || bc === text);
+    const found = shell.D.items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
     const [item, another] = found;
     if (another) return 'More than one item has this code. Search by SKU instead.';
     return item ?? 'No item with this barcode or SKU is on this device. Sync the item catalogue and try again.';

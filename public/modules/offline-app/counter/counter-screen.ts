@@ -25,6 +25,9 @@ declare module '../context.ts' {
 const PORTION = 120;
 const NEAR_THE_END_PX = 400;
 
+/** A scanner types a dozen characters in this time, and nobody looks at the goods between two of them. */
+const TYPING_PAUSE_MS = 80;
+
 const OTHER_TOTAL = 'The total is {total} now. Tell the customer, then complete the sale.';
 
 /** What marks a control, with its item, category, way to pay or amount. */
@@ -32,11 +35,14 @@ const MARKS = ['data-add', 'data-inc', 'data-dec', 'data-pcat', 'data-pay', 'dat
 
 export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const { $, $$, D, S, COUNTER_STATE: bill, callIfThere } = shell;
+  const { timers } = shell.platform;
   const page = $('#p-pos');
   const grid = $('#posGrid');
   let portion = PORTION;
   let hasMore = false;
   let isScrolled = false;
+  /** There while other goods wait for a pause in the typing. */
+  let stopWaiting: (() => void) | undefined;
 
   const values: CounterValues = {
     $,
@@ -62,11 +68,14 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   // Drawing
 
   function drawGoods(): void {
-    hasMore = posScreen.posGrid(values, portion);
+    if (stopWaiting) drawOtherGoods();
+    else hasMore = posScreen.posGrid(values, portion);
   }
 
   /** Other goods: from their beginning. */
   function drawOtherGoods(): void {
+    stopWaiting?.();
+    stopWaiting = undefined;
     portion = PORTION;
     drawGoods();
     // Asking where it stands would lay out the page with every letter.
@@ -240,7 +249,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const TYPED: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
     posQ({ value }) {
       bill.q = value;
-      drawOtherGoods();
+      stopWaiting?.();
+      stopWaiting = timers.after(TYPING_PAUSE_MS, drawOtherGoods);
     },
     posTender({ value }) {
       bill.tender = value.trim() || 0;
@@ -256,6 +266,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       posPay();
     },
   };
+  // Who goes on to the goods by a key must find those that were looked for. Enter looks in the book itself.
+  const toTheGoods = ({ key }: KeyboardEvent) => {
+    if (stopWaiting && (key === 'Tab' || key.startsWith('Arrow'))) drawOtherGoods();
+  };
+  page?.addEventListener('keydown', toTheGoods, { capture: true });
   page?.addEventListener('input', ({ target }) => {
     if (target instanceof HTMLInputElement) TYPED[target.id]?.(target);
   });
