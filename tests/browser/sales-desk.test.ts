@@ -117,6 +117,21 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   const sales: Answer[] = await shop.owner.get('/sales');
   expect(sales.map(({ total, paid }) => [total, paid])).toEqual([['190.00', '50.00']]);
 
+  await cutFirstAnswer(page, '**/api/sales/*/pay');
+  await invoice.getByRole('button', { name: 'Collect / Split Payment' }).click();
+  const payment = page.getByRole('dialog', { name: 'Record customer payment' });
+  const amount = (line: number) => payment.getByRole('group', { name: `Line ${line}` }).getByLabel('Amount');
+  const record = payment.getByRole('button', { name: 'Record payment' });
+  await amount(1).fill('100');
+  await payment.getByRole('button', { name: 'Add Source' }).click();
+  await amount(2).fill('40.01');
+  await expect.poll(() => record.isDisabled()).toBe(true);
+  await amount(2).fill('40');
+  await record.click();
+  await payment.getByRole('button', { name: 'Retry same payment' }).click();
+  await invoice.getByText('Paid', { exact: true }).waitFor();
+  expect((await shop.owner.get('/sales'))[0].paid).toBe('190.00');
+
   await invoice.getByRole('button', { name: 'Reverse sale' }).click();
   const review = page.getByRole('dialog', { name: 'Review sale reversal' });
   await review.getByLabel('Written reason').fill('Wrong quantity');

@@ -22,11 +22,12 @@ import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-polic
 import { isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { dueBadge } from './sale-states.ts';
+import { openSplitPaymentModal } from './split-payment.ts';
 
 interface InvoiceOptions {
   /** Prints it at once. */
   readonly print?: boolean;
-  /** The invoice was taken back. */
+  /** The invoice was paid or taken back. */
   readonly changed?: () => unknown;
 }
 
@@ -45,7 +46,7 @@ export async function openInvoice(
   const dialog = page.dialog();
   try {
     const { sale, problem } = await readSale(dialog, id);
-    showInvoice(dialog, sale, { problem, print, changed });
+    showInvoice(page, dialog, sale, { problem, print, changed });
   } catch (error) {
     dialog.toast(['Could not load invoice: {reason}', { reason: reasonOf(error) }], 'error');
   }
@@ -68,6 +69,7 @@ async function readSale({ get }: Dialog, id: string): Promise<{ sale: Sale; prob
 }
 
 function showInvoice(
+  page: Page,
   dialog: Dialog,
   sale: Sale,
   { problem, print, changed }: Required<InvoiceOptions> & { readonly problem: string },
@@ -127,6 +129,7 @@ function showInvoice(
       );
     },
     buttons:
+      (isOpen ? actionButton('collect', 'Collect / Split Payment') : '') +
       (status === 'posted' ? actionButton('reverse', 'Reverse sale') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
@@ -151,6 +154,13 @@ function showInvoice(
     },
     download: () => deliver('download'),
     share: () => deliver('share'),
+    async collect() {
+      await openSplitPaymentModal(page, sale, async () => {
+        await changed();
+        await openInvoice(page, id, { changed });
+      });
+      close();
+    },
     async reverse() {
       const terms = { action: 'reverse', date: fiscalToday(), currency };
       await openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, changed);

@@ -3742,6 +3742,26 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customer details unavailable. Reload before printing or exporting.':
     'گاہک کی تفصیل نہیں ملی۔ پرنٹ سے پہلے دوبارہ کھولیں۔',
 
+  // A payment for an invoice
+  'Collect / Split Payment': 'رقم وصول کریں',
+  'Invoice Total': 'انوائس کی کل رقم',
+  'Already Paid': 'پہلے وصول',
+  'Balance Due': 'بقایا',
+  'Record money already received. This does not initiate or confirm a provider transfer.':
+    'وہ رقم لکھیں جو مل چکی ہے۔ اس سے بینک یا والٹ سے کوئی رقم نہیں منگائی جاتی۔',
+  'Cash receipts remain available.': 'نقد وصولی لکھی جا سکتی ہے۔',
+  'Payment sources': 'رقم کہاں سے آئی',
+  Source: 'ذریعہ',
+  'Add Source': 'ایک اور ذریعہ',
+  'Remove source': 'ذریعہ ہٹائیں',
+  'Total Entered:': 'کل لکھی رقم:',
+  'Remaining Balance:': 'باقی بقایا:',
+  'Retry keeps the same payment. Review actual receipts before adding another.':
+    'دوبارہ کوشش پر یہی وصولی جائے گی۔ دوسری لکھنے سے پہلے وصولیوں کی فہرست دیکھ لیں۔',
+  'Payment confirmation is incomplete; keep this payment and retry':
+    'وصولی کی تصدیق ادھوری ہے؛ یہی وصولی دوبارہ بھیجیں',
+  'Payment recorded: {number} · {amount}': 'وصولی درج ہو گئی: {number} · {amount}',
+
   // The till of cashiers
   POS: 'کاؤنٹر',
   'Tap to add · scan a barcode to jump straight to a product': 'آئٹم دبا کر شامل کریں · یا بارکوڈ اسکین کریں',

@@ -1,0 +1,135 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { type LineChoice, type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import {
+  type BankSource,
+  invoicePaymentDue,
+  type PaymentSplit,
+  paymentBankSources,
+  paymentConfirmation,
+  reviewedSalePayment,
+  splitPaymentSummary,
+} from '../../services/split-payment.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** Where money came from: `cash`, `bank`, or the id of a bank account. */
+interface Line {
+  source: string;
+  amount: string;
+}
+
+interface PaymentRequest extends ReviewedRequest {
+  readonly lines: readonly Line[];
+}
+
+const MOST_SOURCES = 20;
+
+/** Records money that a customer has paid on one posted sale, from one source or from several. */
+export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () => unknown): Promise<void> {
+  const currency = String(sale.currency);
+  const day = financialDate(sale.sale_date);
+  if (sale.status !== 'posted') throw new Error('Select a posted sale with a balance due');
+  const { total, paid: before, due } = invoicePaymentDue(sale, currency);
+  if (amountMinor(due, currency, day) === 0n) throw new Error('This sale has no balance due');
+  const dialog = page.dialog();
+  const held = heldRecord<PaymentRequest>(`sale-payment:${sale.id}`);
+  let banks: BankSource[] = [];
+  let bankProblem = '';
+  try {
+    banks = paymentBankSources(await dialog.get('/bank-accounts'), currency, summaryCurrency() ?? currency);
+  } catch (error) {
+    bankProblem = reasonOf(error);
+  }
+  dialog.assertActive();
+  const sources: LineChoice[] = [
+    ['cash', say('Cash')],
+    ...(bankProblem ? [] : [['bank', say('Bank Transfer')] as const]),
+    ...banks.map(({ id, name, currency: code }) => [id, `${name} (${code})`] as const),
+  ];
+  let lines: LineEditor<Line>;
+  const amounts = () => lines.all().map(({ amount }) => typedNumber(amount));
+  const money = (amount: string) => fmt.money(amount, currency, day);
+  const row = (label: string, amount: string, kind = '') =>
+    html`<p class="totals__row">${inMarkup(label)} <b class="num" ${safeHtml(kind)}>${amount}</b></p>`;
+
+  openHeldForm<PaymentRequest>(dialog, held, {
+    title: 'Record customer payment',
+    terms: html`<p><b data-no-i18n>${sale.invoice_no}</b> <span dir="auto" data-no-i18n>${sale.customer_name}</span></p>
+      <div>${safeHtml(row('Invoice Total', money(total)) + row('Already Paid', money(before)) + row('Balance Due', money(due)))}</div>
+      <p class="muted">${inMarkup('Record money already received. This does not initiate or confirm a provider transfer.')}</p>`,
+    fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>
+      ${safeHtml(bankProblem && html`<p>${bankProblem} ${inMarkup('Cash receipts remain available.')}</p>`)}
+      <h3>${inMarkup('Payment sources')}</h3>
+      <div data-lines></div>
+      <button type="button" class="btn" data-add>${inMarkup('Add Source')}</button>
+      <div role="status">${safeHtml(row('Total Entered:', '', 'data-total') + row('Remaining Balance:', '', 'data-rest'))}</div>`,
+    texts: {
+      send: 'Record payment',
+      retry: 'Retry same payment',
+      held: 'Retry keeps the same payment. Review actual receipts before adding another.',
+      unconfirmed: 'Payment confirmation is incomplete; keep this payment and retry',
+    },
+    ready(form) {
+      lines = lineEditor<Line>(part(form, '[data-lines]'), {
+        columns: [
+          { label: 'Source', field: 'source', choices: () => sources },
+          { label: 'Amount', field: 'amount' },
+        ],
+        lines: held.intent?.lines ?? [{ source: 'cash', amount: due }],
+        remove: 'Remove source',
+      });
+      form.querySelector('[data-add]')?.addEventListener('click', () => {
+        if (lines.all().length < MOST_SOURCES) lines.add({ source: bankProblem ? 'cash' : 'bank', amount: '' });
+      });
+    },
+    preview(form) {
+      const [sum, rest] = [part(form, '[data-total]'), part(form, '[data-rest]')];
+      try {
+        const entered = splitPaymentSummary(amounts(), due, currency, day);
+        [sum.textContent, rest.textContent] = [money(entered.total), money(entered.remaining)];
+        return entered.totalMinor > 0n && entered.totalMinor <= amountMinor(due, currency, day);
+      } catch {
+        [sum.textContent, rest.textContent] = ['—', '—'];
+        return false;
+      }
+    },
+    request(fields) {
+      const splits = lines.all().map(({ source, amount }): PaymentSplit => {
+        const isAccount = source !== 'cash' && source !== 'bank';
+        return {
+          amount: typedNumber(amount) || '0',
+          payment_method: source === 'cash' ? 'cash' : 'bank',
+          bank_account_id: isAccount ? source : null,
+        };
+      });
+      const date = String(fields.get('payment_date'));
+      const body = reviewedSalePayment({ id: newDocumentId(), sale, date, splits, banks, bankProblem });
+      return {
+        path: `/sales/${encodeURIComponent(String(sale.id))}/pay`,
+        lines: lines.all().map((line) => ({ ...line })),
+        body: { ...body },
+      };
+    },
+    accepts(answer, { body }) {
+      paymentConfirmation(answer, String(body.id), String(body.amount), currency, String(body.payment_date));
+      return true;
+    },
+    saved: (answer, { body }) => ({
+      notice: [
+        'Payment recorded: {number} · {amount}',
+        { number: String(isRecord(answer) && answer.payment_no), amount: money(String(body.amount)) },
+      ],
+      after: paid,
+    }),
+  });
+}
