@@ -1,6 +1,6 @@
 /**
- * Keeps the head and the totals of a long statement at the edges of the scrolling page, clear of the bar at the bottom of a
- * phone. The tables stick by `--stmt-pin-top` and `--stmt-pin-bottom`.
+ * Keeps the head and the totals of a long statement at the edges of the scrolling page, clear of the bars that float over it.
+ * The tables stick by `--stmt-pin-top` and `--stmt-pin-bottom`.
  */
 export function pinStatementEdges(element: HTMLElement): void {
   const main = element.closest('main');
@@ -11,21 +11,32 @@ export function pinStatementEdges(element: HTMLElement): void {
       window.removeEventListener('resize', measure);
       return;
     }
-    const { paddingTop, paddingBottom } = getComputedStyle(main);
-    const covered = Math.max(0, main.getBoundingClientRect().bottom - topOfBar());
-    element.style.setProperty('--stmt-pin-top', `${-pixels(paddingTop)}px`);
-    element.style.setProperty('--stmt-pin-bottom', `${covered - pixels(paddingBottom)}px`);
+    const { top, bottom } = edgesOf(main);
+    element.style.setProperty('--stmt-pin-top', `${top}px`);
+    element.style.setProperty('--stmt-pin-bottom', `${bottom}px`);
   }
 
   window.addEventListener('resize', measure);
   measure();
 }
 
-/** Where the bar begins that floats over the page; below everything when there is none. */
-function topOfBar(): number {
-  const bar = document.querySelector('#zarlenRoot .botnav');
+function edgesOf(main: HTMLElement): { top: number; bottom: number } {
+  const hosted = main.closest('#app');
+  const bar = hosted?.querySelector<HTMLElement>('.hosted-top');
+  if (bar) {
+    // The pages of staff scroll with the window, below a bar that stays.
+    const top = pixels(getComputedStyle(bar).top) + bar.offsetHeight;
+    return { top, bottom: coveredBy(hosted?.querySelector('.hosted-bottom'), window.innerHeight) };
+  }
+  const { paddingTop, paddingBottom } = getComputedStyle(main);
+  const covered = coveredBy(document.querySelector('#zarlenRoot .botnav'), main.getBoundingClientRect().bottom);
+  return { top: -pixels(paddingTop), bottom: covered - pixels(paddingBottom) };
+}
+
+/** How far a bar at the bottom reaches over what ends there. */
+function coveredBy(bar: Element | null | undefined, end: number): number {
   const isShown = bar && bar.getClientRects().length > 0 && getComputedStyle(bar).visibility !== 'hidden';
-  return isShown ? bar.getBoundingClientRect().top : Number.POSITIVE_INFINITY;
+  return isShown ? Math.max(0, end - bar.getBoundingClientRect().top) : 0;
 }
 
 const pixels = (length: string): number => Number.parseFloat(length) || 0;
