@@ -29,7 +29,7 @@ export function recordCards<Row extends Identified>(cardOf: (row: Row) => Record
     return html`<article class="card" data-record="${row.id}">
       <h2>${ownText(title)}</h2>
       <p>${safeHtml(lines.map(lineOf).join('<br>'))}</p>
-      ${safeHtml(buttons)}
+      ${safeHtml(buttons && html`<div class="card__actions">${safeHtml(buttons)}</div>`)}
     </article>`;
   };
   const view: ListView = {};

@@ -2,6 +2,7 @@ import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
+import type { Listed } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { debounce, fmt, html, safeHtml } from '../core.ts';
@@ -25,15 +26,15 @@ export const returnsPage = definePage(async (page) => {
   const returns = returnList(page, part(root, '[data-returns]'), {
     filters: watchFilters(part(root, 'form'), () => returns.load()),
     about(list) {
-      tell('returns', list && fmt.num(list.rows.length));
+      tell('returns', list && countOf(list));
       tell('returned', list && fmt.money(list.value));
-      tell('customers', list && fmt.num(list.rows.filter((row) => row.isPosted && row.type === 'customer').length));
+      tell('customers', list && fmt.num(list.customers));
     },
   });
   const credits = creditNoteList(page, part(root, '[data-credits]'), {
     filters: watchFilters(part(root, '.card form'), () => credits.load()),
     about(list) {
-      tell('credits', list && fmt.num(list.rows.length));
+      tell('credits', list && countOf(list));
       tell('credit', list && fmt.money(list.value));
     },
   });
@@ -58,6 +59,8 @@ export async function openReturnCommandDraft(draft: ReturnDraft): Promise<void> 
   // It is saved, whether it can be shown or not.
   await returnModal(place, (id) => openReturn(place, id).catch(() => {}), structuredClone(draft));
 }
+
+const countOf = ({ rows, total }: Listed<unknown>) => fmt.num(total || rows.length);
 
 function pageMarkup(): string {
   const head = pageHead({

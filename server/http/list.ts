@@ -97,8 +97,16 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     // A page that isn't full is the last one.
     const isLast = rows.length < pageSize && (rows.length > 0 || offset === 0);
     const [sql, ...values] = found;
-    const total = isLast ? offset + rows.length : Number(call.book.get(`SELECT COUNT(*) AS n ${sql}`, values)?.n);
-    return { rows: rows.map(tell(call, asked)), total, page: Math.floor(offset / pageSize) + 1, pageSize };
+    const count = (figure: string) => Number(call.book.get(`SELECT ${figure} AS n ${sql}`, values)?.n);
+    const total = isLast ? offset + rows.length : count('COUNT(*)');
+    const totals = Object.entries(terms.totals ?? {}).map(([name, figure]) => [name, count(figure)]);
+    return {
+      rows: rows.map(tell(call, asked)),
+      total,
+      page: Math.floor(offset / pageSize) + 1,
+      pageSize,
+      ...(terms.totals && { totals: Object.fromEntries(totals) }),
+    };
   }
 
   return {
@@ -147,6 +155,8 @@ export interface Terms<Filters> {
   /** For lists without a day. */
   readonly order?: string;
   readonly filters?: Filters;
+  /** Further figures over all pages, by name: `{ posted: "COALESCE(SUM(r.total_minor), 0)" }`. */
+  readonly totals?: Readonly<Record<string, string>>;
 }
 
 /**
@@ -175,6 +185,7 @@ interface Page<Row> {
   readonly total: number;
   readonly page: number;
   readonly pageSize: number;
+  readonly totals?: Readonly<Record<string, number>>;
 }
 
 type ListCall = Pick<Call, 'book' | 'tenant'>;

@@ -130,7 +130,7 @@ export function repeatedOwn<Content>(
 export function ownList<Content, Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   kind: OwnKind,
   tell: (call: Call) => (document: OwnDocument<Content>) => Told,
-  terms: Pick<Terms<Filters>, 'search' | 'filters'> = {},
+  terms: Pick<Terms<Filters>, 'search' | 'filters' | 'totals'> = {},
 ) {
   return listOf('server_documents', { ...ownDocuments(kind), ...terms }, (call) => {
     const tellOne = tell(call);

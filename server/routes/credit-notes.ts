@@ -9,6 +9,7 @@ import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   CREDIT_NOTES,
   issueCreditNote,
+  listCreditNotes,
   readCreditNote,
   redeemCreditNote,
   voidCreditNote,
@@ -34,7 +35,7 @@ const use = record({
 });
 
 export default defineRoutes(
-  get('/credit-notes', { query: CREDIT_NOTES.query }, (call) => CREDIT_NOTES.page(call, call.query)),
+  get('/credit-notes', { query: CREDIT_NOTES.query }, (call) => listCreditNotes(call, call.query)),
   get('/credit-notes/:id', (call) => readCreditNote(call, call.params.id)),
 
   post(

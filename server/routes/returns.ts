@@ -6,7 +6,14 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
-import { type GoodsReturn, postReturn, RETURNS, readReturn, reverseReturn } from '../ledger/sales/returns.ts';
+import {
+  type GoodsReturn,
+  listReturns,
+  postReturn,
+  RETURNS,
+  readReturn,
+  reverseReturn,
+} from '../ledger/sales/returns.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
@@ -33,7 +40,7 @@ const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/revers
   );
 
 export default defineRoutes(
-  get('/returns', { query: RETURNS.query }, (call) => RETURNS.page(call, call.query)),
+  get('/returns', { query: RETURNS.query }, (call) => listReturns(call, call.query)),
   get('/returns/:id', (call) => readReturn(call, call.params.id)),
   get('/purchase-returns/:id', (call) => readReturn(call, call.params.id)),
 

@@ -2,14 +2,15 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Shop, test } from './harness.ts';
 
-/** A shop that has sold three packets of tea to a passer-by. */
+/** A shop that has sold three packets of tea to a customer. */
 async function openShop({ owner }: Shop) {
   const place = { country_code: 'PK', subdivision: '', effective_from: '2026-01-01', reason: 'Small', revision: 0 };
   await owner.post('/tax/location', { ...place, registration_status: 'not_registered' });
   const terms = { selling_price: '120', purchase_price: '50', opening_qty: '20' };
   const { id: tea } = await owner.post('/products', { name: 'Tea', sku: 'TEA', ...terms });
   const items = [{ product_id: tea, qty: '3', unit_price: '120' }];
-  const sale = await owner.post('/sales', { items, payment_method: 'cash' });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const sale = await owner.post('/sales', { items, customer_id });
   return { tea, sale };
 }
 

@@ -9,6 +9,7 @@ import {
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
+import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
@@ -93,6 +94,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/bills/:id': readBillDetail,
   '/boms/:id': (answer) => readBom(answer).lines,
   '/capabilities': readConfiguration,
+  '/credit-notes': ({ rows }) => listAmounts(rows, 'balance'),
   '/credit-notes/:id': (answer, id) =>
     creditNoteContent(answer, { id, reference: answer.credit_no, currency: 'PKR' }).rows,
   '/customer-pos/:id': (answer, id) =>
@@ -145,6 +147,7 @@ const READERS: Readonly<Record<string, Reader>> = {
     const paper = buildStatementDocument(document as unknown as Document, { statements, notes });
     return [...paper.querySelectorAll('.statement-document__total')];
   },
+  '/returns': ({ rows }) => listAmounts(rows, 'total'),
   '/returns/:id': (answer, id) => readReturnDocument(answer, id).items,
   '/sales': (answer, _id, shop) =>
     readPartyDocuments(answer, shop['/customers'] ?? '', 'customers').length && receivablePaymentOptions(answer),

@@ -98,6 +98,6 @@ const requests = recordCards<CorrectionRequest>(({ title, details, reason, statu
   return {
     title,
     lines: lines.filter(({ length }) => length > 0),
-    buttons: sent.own ? '' : html`<div class="toolbar">${safeHtml(buttons)}</div>`,
+    buttons: sent.own ? '' : buttons,
   };
 });

@@ -12,12 +12,12 @@ import { validators } from '../../services/response-validators.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { voidCreditNote } from './corrections.ts';
 import { viewCreditNote } from './credit-note-view.ts';
-import { listAmounts } from './list-amounts.ts';
+import { listAmounts, PAGE_SIZE } from './list-amounts.ts';
 
 type CreditNote = ReturnType<typeof readRow>;
 
 export interface CreditNotesListed extends Listed<CreditNote> {
-  /** What is left of the open ones among them. */
+  /** What is left of the open ones, on all pages. */
   readonly value: string;
 }
 
@@ -30,7 +30,7 @@ const cards = recordCards<CreditNote>(({ number, party, date, balance, status })
     [safeHtml(html`${inMarkup('balance')} <b class="num" data-no-i18n>${fmt.money(balance, undefined, date)}</b>`)],
     [STATES[status]],
   ],
-  buttons: html`<div class="toolbar">${safeHtml(rowAction('view', 'View credit note') + (status === 'open' ? rowAction('void', 'Void') : ''))}</div>`,
+  buttons: rowAction('view', 'View credit note') + (status === 'open' ? rowAction('void', 'Void') : ''),
 }));
 
 /** Credits that customers were given without a return. */
@@ -42,9 +42,15 @@ export function creditNoteList(
   const credits: Register = openRegister<CreditNotesListed>(page, host, {
     async read(number) {
       const { status = 'open' } = filters();
-      const asked = new URLSearchParams({ ...(status !== 'all' && { status }), page: String(number) });
-      const { rows, ...list } = validators.paginated(await page.get(`/credit-notes?${asked}`), 'GET /credit-notes');
-      return { ...list, value: listAmounts(rows, 'balance'), rows: rows.map(readRow) };
+      const asked = new URLSearchParams({
+        ...(status !== 'all' && { status }),
+        page: String(number),
+        pageSize: PAGE_SIZE,
+      });
+      const answer = await page.get(`/credit-notes?${asked}`);
+      const { rows, ...list } = validators.paginated(answer, 'GET /credit-notes');
+      const value = listAmounts(rows, 'balance');
+      return { ...list, value: String(fieldsOf(answer).open_value ?? value), rows: rows.map(readRow) };
     },
     draw: cards.draw,
     empty: () => ({

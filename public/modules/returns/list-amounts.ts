@@ -11,6 +11,8 @@ import {
 } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 
+export const PAGE_SIZE = '30';
+
 const LISTS = {
   /** Of returns. */
   total: {

@@ -20,7 +20,7 @@ import {
 import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
@@ -185,7 +185,7 @@ function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
     </div>
     <label class="f">${inMarkup('From document')}<select name="source_id" required>
       <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
-      ${safeHtml(id ? html`<option value="${id}" data-no-i18n selected>${number}</option>` : '')}
+      ${safeHtml(id ? html`<option value="${id}" data-number="${number}" data-party="${given?.party_id}" data-no-i18n selected>${number}</option>` : '')}
     </select></label>
     <div class="fields">
       <label class="f">${inMarkup('Return date')}<input type="date" name="return_date" required value="${date}"></label>
@@ -247,7 +247,9 @@ function serveChoices(
   const listDocuments = () => {
     const { documents: path, party: partyField, number, day } = KINDS[kind()];
     const q = find.value.trim();
-    const from = party() ? { [partyField]: party() } : { unnamed: '1' };
+    // Whoever has the receipt in hand needn't know for whom it was written.
+    const isAnybody = q !== '' && party() === '';
+    const from = party() ? { [partyField]: party() } : isAnybody ? {} : { unnamed: '1' };
     const asked = new URLSearchParams({ status: 'posted', ...from, q, limit: OFFERED });
     documents.length = 1;
     show([]);
@@ -255,12 +257,14 @@ function serveChoices(
       async () => pagedList(await dialog.get(`${path}?${asked}`), `GET ${path}`, fieldsOf).rows,
       (rows) => {
         // The device answers with more than it was asked for.
-        const open = rows.filter((row) => row.status === 'posted' && String(row[partyField] ?? '') === party());
+        const isMeant = (row: Fields) => isAnybody || String(row[partyField] ?? '') === party();
+        const open = rows.filter((row) => row.status === 'posted' && isMeant(row));
         for (const row of open) {
           const text = `${row[number]} · ${fmt.date(row[day])} · ${fmt.money(String(row.total))}`;
-          const option = { value: String(row.id), 'data-number': String(row[number]), 'data-no-i18n': '' };
-          documents.add(element('option', option, text));
+          const facts = { 'data-number': String(row[number]), 'data-party': String(row[partyField] ?? '') };
+          documents.add(element('option', { value: String(row.id), ...facts, 'data-no-i18n': '' }, text));
         }
+        if (q !== '' && open.length === 0) tell(status, 'There is no such posted document.');
         if (q === '' || open.length !== 1) return;
         documents.selectedIndex = 1;
         void readGoods();
@@ -280,12 +284,14 @@ function serveChoices(
   const readGoods = () => {
     show([]);
     const { value: id, selectedOptions } = documents;
+    const { number, party: partyId = '' } = selectedOptions[0]?.dataset ?? {};
     return follow(
-      async () => (id ? readSource(dialog, kind(), id, party()) : undefined),
+      async () => (id ? readSource(dialog, kind(), id, partyId) : undefined),
       (source) => {
-        if (source && source.reference !== selectedOptions[0]?.dataset.number) {
+        if (source && source.reference !== number) {
           throw new Error('Original document reference does not match the selected source');
         }
+        if (source) part<HTMLSelectElement>(form, '[name="party_id"]').value = partyId;
         show(source?.items ?? []);
       },
     );

@@ -11,14 +11,16 @@ import { renderReportFailure } from '../../services/report-state.ts';
 import { validators } from '../../services/response-validators.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reverseReturn } from './corrections.ts';
-import { listAmounts } from './list-amounts.ts';
+import { listAmounts, PAGE_SIZE } from './list-amounts.ts';
 import { openReturn } from './return-view.ts';
 
 type GoodsReturn = ReturnType<typeof readRow>;
 
 export interface ReturnsListed extends Listed<GoodsReturn> {
-  /** What the posted ones among them are worth. */
+  /** What the posted ones are worth, on all pages. */
   readonly value: string;
+  /** How many of those came back from customers. */
+  readonly customers: unknown;
 }
 
 const table = recordTable<GoodsReturn>('Returns', [
@@ -51,9 +53,18 @@ export function returnList(
   const returns: Register = openRegister<ReturnsListed>(page, host, {
     async read(number) {
       const { type = 'all', q = '' } = filters();
-      const asked = new URLSearchParams({ type, q, page: String(number) });
-      const { rows, ...list } = validators.paginated(await page.get(`/returns?${asked}`), 'GET /returns');
-      return { ...list, value: listAmounts(rows, 'total'), rows: rows.map(readRow) };
+      const asked = new URLSearchParams({ type, q, page: String(number), pageSize: PAGE_SIZE });
+      const answer = await page.get(`/returns?${asked}`);
+      const { rows, ...list } = validators.paginated(answer, 'GET /returns');
+      const value = listAmounts(rows, 'total');
+      const returns = rows.map(readRow);
+      const { posted_value, customer_returns } = fieldsOf(answer);
+      return {
+        ...list,
+        rows: returns,
+        value: String(posted_value ?? value),
+        customers: customer_returns ?? returns.filter(({ isPosted, type }) => isPosted && type === 'customer').length,
+      };
     },
     draw: table.draw,
     empty: () => ({

@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
@@ -171,7 +172,13 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
 
 export const CREDIT_NOTES = ownList('credit_note', (call) => (note: OwnDocument<Content>) => tellNote(call, note), {
   filters: { status: [oneOf('open', 'redeemed', 'void'), 'r.status = ?'], party_id: [id, 'r.party_id = ?'] },
+  totals: { open: "COALESCE(SUM(iif(r.status = 'open', r.content ->> 'balance_minor', 0)), 0)" },
 });
+
+export function listCreditNotes(call: Call, asked: Parameters<typeof CREDIT_NOTES.page>[1]) {
+  const { totals, ...page } = CREDIT_NOTES.page(call, asked);
+  return { ...page, open_value: moneyWriter(call)(totals?.open) };
+}
 
 export const readCreditNote = (call: LedgerCall, id: string) =>
   tellNote(call, readOwn<Content>(call, 'credit_note', id));

@@ -9,6 +9,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { type NewLine, postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -266,7 +267,16 @@ export const RETURNS = ownList('return', (call) => (document: OwnDocument<Conten
     ],
     party_id: [id, 'r.party_id = ?'],
   },
+  totals: {
+    value: "COALESCE(SUM(iif(r.status = 'posted', r.total_minor, 0)), 0)",
+    customers: "COALESCE(SUM(r.status = 'posted' AND r.content ->> 'direction' = 'sales_return'), 0)",
+  },
 });
+
+export function listReturns(call: Call, asked: Parameters<typeof RETURNS.page>[1]) {
+  const { totals, ...page } = RETURNS.page(call, asked);
+  return { ...page, posted_value: moneyWriter(call)(totals?.value), customer_returns: totals?.customers };
+}
 
 export const readReturn = (call: LedgerCall, id: string) => tellReturn(call, readOwn<Content>(call, 'return', id));
 
