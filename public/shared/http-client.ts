@@ -27,8 +27,8 @@ export interface Transport {
   post(path: string, body?: unknown): Promise<unknown>;
   /** The server answers a repeat under the same key with its first answer. */
   postOnce(path: string, body: unknown, key: string): Promise<unknown>;
-  put(path: string, body?: unknown): Promise<unknown>;
-  patch(path: string, body?: unknown): Promise<unknown>;
+  put(path: string, body?: unknown, options?: RequestOptions): Promise<unknown>;
+  patch(path: string, body?: unknown, options?: RequestOptions): Promise<unknown>;
   del(path: string): Promise<unknown>;
 }
 
@@ -54,7 +54,6 @@ export interface HttpClient extends Transport {
   postOnceToServer(path: string, body: unknown, key: string, options?: RequestOptions): Promise<unknown>;
   putOnceToServer(path: string, body: unknown, key: string, options?: RequestOptions): Promise<unknown>;
   patchOnceToServer(path: string, body: unknown, key: string, options?: RequestOptions): Promise<unknown>;
-  put(path: string, body?: unknown, options?: RequestOptions): Promise<unknown>;
   /** Sends a kept financial request again under the key with which it was kept. */
   recoverOriginalSubmission(path: string, options: RequestOptions): Promise<unknown>;
   /** Has the server read an instruction. Nothing is posted. */

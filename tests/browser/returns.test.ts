@@ -123,6 +123,10 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   const { id: party_id } = await shop.owner.post('/customers', { name: 'Ayesha' });
   const { id } = await shop.owner.post('/credit-notes', { party_id, amount: '150' });
   const page = await openReturns(shop);
+  let sent = 0;
+  page.on('request', (request) => {
+    if (request.method() === 'PATCH') sent += 1;
+  });
   await page.getByRole('button', { name: 'Void' }).click();
   const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
   await dialog.getByLabel('Written reason').fill('Agreed with her');
@@ -135,5 +139,7 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   await page.getByRole('button', { name: 'Void' }).click();
   await page.getByText('Credit note is already voided. Nothing more was changed.').waitFor();
   await page.getByText('No open credit').waitFor();
+  expect(sent).toBe(1);
+  expect(await page.evaluate(() => ZarlenSubmissionRecovery?.pendingSubmissions())).toEqual([]);
   expect(await shop.owner.get(`/credit-notes/${id}`)).toMatchObject({ status: 'void', released: '150.00' });
 });

@@ -11,6 +11,7 @@ import {
 } from '../../services/papers/return-document.ts';
 import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { sendThrough } from '../../services/reviews/held-submission.ts';
 
 const TEXTS: FormTexts = {
   send: 'Confirm correction',
@@ -56,6 +57,8 @@ export async function voidCreditNote(
   const held = heldRecord(`credit-void:${id}`);
   // Its answer was lost, and it may have gone through.
   if (held.intent && readCreditNote(await page.get(path), id, number, currency).status === 'void') {
+    // Finds the answer on the server, so that nothing of it is left under "Pending submissions" either.
+    await sendThrough(page, held.intent).catch(() => {});
     held.intent = null;
     page.toast('Credit note is already voided. Nothing more was changed.');
     await changed();

@@ -10,6 +10,9 @@ interface Collaborators {
   request(path: string, options: RequestOptions): Promise<unknown>;
 }
 
+const KEY = 'Idempotency-Key';
+const keyed = (key: string) => ({ headers: { [KEY]: key } });
+
 const REVIEWS = '/ai-entry/commands/reviews';
 
 /**
@@ -71,7 +74,7 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
     }
 
     function writePlainly(method: string, path: string, body: unknown, key?: string): Promise<unknown> {
-      if (method !== 'POST') return request(path, { method, body, serverOnly: true });
+      if (method !== 'POST') return request(path, { method, body, serverOnly: true, ...(key && keyed(key)) });
       return key ? client.postOnceToServer(path, body, key) : client.postToServer(path, body);
     }
 
@@ -110,8 +113,8 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       get: client.getFromServer,
       post: (path, body) => write('POST', path, body),
       postOnce: (path, body, key) => write('POST', path, body, key),
-      put: (path, body) => write('PUT', path, body),
-      patch: (path, body) => write('PATCH', path, body),
+      put: (path, body, options) => write('PUT', path, body, options?.headers?.[KEY]),
+      patch: (path, body, options) => write('PATCH', path, body, options?.headers?.[KEY]),
       del: (path) => write('DELETE', path),
     };
   }

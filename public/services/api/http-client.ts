@@ -103,7 +103,7 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
       return writeOnce('POST', path, key, { body });
     },
     put,
-    patch: (path, body) => request(path, { method: 'PATCH', body }),
+    patch: (path, body, options = {}) => request(path, { ...options, method: 'PATCH', body }),
     del: (path) => request(path, { method: 'DELETE' }),
     async recoverOriginalSubmission(path, options) {
       if (!options.headers?.['Idempotency-Key'] || !recoverablePath(path, options)) {

@@ -3698,7 +3698,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Delivery Challan {number} issued (no stock moved again)': 'چالان {number} بن گیا (مال دوبارہ کم نہیں ہوا)',
   'Failed to initialize delivery challan form: {reason}': 'چالان کا فارم نہیں کھلا: {reason}',
   'Failed to load delivery challan: {reason}': 'چالان نہیں کھلا: {reason}',
-  Posted: 'درج',
   units: 'عدد',
   'This physical record does not confirm a payment or another invoice.':
     'یہ پرچی ادائیگی یا انوائس کی تصدیق نہیں کرتی۔',

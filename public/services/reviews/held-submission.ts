@@ -144,8 +144,8 @@ async function prepare<Request extends ReviewedRequest>({
     const body = structuredClone(request.body);
     const { method = 'POST', path } = request;
     if (method === 'POST') stampCreateBody(path, body);
-    // What is kept on the device gets its key there.
-    const isKeyed = request.key || method !== 'POST' || recoverablePath(path, { method });
+    // A new document that is kept on the device gets its key there, always the same one.
+    const isKeyed = request.key || (method === 'POST' && body.id && recoverablePath(path, { method }));
     const key = isKeyed ? request.key : `recovery-${body.id ?? newDocumentId()}`;
     return { ...request, key, body, uncertain: false, failure: '' };
   } catch (error) {
@@ -161,7 +161,8 @@ async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedReque
 /** Sends a copy, so that nothing that is added on the way changes what is kept. */
 export function sendThrough(transport: Transport, { method, path, body, key }: ReviewedRequest): Promise<unknown> {
   const copy = structuredClone(body);
-  if (method === 'PATCH') return transport.patch(path, copy);
-  if (method === 'PUT') return transport.put(path, copy);
+  const keyed = key ? [{ headers: { 'Idempotency-Key': key } }] : [];
+  if (method === 'PATCH') return transport.patch(path, copy, ...keyed);
+  if (method === 'PUT') return transport.put(path, copy, ...keyed);
   return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
 }
