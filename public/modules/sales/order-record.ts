@@ -14,7 +14,10 @@ import {
 /** Customers' own purchase orders, and the sales orders of the business, by their paths. */
 export type OrderPath = '/customer-pos' | '/sales-orders';
 
-const NOUNS = { '/customer-pos': 'customer purchase order', '/sales-orders': 'sales order' } as const;
+const GONE = {
+  '/customer-pos': 'The selected customer purchase order is unavailable',
+  '/sales-orders': 'The selected sales order is unavailable',
+} as const;
 
 /** One order as the server has it now. The dialogs that deliver and invoice it take it as it came. */
 export async function fetchOrder({ get }: Pick<Place, 'get'>, path: OrderPath, id: string): Promise<Fields> {
@@ -22,7 +25,7 @@ export async function fetchOrder({ get }: Pick<Place, 'get'>, path: OrderPath, i
     await get(`${path}/${encodeURIComponent(id)}`),
     `GET ${path}/${id}`,
   );
-  if (order.id !== id) throw new Error(`The selected ${NOUNS[path]} is unavailable`);
+  if (order.id !== id) throw new Error(GONE[path]);
   return order;
 }
 

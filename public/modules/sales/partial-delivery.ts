@@ -44,7 +44,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
     fields: html`<div class="fields">
         <label class="f">${inMarkup('Consignee / Customer')}<input readonly value="${order.customer_name || 'Walk-in customer'}"></label>
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
-        <label class="f">${inMarkup('Transporter / Carrier')}<input name="carrier_name"></label>
+        <label class="f">${inMarkup('Transporter / Carrier')}<input name="carrier_name" placeholder="Self Delivery"></label>
         <label class="f">${inMarkup('Vehicle Number')}<input name="vehicle_no" placeholder="e.g. KHI-1234"></label>
         <label class="f">${inMarkup('Driver Name / Phone')}<input name="driver_name"></label>
         <label class="f">${inMarkup('L.R. / Consignment / Tracking #')}<input name="lr_no" placeholder="e.g. LR-998811"></label>

@@ -73,6 +73,7 @@ export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () =
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('Add Source')}</button>
       <div role="status">${safeHtml(row('Total Entered:', '', 'data-total') + row('Remaining Balance:', '', 'data-rest'))}</div>`,
+    note: html`<p class="muted">${inMarkup("Invoice payments settle this sale. Record an advance from the customer's payment screen.")}</p>`,
     texts: {
       send: 'Record payment',
       retry: 'Retry same payment',

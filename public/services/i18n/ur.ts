@@ -3753,6 +3753,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'وہ رقم لکھیں جو مل چکی ہے۔ اس سے بینک یا والٹ سے کوئی رقم نہیں منگائی جاتی۔',
   'Cash receipts remain available.': 'نقد وصولی لکھی جا سکتی ہے۔',
   'Payment sources': 'رقم کہاں سے آئی',
+  "Invoice payments settle this sale. Record an advance from the customer's payment screen.":
+    'یہ وصولی اسی فروخت کی ہے۔ پیشگی رقم گاہک کی ادائیگی والے صفحے پر لکھیں۔',
+  'The selected customer purchase order is unavailable': 'یہ آرڈر نہیں ملا',
+  'The selected sales order is unavailable': 'یہ سیلز آرڈر نہیں ملا',
+  'Self Delivery': 'اپنی گاڑی',
   Source: 'ذریعہ',
   'Add Source': 'ایک اور ذریعہ',
   'Remove source': 'ذریعہ ہٹائیں',
