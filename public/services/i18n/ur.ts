@@ -4064,7 +4064,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'معلوم نہیں ہو سکا کہ مال درج ہوا یا نہیں۔ وہی اندراج دوبارہ بھیجیں۔',
   'Confirm opening stock': 'شروع کا مال درج کریں؟',
   '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?':
-    '{date} · {value} · {count} آئٹم۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
+    '{count} آئٹم · مالیت {value} · تاریخ {date}۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
   'Post opening': 'درج کریں',
   'Opening stock posted': 'شروع کا مال درج ہو گیا',
   'Choose an opening date and products.': 'شروع کی تاریخ اور آئٹم چنیں۔',
@@ -4123,7 +4123,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'صرف وہ مسودہ بدلا یا لاگو کیا جا سکتا ہے جو ابھی استعمال میں نہیں۔',
 
   'Review production completion reversal': 'تیار مال کی واپسی کی جانچ',
-  '{order} · {quantity} units · {cost} · {date}': '{order} · {quantity} عدد · {cost} · {date}',
+  '{order} · {quantity} units · {cost} · {date}': 'آرڈر {order} کے {quantity} عدد · لاگت {cost} · تاریخ {date}',
   'Reverse this actual completion, including a recorded partial completion. Untouched finished goods and their original cost return to WIP. Original material and labour accruals remain. Consumed stock or missing original cost basis refuses.':
     'یہ تیار مال اپنی اصل لاگت پر واپس زیرِ تیاری کام میں چلا جائے گا۔ لگا ہوا سامان اور مزدوری درج رہیں گے۔ جو مال بک یا استعمال ہو چکا ہو وہ واپس نہیں ہو سکتا۔',
   'Give a correction reason of at least eight characters.': 'درستی کی وجہ کم از کم آٹھ حروف میں لکھیں۔',
@@ -4133,7 +4133,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reconnect before confirming a production correction.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
   'Reverse this production completion?': 'یہ تیار مال واپس کریں؟',
   '{order} · {quantity} units · {cost} on {date}. Restore original cost to WIP; no new material or cash transaction.':
-    '{order} · {quantity} عدد · {cost}، تاریخ {date}۔ اصل لاگت زیرِ تیاری کام میں واپس جائے گی؛ کوئی نیا سامان یا رقم درج نہیں ہو گی۔',
+    'آرڈر {order} کے {quantity} عدد · لاگت {cost}، تاریخ {date}۔ اصل لاگت زیرِ تیاری کام میں واپس جائے گی؛ کوئی نیا سامان یا رقم درج نہیں ہو گی۔',
   'Reverse completion': 'واپس کریں',
   'Completion reversed at original cost. Review its production history before recording a replacement completion.':
     'تیار مال اصل لاگت پر واپس ہو گیا۔ دوبارہ درج کرنے سے پہلے آرڈر کی تفصیل دیکھ لیں۔',
@@ -4186,7 +4186,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Confirm the actual saved job quantities, rates, discounts and tax. This posts a customer receivable and service revenue/tax. Payment is separate. No stock or COGS is created.':
     'محفوظ کام کی تعداد، ریٹ، رعایت اور ٹیکس دیکھ لیں۔ یہ رقم گاہک کے کھاتے میں اور آمدنی میں درج ہو گی۔ ادائیگی الگ ہے۔ مال نہیں ہلتا۔',
   'Original: {time}': 'پرانا وقت: {time}',
-  'New slot: {time} · {minutes} minutes': 'نیا وقت: {time} · {minutes} منٹ',
+  'New slot: {time} · {minutes} minutes': 'نیا وقت: {time}، دورانیہ {minutes} منٹ',
   'Target status: {status}': 'نئی حالت: {status}',
   'Actual saved job total: {total} · invoice date {date}': 'کام کی کل رقم: {total} · بل کی تاریخ {date}',
   '{service} · {quantity} × {price} · discount {discount} · tax {tax}':
