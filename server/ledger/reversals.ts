@@ -68,15 +68,16 @@ export function reversePayment(call: LedgerCall, id: string, reversal: Reversal 
   return voided;
 }
 
-/** The money that was for this document alone. */
-const ownPayments = ({ book }: LedgerCall, kind: 'sale' | 'purchase', id: string): string[] =>
-  book
+/** The money that was for this document alone. What was paid ahead of it stays with the party. */
+const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string): string[] =>
+  call.book
     .all(
       `SELECT p.id FROM payments p JOIN payment_allocations a ON a.payment_id = p.id AND a.${kind}_id = ?
        WHERE p.sync_state <> 'deleted' AND p.method <> '${SETTLEMENT}' AND a.amount_minor = p.amount_minor`,
       [id],
     )
-    .map((payment) => String(payment.id));
+    .map((payment) => String(payment.id))
+    .filter((payment) => !isAdvance(call, payment));
 
 /** What the screens read of a document that was taken back. */
 export function tellReversal({ id, reversalIds, replayed }: Voided, askedId?: string) {

@@ -129,14 +129,23 @@ export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: str
   );
 }
 
-/** A payment stays when its document goes: it no longer settles it. */
-function releasePayments({ book, ...call }: LedgerCall, kind: Voidable, id: string): void {
+/**
+ * A payment stays when its document goes: it no longer settles it. What was paid ahead waits on its own account again, for
+ * the next document.
+ */
+function releasePayments(call: LedgerCall, kind: Voidable, id: string): void {
   if (kind !== 'sale' && kind !== 'purchase') return;
-  const payments = book.all(
-    `SELECT id FROM payments WHERE sync_state <> 'deleted'
-       AND id IN (SELECT payment_id FROM payment_allocations WHERE ${kind}_id = ?)`,
+  const parts = call.book.all(
+    `SELECT a.id, a.payment_id, p.sync_state FROM payment_allocations a JOIN payments p ON p.id = a.payment_id
+     WHERE a.${kind}_id = ?`,
     [id],
   );
-  book.run(`DELETE FROM payment_allocations WHERE ${kind}_id = ?`, [id]);
-  for (const payment of payments) publishChange({ book, ...call }, 'payment', 'UPDATE', String(payment.id));
+  call.book.run(`DELETE FROM payment_allocations WHERE ${kind}_id = ?`, [id]);
+  for (const part of parts) {
+    for (const entry of entriesOf(call, 'advance_applied', String(part.id))) reverseJournalEntry(call, entry);
+  }
+  const live = parts.filter(({ sync_state }) => sync_state !== 'deleted');
+  for (const payment of new Set(live.map(({ payment_id }) => String(payment_id)))) {
+    publishChange(call, 'payment', 'UPDATE', payment);
+  }
 }

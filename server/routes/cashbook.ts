@@ -78,6 +78,10 @@ export default defineRoutes(
     const { id: askedId, reason: memo, expected_reversal_date: expected } = call.body;
     needReversalDay(call, expected);
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
+    // Whoever asks under another id has to hear that nothing of theirs was posted.
+    if (askedId && reversal.id !== askedId) {
+      refuse(409, 'ALREADY_REVERSED', 'This movement was taken back before. Nothing was posted again.');
+    }
     const fees = entriesOf(call, 'cashbook', entryId).filter((entry) => entry !== entryId);
     for (const fee of fees) reverseJournalEntry(call, fee, { memo });
     if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
@@ -85,7 +89,6 @@ export default defineRoutes(
       id: reversal.id,
       original_id: entryId,
       replayed: reversal.replayed,
-      already_reversed: reversal.replayed && reversal.id !== askedId,
     };
   }),
 );

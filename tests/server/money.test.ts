@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-import { balances, proved } from './proved.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
 
 test('one payment settles several documents, and an advance waits for its own', async ({ server }) => {
   const owner = await server.signUp();
@@ -53,6 +53,31 @@ test('one payment settles several documents, and an advance waits for its own', 
   await proved(owner, `/payments/${advance.id}/reverse`, { id: randomUUID() });
   expect(await balances(owner, '1100', '2170', '1000')).toEqual(['250.00', '0', '200.00']);
   expect(await owner.get('/payments')).toMatchObject([{ status: 'void' }, { status: 'posted' }]);
+});
+
+test('a deposit is a deposit again when the sale that it paid is taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const [wrong, right] = [sale('1'), sale('2')];
+  await till.do(['sale', wrong], ['sale', right]);
+  const deposit = { party_id: buyer, direction: 'receipt', accounting_treatment: 'advance', amount: '150' };
+  const { id } = await owner.post('/payments', { id: randomUUID(), ...deposit });
+  const apply = (document: Answer, amount: string) => ({
+    id: randomUUID(),
+    kind: 'sale',
+    document_id: document.id,
+    amount,
+  });
+  const whole = apply(wrong, '150');
+  await owner.post(`/payments/${id}/apply-advance`, whole);
+  const otherAmount = owner.post(`/payments/${id}/apply-advance`, { ...whole, amount: '100' });
+  await expect(otherAmount).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
+
+  await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Somebody else bought it', with_payments: true });
+  expect(await balances(owner, '1100', '2170', '1000')).toEqual(['300.00', '-150.00', '150.00']);
+  await owner.post(`/payments/${id}/apply-advance`, apply(right, '150'));
+  expect(await balances(owner, '1100', '2170', '1000')).toEqual(['150.00', '0', '150.00']);
+  await expectAgreement(owner);
 });
 
 test('an expense is paid or owed, with its tax apart', async ({ server }) => {

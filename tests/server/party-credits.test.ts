@@ -109,5 +109,7 @@ test('money moves between the own accounts, with the fee apart', async ({ server
   expect(await proved(owner, '/cashbook/move', move)).toMatchObject({ moved: '40.00', fee: '1.50' });
   expect(await balances(owner, '1000', '1010', '6350')).toEqual(['-60.00', '58.50', '1.50']);
   await proved(owner, `/cashbook/${move.id}/reverse`, { id: randomUUID() });
+  const again = owner.post(`/cashbook/${move.id}/reverse`, { id: randomUUID() });
+  await expect(again).rejects.toMatchObject({ code: 'ALREADY_REVERSED' });
   expect(await balances(owner, '1000', '1010', '6350')).toEqual(['-100.00', '100.00', '0']);
 });

@@ -7,6 +7,7 @@ import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { needSame } from '../versions.ts';
 import {
   allocateTo,
   CONTROLS,
@@ -130,7 +131,11 @@ export function applyAdvance(
   { id, ...target }: { id: string; kind: PayableKind; documentId: string; amountMinor: number },
 ) {
   const applied = partsOf(call, paymentId).find((part) => part.id === id);
-  if (applied) return { id: paymentId, replayed: true, allocation_id: id, applied_minor: String(applied.amountMinor) };
+  if (applied) {
+    const { kind, documentId, amountMinor } = applied;
+    needSame(kind === target.kind && documentId === target.documentId && amountMinor === target.amountMinor);
+    return { id: paymentId, replayed: true, allocation_id: id, applied_minor: String(amountMinor) };
+  }
   const { partyId, direction, availableMinor } = livePayment(call, paymentId);
   const { kind, documentId, amountMinor } = target;
   if (amountMinor > availableMinor) {
