@@ -138,6 +138,7 @@ test('a cash book movement and an advance are each taken back once, though the a
   );
   const advanceReview = page.getByRole('dialog', { name: 'Review employee advance reversal' });
   const send = advanceReview.getByRole('button', { name: 'Review reversal' });
+  await advanceReview.getByText('ADV-000001').waitFor();
   await advanceReview.getByLabel('Correction reason').fill('Too few');
   await send.click();
   await advanceReview.getByText('Give a reason of at least eight characters.').waitFor();

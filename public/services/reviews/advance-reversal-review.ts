@@ -28,8 +28,10 @@ export const reviewAdvanceReversal = (
     operation: 'payroll.advancereverse',
     parentActive,
     async prepare({ draft, get }) {
-      const { advance_id: id, advance_no: number, currency, date } = draft;
-      const { employee_name, principal_minor } = findUnrecovered(await get('/payroll/advances'), draft);
+      const { advance_id: id, advance_no, currency, date } = draft;
+      const { employee_name, principal_minor, reference } = findUnrecovered(await get('/payroll/advances'), draft);
+      // The id that the screen gave it says nothing to people.
+      const number = isText(reference) ? reference : advance_no;
       const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;
       return {
         title: 'Review employee advance reversal',

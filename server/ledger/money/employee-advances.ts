@@ -81,11 +81,16 @@ const SELECT = `SELECT a.*, a.principal_minor AS amount_minor, e.name AS employe
 const findAdvance = ({ book }: LedgerCall, column: 'id' | 'advance_no', value: string): SqlRow =>
   book.get(`${SELECT} WHERE a.${column} = ?`, [value]) ?? refuse(404, 'ADVANCE_NOT_FOUND', 'There is no such advance.');
 
-const tellAdvance = (call: LedgerCall, row: SqlRow) => ({
-  ...tell(
-    row,
-    'id advance_no employee_id employee_name advance_date amount_minor principal_minor outstanding_minor installment_minor status',
-  ),
-  currency: call.tenant.currency,
-  posted_entry_id: entriesOf(call, 'employee_advance', String(row.id))[0],
-});
+function tellAdvance(call: LedgerCall, row: SqlRow) {
+  const [entry = null] = entriesOf(call, 'employee_advance', String(row.id));
+  return {
+    ...tell(
+      row,
+      'id advance_no employee_id employee_name advance_date amount_minor principal_minor outstanding_minor installment_minor status',
+    ),
+    currency: call.tenant.currency,
+    /** The number that people know it by. */
+    reference: call.book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry])?.reference,
+    posted_entry_id: entry,
+  };
+}
