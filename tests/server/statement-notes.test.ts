@@ -91,3 +91,49 @@ test('a schedule is drawn from what the accountant designates, until it is withd
     ['related_party', true, 1],
   ]);
 });
+
+test('the note on assets follows the register, and says when the ledger holds another value', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one: Answer) => one.code === code).id;
+  const buy = (cost: string) =>
+    owner.post('/journal', {
+      entry_date: '2026-02-01',
+      lines: [
+        { account_id: idOf('1500'), debit: cost },
+        { account_id: idOf('3000'), credit: cost },
+      ],
+    });
+  const add = async (name: string, cost: string) => {
+    const terms = { name, category: 'Machinery', purchase_date: '2026-02-01', useful_life_months: 10 };
+    const { id } = await owner.post('/fixed-assets', { ...terms, cost });
+    return `/fixed-assets/${id}`;
+  };
+  await buy('1500');
+  const [mill, oven] = [await add('Mill', '1000'), await add('Oven', '500')];
+  for (const month of ['2026-02-01', '2026-03-01']) {
+    for (const asset of [mill, oven]) await owner.post(`${asset}/depreciate`, { month });
+  }
+  const cash = { proceeds: '350', proceeds_account_id: idOf('1000') };
+  await owner.post(
+    `${oven}/dispose`,
+    { disposal_date: '2026-03-31', ...cash },
+    { 'x-confirm-future-date': '2026-03-31' },
+  );
+
+  const { content, issues } = await noteIn(owner, 'property_plant_equipment');
+  expect([content.lines, issues]).toMatchObject([
+    [
+      {
+        ...{ class: 'Machinery', depreciation: 'Straight line, 10 months' },
+        ...{ cost_opening: '1500.00', additions: '0.00', disposals_cost: '500.00', cost_closing: '1000.00' },
+        ...{ depreciation_opening: '150.00', depreciation_charge: '150.00', depreciation_on_disposals: '100.00' },
+        ...{ depreciation_closing: '200.00', carrying_opening: '1350.00', carrying_closing: '800.00' },
+      },
+    ],
+    [],
+  ]);
+  await buy('20');
+  expect((await noteIn(owner, 'property_plant_equipment')).issues).toHaveLength(1);
+});
