@@ -1,6 +1,7 @@
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { listen } from '../../shared/events.ts';
 
 /**
  * One button for all that leaves a screen as paper or file. The items are buttons of the role `menuitem` and the class
@@ -14,8 +15,8 @@ export function exportMenuMarkup(items: string, icon = ''): string {
 }
 
 /**
- * Serves the menu inside `host`. What it gives back is called whenever an item was hidden, shown or switched off: after the
- * report has changed, and after `zarlen:access-painted`.
+ * Serves the menu inside `host`. It follows the person's rights by itself; what it gives back is called whenever the report has
+ * changed, and with it what can be exported.
  */
 export function bindExportMenu(host: ParentNode): () => void {
   const menu = host.querySelector<HTMLElement>('[data-export-menu]');
@@ -71,9 +72,11 @@ export function bindExportMenu(host: ParentNode): () => void {
   };
   page.addEventListener('click', closeFromOutside);
 
-  return () => {
+  const update = () => {
     toggle.hidden = shown().length === 0;
     toggle.disabled = usable().length === 0;
     if (toggle.disabled && isOpen()) close();
   };
+  const stop = listen(window, 'zarlen:access-painted', () => (menu.isConnected ? update() : stop()));
+  return update;
 }

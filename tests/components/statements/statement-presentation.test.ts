@@ -11,6 +11,7 @@ import {
 } from '../../../public/components/statements/statement-header.ts';
 import { html, safeHtml } from '../../../public/core/markup.ts';
 import { part } from '../../../public/core/part.ts';
+import { send } from '../../../public/shared/events.ts';
 
 beforeEach(() => {
   document.body.innerHTML = '';
@@ -91,7 +92,7 @@ test('the export menu offers what may be used, and the keys go round in it', () 
   update();
   expect([toggle.disabled, toggle.hidden, list.hidden]).toEqual([true, false, true]);
   for (const name of ['CSV', 'Excel']) item(name).hidden = true;
-  update();
+  send(window, 'zarlen:access-painted');
   expect(toggle.hidden).toBe(true);
 });
 
