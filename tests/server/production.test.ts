@@ -114,9 +114,11 @@ test('finished goods take the cost of what went into them, from the account on w
   const { id } = await owner.post('/production-orders', orderFor(shop, '4'));
   const act = (action: string, body: object) => owner.post(`/production-orders/${id}/${action}`, body);
   await act('release', {});
-  // The legs of the first chair are old stock; those of the others cost a tenth.
+  // One board of nine is spoilt. The legs of the first chair are old stock; those of the others cost a tenth.
+  const spoilt = { allow_over_issue: true, variance_reason: 'One split' };
+  await act('material-issue', { product_id: shop.board, quantity: '9', ...spoilt });
   await act('material-issue', { product_id: shop.leg, quantity: '4' });
-  await act('complete', { quantity: '1' });
+  expect(await act('complete', { quantity: '1' })).toMatchObject({ total_cost_minor: '13999' });
   await owner.post('/stock-adjustments', { reason: 'Burnt', items: [{ product_id: shop.leg, qty_delta: '-96' }] });
   await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: shop.leg, qty: '12', unit_cost: '1' }] });
   server.pass({ days: 1 });
@@ -125,12 +127,12 @@ test('finished goods take the cost of what went into them, from the account on w
   const { id: other } = await owner.post('/accounts', { code: '1251', name: 'Other work', type: 'Asset' });
   const settings = await owner.get('/manufacturing/settings');
   await owner.put('/manufacturing/settings', { ...settings, default_wip_account_id: other });
-  await expect(act('complete', { quantity: '1', completed_date: '2026-03-10' })).rejects.toMatchObject({
+  await expect(act('complete', { quantity: '3', completed_date: '2026-03-10' })).rejects.toMatchObject({
     code: 'COMPLETED_BEFORE_COST',
   });
   const second = await act('complete', { quantity: '1' });
-  expect(second).toMatchObject({ total_cost_minor: '400' });
-  expect(await balances(owner, WIP, '1251')).toEqual(['8.00', '0']);
+  expect(second).toMatchObject({ total_cost_minor: '7066' });
+  expect(await balances(owner, WIP, '1251')).toEqual(['141.32', '0']);
 
   // A chair that was bought since sets the cost of the next one to be found.
   await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id: shop.chair, qty: '1', unit_cost: '50' }] });

@@ -292,9 +292,11 @@ function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint 
   const orderId = String(order.id);
   const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
   return sum(
-    componentsOf(call, orderId).map(({ productId, issued }) =>
-      costOfLastIssued(call, orderId, productId, issued - (used.get(productId) ?? 0n)),
-    ),
+    componentsOf(call, orderId).map(({ productId, issued, required }) => {
+      // What went beyond the bill is spoilt: no goods wait for it.
+      const spoilt = issued > required ? issued - required : 0n;
+      return costOfLastIssued(call, orderId, productId, issued - spoilt - (used.get(productId) ?? 0n));
+    }),
   );
 }
 
