@@ -18,6 +18,13 @@ export interface CorrectionRequest {
   readonly sent: Fields;
 }
 
+/** What the summary of a request alone doesn't tell from others. */
+const KINDS: readonly (readonly [RegExp, string])[] = [
+  [/\/refund$/, 'Refund'],
+  [/\/void$/, 'Void credit note'],
+  [/^\/delivery-challans$/, 'Delivery Challan'],
+];
+
 /** An answer without a list holds none. */
 export function readRequests(answer: unknown): CorrectionRequest[] {
   const { items } = fieldsOf(answer);
@@ -29,10 +36,13 @@ function readRequest(row: unknown): CorrectionRequest {
   const { currency, total, reference, created_at: at } = sent;
   const body = fieldsOf(sent.body);
   const created = at ? `${fmt.date(at)} ${fmt.time(at)}` : undefined;
-  const summary = summaryOf({ path: textOf(sent.path), body: { currency, total, ...body }, created });
-  const [what = '', ...details] = summary.map((part) =>
+  const path = textOf(sent.path);
+  const summary = summaryOf({ path, body: { currency, total, ...body }, created });
+  const kind = KINDS.find(([pattern]) => pattern.test(path))?.[1];
+  const [summed = '', ...details] = summary.map((part) =>
     part.map(({ text, isWord }) => html`${isWord ? inMarkup(text) : ownText(text)}`).join(' '),
   );
+  const what = kind ? html`${inMarkup(kind)}` : summed;
   return {
     id: textOf(sent.id),
     title: safeHtml(reference ? `${what} · ${html`${ownText(textOf(reference))}`}` : what),

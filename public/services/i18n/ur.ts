@@ -2983,6 +2983,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کم از کم 8 حروف لکھیں۔ باقی کریڈٹ ختم ہو جائے گا۔',
   'Credit note voided': 'کریڈٹ نوٹ منسوخ ہو گیا',
   'Credit note is already voided. Nothing more was changed.': 'کریڈٹ نوٹ پہلے ہی منسوخ ہے۔ مزید کچھ نہیں بدلا۔',
+  Refund: 'رقم کی واپسی',
+  'Void credit note': 'کریڈٹ نوٹ کی منسوخی',
   'Waiting for approval': 'منظوری کا انتظار',
   'Sent for approval': 'منظوری کے لیے بھیجی گئی',
   'Returns and reversals from cashiers and other staff. Nothing below has changed the books yet.':
