@@ -20,7 +20,7 @@ export const returnsPage = definePage(async (page) => {
   const { root } = page;
   root.innerHTML = pageMarkup();
   const tell = (figure: string, text = '—') => {
-    for (const place of root.querySelectorAll(`[data-figure="${figure}"]`)) place.textContent = text;
+    part(root, `[data-figure="${figure}"]`).textContent = text;
   };
 
   const returns = returnList(page, part(root, '[data-returns]'), {
@@ -92,16 +92,14 @@ function pageMarkup(): string {
     <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
     <section class="card">
       <h2>${inMarkup('Credit notes')} <span class="badge badge--plain" data-figure="credits" data-no-i18n>—</span></h2>
-      ${safeHtml(
-        filterBar(
-          filterChoice('status', 'Credit note status', [
-            ['open', 'Open credit'],
-            ['all', 'All credit notes'],
-            ['redeemed', 'Redeemed credit'],
-            ['void', 'Voided credit'],
-          ]),
-        ),
-      )}
+      <form class="toolbar" data-no-draft>${safeHtml(
+        filterChoice('status', 'Credit note status', [
+          ['open', 'Open credit'],
+          ['all', 'All credit notes'],
+          ['redeemed', 'Redeemed credit'],
+          ['void', 'Voided credit'],
+        ]),
+      )}</form>
       <div data-credits></div>
     </section>`;
 }
