@@ -30,7 +30,7 @@ export const SEVERAL = '@multiple';
 export const NO_ROW: AllocationRow = { document_id: '', amount: '' };
 
 export const optionOf = ({ id, kind, reference, outstanding, currency }: OpenDocument) =>
-  [id, `${kind} · ${reference} · ${outstanding} ${currency}`] as const;
+  [id, `${say(kind)} · ${reference} · ${outstanding} ${currency}`] as const;
 
 const TREATMENTS = [
   ['', 'Choose accounting treatment…'],

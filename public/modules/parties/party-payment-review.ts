@@ -280,7 +280,7 @@ function settling(
   if (allocations.length === 0) return 'Individual documents remain unallocated.';
   const list = allocations.map(({ kind, document_id, amount }) => {
     const document = documents.find(({ id }) => id === document_id);
-    return `${kind} ${document?.reference}: ${currency} ${amount}`;
+    return `${say(kind)} ${document?.reference}: ${currency} ${amount}`;
   });
   return ['Explicit allocations: {list}.', { list: list.join('; ') }];
 }

@@ -2391,7 +2391,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'It was never posted, and it will not be sent.': 'یہ کبھی درج نہیں ہوئی، اور بھیجی بھی نہیں جائے گی۔',
   'The server may have posted it already: its answer was lost. It will not be sent again. Check its list.':
     'ہو سکتا ہے سرور نے یہ درج کر لی ہو، اس کا جواب نہیں پہنچا۔ یہ دوبارہ نہیں بھیجی جائے گی۔ فہرست دیکھ لیں۔',
+  sale: 'فروخت',
   purchase: 'خریداری',
+  invoice: 'انوائس',
+  bill: 'بل',
   'purchase order': 'خریداری کا آرڈر',
   'supplier bill': 'سپلائر کا بل',
   'stock adjustment': 'اسٹاک کی درستی',
