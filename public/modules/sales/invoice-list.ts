@@ -31,7 +31,7 @@ const table = recordTable<Invoice>('Sales Invoices', [
       rowActions(
         rowAction('view', 'View'),
         rowAction('print', 'Print', { icon: 'printer', hint: 'Print Invoice' }),
-        rowAction('challan', 'DC', { icon: 'truck', hint: 'Generate Delivery Challan', isOff: status === 'void' }),
+        rowAction('challan', 'DC', { hint: 'Generate Delivery Challan (DC)', isOff: status === 'void' }),
       ),
   },
 ]);

@@ -49,7 +49,7 @@ const customerOrders = recordTable<Order>('Customer Purchase Orders (PO)', [
     cell: ({ status }) =>
       rowActions(
         rowAction('manage', 'Manage'),
-        rowAction('deliver', 'Deliver', {
+        rowAction('deliver', 'Delivery', {
           icon: 'truck',
           hint: 'Issue Partial Delivery Challan',
           isOff: isDelivered(status),
@@ -68,8 +68,7 @@ const salesOrders = recordTable<Order>('Sales Orders', [
       rowActions(
         rowAction('manage', 'Manage'),
         rowAction('challan', 'DC', {
-          icon: 'truck',
-          hint: 'Generate Delivery Challan',
+          hint: 'Generate Delivery Challan (DC)',
           isOff: isEnded(status) || remaining === '0',
         }),
       ),

@@ -3553,10 +3553,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Invoiced: 'انوائس ہوا',
   'Total Amount': 'کل رقم',
   Manage: 'کھولیں',
-  Deliver: 'بھیجیں',
-  'Issue Partial Delivery Challan': 'کچھ مال کا چالان بنائیں',
+  'Issue Partial Delivery Challan': 'ڈیلیوری: کچھ مال کا چالان بنائیں',
   'Generate Sales Invoice': 'انوائس بنائیں',
   'Generate Delivery Challan': 'چالان بنائیں',
+  'Generate Delivery Challan (DC)': 'چالان بنائیں (DC)',
+  Delivery: 'ڈیلیوری',
   'No Customer Purchase Orders found': 'گاہکوں کا کوئی آرڈر نہیں',
   'Click "New Customer PO" to record customer purchase commitments.':
     'گاہک کا آرڈر لکھنے کے لیے «گاہک کا نیا آرڈر» دبائیں۔',
