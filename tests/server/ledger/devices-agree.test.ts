@@ -48,6 +48,10 @@ test('a device that pulls every kind of document has the same balances, stock an
   const advance = await owner.post('/payments', { party_id: buyer, amount: '60', accounting_treatment: 'advance' });
   const use = { id: randomUUID(), kind: 'sale', document_id: second.id, amount: '45' };
   await owner.post(`/payments/${advance.id}/apply-advance`, use);
+  const fourth = await sell('1');
+  const rest = { id: randomUUID(), kind: 'sale', document_id: fourth.id, amount: '15' };
+  await owner.post(`/payments/${advance.id}/apply-advance`, rest);
+  await owner.post(`/sales/${fourth.id}/reverse`, { reason: 'Not wanted' });
   await owner.post(`/customers/${buyer}/write-off`, { amount: '10', reason: 'Rounded off', sale_id: first.id });
   // Money on account, of which a part goes back; and a payment that was a mistake.
   const { id: guest } = await owner.post('/customers', { name: 'Guest', opening_balance: '30' });
