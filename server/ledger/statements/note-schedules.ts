@@ -31,7 +31,7 @@ export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative:
   const idsOf = (accounts: readonly AccountSums[]) => accounts.map(({ account }) => account.id);
   const isIn = (ids: readonly unknown[]) => (one: AccountSums) => ids.includes(one.account.id);
   const codes = (...wanted: string[]) => current.accounts.filter(({ account }) => wanted.includes(account.code));
-  /** Debits less credits of the account before the period. */
+  /** What was posted to each account before the period. */
   const before = new Map(current.before.map(({ account, debit, credit }) => [account.id, { debit, credit }]));
   const movedOf = ({ account, debit, credit }: AccountSums) => {
     const earlier = before.get(account.id) ?? { debit: 0n, credit: 0n };
