@@ -119,7 +119,9 @@ test('a backup of an earlier release is brought up to date', async ({ server }) 
     for (const table of ['documents', 'document_details', 'approvals']) delete content.data[`server_${table}`];
   });
   await restore(owner, older);
-  expect(await booksOf(owner)).toEqual(then);
+  // How a sale was paid was not kept then.
+  const sales = then.sales.map((sold: Answer) => ({ ...sold, payment_method: null }));
+  expect(await booksOf(owner)).toEqual({ ...then, sales });
 });
 
 test('only who may reopen a period restores books in which it was open', async ({ server }) => {
