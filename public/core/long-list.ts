@@ -23,6 +23,8 @@ export interface ListView {
 const SHORT = 200;
 /** So many rows come and go together, or a few more where they stand side by side. */
 const BLOCK = 20;
+/** What fills a screen, before anybody has measured it. */
+const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
 /** Until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 
@@ -154,7 +156,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
 
   /** All of it anew, with the same parts drawn as before. */
   function drawShown(): void {
-    const wasDrawn = isOurs() ? drawnBlocks() : (view.drawn ?? new Set());
+    const wasDrawn = isOurs() ? drawnBlocks() : (view.drawn ?? FIRST);
     const count = Math.max(1, Math.ceil(shown.length / size));
     const lengthOf = (at: number) => Math.min(size, shown.length - at * size);
     if (!isOurs()) {
@@ -185,9 +187,10 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   function update(): void {
     if (!isOurs() || host.getClientRects().length === 0) return;
     if (hasOtherColumns()) {
-      for (const block of blocks) takeAway(block);
-      blocks = [];
-      drawShown();
+      keepingFocus(host, () => {
+        host.replaceChildren();
+        drawShown();
+      });
       timers.nextFrame(update);
       return;
     }

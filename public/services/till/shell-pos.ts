@@ -12,14 +12,14 @@ export interface PosScreen {
   /** The categories of the goods. */
   posCats: Draw;
   /** The goods to tap. */
-  posGrid: typeof posGrid;
+  posGrid: Draw;
   posCart: Draw;
   posTotals: Draw;
   /** The choice of the credit customer, and what he may still owe. */
   posCredit: Draw;
   /** The ways to pay, the cash block and the text of Complete Sale. Gives the warnings, as markup. */
   posPay(values: CounterValues): string[];
-  posAll(values: CounterValues, mostGoods?: number): void;
+  posAll: Draw;
 }
 
 declare global {
@@ -34,9 +34,9 @@ export const posScreen: PosScreen = {
   posTotals,
   posCredit,
   posPay,
-  posAll(values, mostGoods) {
+  posAll(values) {
     posCats(values);
-    posGrid(values, mostGoods);
+    posGrid(values);
     posCart(values);
     posTotals(values);
     posPay(values);

@@ -21,10 +21,6 @@ declare module '../context.ts' {
   interface ShellFunctions extends CounterScreenFunctions {}
 }
 
-/** So many goods are drawn at once, and again so many when somebody scrolls to their end. */
-const PORTION = 120;
-const NEAR_THE_END_PX = 400;
-
 /** A scanner types a dozen characters in this time, and nobody looks at the goods between two of them. */
 const TYPING_PAUSE_MS = 80;
 
@@ -38,8 +34,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   const { timers } = shell.platform;
   const page = $('#p-pos');
   const grid = $('#posGrid');
-  let portion = PORTION;
-  let hasMore = false;
   let isScrolled = false;
   /** There while other goods wait for a pause in the typing. */
   let stopWaiting: (() => void) | undefined;
@@ -69,15 +63,14 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function drawGoods(): void {
     if (stopWaiting) drawOtherGoods();
-    else hasMore = posScreen.posGrid(values, portion);
+    else posScreen.posGrid(values);
   }
 
   /** Other goods: from their beginning. */
   function drawOtherGoods(): void {
     stopWaiting?.();
     stopWaiting = undefined;
-    portion = PORTION;
-    drawGoods();
+    posScreen.posGrid(values);
     // Asking where it stands would lay out the page with every letter.
     if (isScrolled) grid?.scrollTo({ top: 0 });
     isScrolled = false;
@@ -239,9 +232,6 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   grid?.addEventListener('scroll', () => {
     isScrolled = true;
-    if (!hasMore || grid.scrollTop + grid.clientHeight < grid.scrollHeight - NEAR_THE_END_PX) return;
-    portion += PORTION;
-    keepingFocus(drawGoods);
   });
 
   // Typing

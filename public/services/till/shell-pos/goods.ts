@@ -1,6 +1,7 @@
+import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { write, writeList } from '../../../core/write-list.ts';
+import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
@@ -33,8 +34,7 @@ export function goodsOnShow({ COUNTER_STATE: { cat, q }, liveItems }: CounterVal
   );
 }
 
-/** A shop may have thousands of goods: only so many are drawn. Gives true when there are more. */
-export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY): boolean {
+export function posGrid(values: CounterValues): void {
   const { $, COUNTER_STATE } = values;
   const grid = $('#posGrid');
   const goods = goodsOnShow(values);
@@ -43,16 +43,12 @@ export function posGrid(values: CounterValues, most = Number.POSITIVE_INFINITY):
     const nothing = isEmptyShop ? 'No stock items yet.' : 'No item matches that search.';
     const add =
       isEmptyShop && html`<button type="button" class="btn" data-sheet="item">${inMarkup('Add item')}</button>`;
-    write(grid, html`<p class="mt">${inMarkup(nothing)}</p>${safeHtml(add || '')}`);
-    return false;
+    writeRows(grid, [html`<p class="mt">${inMarkup(nothing)}</p>`, add].filter(Boolean), String);
+    return;
   }
   const noteOf = taxNotes(values);
-  const shown = goods.slice(0, most);
-  writeList(
-    grid,
-    shown.map((item) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item))),
-  );
-  return shown.length < goods.length;
+  const tileOf = (item: StockItem) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item));
+  writeRows(grid, goods, tileOf, { isSearched: true });
 }
 
 function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, tax: Phrase | null): string {
