@@ -1,6 +1,6 @@
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { LONG_LIST, narrowingField } from '../services/dialogs/narrow-choices.ts';
+import { firstChoices, LONG_LIST, narrowingField } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/values/answer-reading.ts';
 import type { Place } from './page.ts';
@@ -83,13 +83,14 @@ export function recordChoice(
   { none, isRequired = false, ...options }: RecordChoiceOptions,
 ): string {
   const codes = new Map(choices.map((choice) => [choice.id, codesOf(choice)]));
-  const list = offered(choices, options).map(([id, text]) => {
+  const all = offered(choices, options).map(([id, text]) => [id, text, codes.get(id)] as const);
+  const list = firstChoices(all, options.saved?.id ?? '').map(([id, text, code]) => {
     const chosen = safeHtml(id === options.saved?.id ? 'selected' : '');
-    return html`<option value="${id}" data-codes="${codes.get(id)}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;
+    return html`<option value="${id}" data-codes="${code}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;
   });
   drawn += 1;
   const id = `choice-${drawn}`;
-  const search = list.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`) : '';
+  const search = all.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`, all) : '';
   const required = safeHtml(isRequired ? 'required' : '');
   return html`<div class="f"><label for="${id}">${inMarkup(label)}</label>
     ${safeHtml(search)}

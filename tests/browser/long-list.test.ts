@@ -96,3 +96,35 @@ test('all rows of a long list are printed', async ({ shop }) => {
   expect(await page.evaluate(() => document.body.dataset.printed)).toBe('1000');
   await expect.poll(() => page.locator('#stkTable [data-edit]').count()).toBeLessThan(300);
 });
+
+test('one of 5,000 customers is found, chosen and put back, on the bill and in a form', async ({ shop }) => {
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    for (let at = 1; at <= 5000; at += 1)
+      D?.customers.push({ c: `CUST-${at}`, n: `Customer ${at}`, p: `0300 ${at + 10_000}` });
+    ZarlenOpeningBooks?.go?.('pos');
+  });
+  await page.locator('[data-cmode="credit"]').click();
+  const customer = page.locator('#posCust');
+  expect(await customer.locator('option').count()).toBeLessThan(210);
+  await page.locator('[data-narrows="posCust"]').fill('customer 4321');
+  expect(await customer.inputValue()).toBe('CUST-4321');
+  await page.locator('[data-narrows="posCust"]').fill('');
+  expect(await customer.inputValue()).toBe('CUST-4321');
+
+  await page.locator('#zarlenFab').dispatchEvent('click');
+  await page.locator('#createSheet').getByRole('button', { name: 'Receive money' }).dispatchEvent('click');
+  const party = page.locator('#form-party');
+  await party.waitFor();
+  await page.locator('[data-narrows="form-party"]').fill('0300 14-999');
+  expect(await party.inputValue()).toBe('CUST-4999');
+  // As a draft, an undo or a spoken entry does it.
+  await party.evaluate((select: HTMLSelectElement) => {
+    select.value = 'CUST-3777';
+  });
+  expect(await party.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text)).toContain(
+    'Customer 3777',
+  );
+  await page.screenshot({ path: '/tmp/lists-choice.png' });
+});

@@ -1,64 +1,161 @@
-import { html } from '../../core/markup.ts';
+import { element } from '../../core/element.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { say } from '../../core/phrases.ts';
 import { normalizeSearch } from '../../shared/search-text.ts';
+
+/**
+ * A choice among any number of records: a `<select>` that holds those that can be looked through, and above it a field that
+ * searches them all. Whoever reads or sets the `value` of the `<select>`, or hears its `change`, notices no difference. What
+ * looks into its `options` asks `isOffered` instead.
+ */
+
+/** By its codes (a barcode, a telephone number) a choice is found too. */
+export type SearchedChoice = readonly [value: string, text: string, codes?: string | undefined];
 
 /** A list that is longer than this is searched, not read. */
 export const LONG_LIST = 40;
+/** More would only cost time: nobody looks through them. */
+const MOST = 200;
 const MOST_IN_SIGHT = 8;
+const NAME = 'long-choice';
 
-/** Markup of the field that searches the choices of the `<select>` below it. */
-export const narrowingField = (selectId: string, name = 'Search…'): string =>
-  html`<input type="search" data-narrows="${selectId}" autocomplete="off" dir="auto" placeholder="Search…" data-i18n-placeholder="Search…" aria-label="${name}">`;
+/** Markup of the field that searches the choices of the `<select>` below it, with all of them. */
+export function narrowingField(selectId: string, name = 'Search…', choices?: readonly SearchedChoice[]): string {
+  const all =
+    choices &&
+    html`<long-choice hidden data-for="${selectId}" data-choices="${JSON.stringify(choices)}"></long-choice>`;
+  return html`<input type="search" data-narrows="${selectId}" autocomplete="off" dir="auto" placeholder="Search…" data-i18n-placeholder="Search…" aria-label="${name}">${safeHtml(all ?? '')}`;
+}
+
+/** Those that the `<select>` is drawn with. */
+export const firstChoices = <Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] =>
+  choices.filter((choice, at) => at < MOST || choice[0] === value);
+
+interface Offer {
+  readonly choices: readonly SearchedChoice[];
+  /** By value, and folded for the search, once somebody asks. */
+  byValue?: ReadonlyMap<string, SearchedChoice>;
+  folded?: readonly { readonly name: string; readonly codes: readonly string[] }[];
+}
+
+const offers = new WeakMap<HTMLSelectElement, Offer>();
+const nativeValue = () => Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value');
+
+/** Gives a `<select>` its choices, after those of its own that stand for none. What is chosen stays. */
+export function offerChoices(select: HTMLSelectElement, choices: readonly SearchedChoice[]): void {
+  const before = offers.get(select)?.choices;
+  if (before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]))) return;
+  if (!before) letChooseAny(select);
+  offers.set(select, { choices });
+  show(select, choices);
+}
+
+/** Whether a value can be chosen, also one that doesn't stand in the list now. */
+export const isOffered = (select: HTMLSelectElement, value: string): boolean =>
+  [...select.options].some((option) => option.value === value) || choiceOf(select, value) !== undefined;
 
 /** Serves all such fields, whichever screen draws them. */
 export function installNarrowChoices(): void {
+  /** Brings the choices from the markup to their list as soon as both stand on the page. */
+  class LongChoice extends HTMLElement {
+    connectedCallback(): void {
+      const { for: id = '', choices = '[]' } = this.dataset;
+      const select = document.getElementById(id);
+      if (select instanceof HTMLSelectElement) offerChoices(select, JSON.parse(choices));
+    }
+  }
+  if (!customElements.get(NAME)) customElements.define(NAME, LongChoice);
   document.addEventListener('input', ({ target }) => {
     if (!(target instanceof HTMLInputElement) || !target.dataset.narrows) return;
     const select = document.getElementById(target.dataset.narrows);
     if (select instanceof HTMLSelectElement) narrow(select, target.value);
   });
   document.addEventListener('change', ({ target }) => {
-    if (!(target instanceof HTMLSelectElement) || !target.id) return;
+    if (!(target instanceof HTMLSelectElement) || !offers.has(target)) return;
     const field = document.querySelector<HTMLInputElement>(`[data-narrows="${CSS.escape(target.id)}"]`);
     // The one that was found while somebody types there was chosen by us.
-    if (!field || field === document.activeElement) return;
+    if (!field?.value || field === document.activeElement) return;
     field.value = '';
-    showAll(target);
+    narrow(target, '');
   });
 }
 
-function showAll(select: HTMLSelectElement): void {
-  for (const option of select.options) option.hidden = false;
-  select.removeAttribute('size');
+function choiceOf(select: HTMLSelectElement, value: string): SearchedChoice | undefined {
+  const offer = offers.get(select);
+  if (!offer) return undefined;
+  offer.byValue ??= new Map(offer.choices.map((choice) => [choice[0], choice]));
+  return offer.byValue.get(value);
+}
+
+/** A draft, an undo or a spoken entry sets a value that may not stand in the list now. */
+function letChooseAny(select: HTMLSelectElement): void {
+  const native = nativeValue();
+  Object.defineProperty(select, 'value', {
+    configurable: true,
+    get: () => native?.get?.call(select),
+    set(value: unknown) {
+      const choice = choiceOf(select, String(value));
+      const isThere = [...select.options].some((option) => option.value === value);
+      if (choice && !isThere) select.append(optionOf(choice));
+      native?.set?.call(select, value);
+    },
+  });
 }
 
 /** Leaves the choices whose name holds every word, or one of whose codes holds them together. The only one is chosen. */
 function narrow(select: HTMLSelectElement, typed: string): void {
+  const offer = offers.get(select);
+  if (!offer) return;
   const query = normalizeSearch(typed);
   if (!query) {
-    showAll(select);
+    select.removeAttribute('size');
+    show(select, offer.choices);
     return;
   }
   const words = query.split(/\s+/);
   const code = codeText(query);
-  const found: HTMLOptionElement[] = [];
-  let named: HTMLOptionElement | undefined;
-  for (const option of select.options) {
-    const name = normalizeSearch(option.text);
-    const codes = [option.value, option.dataset.codes].map(codeText);
-    const fits = words.every((word) => name.includes(word)) || (code && codes.some((one) => one.includes(code)));
-    option.hidden = option.value === '' || !fits;
-    if (!option.hidden) found.push(option);
-    if (code && codes.includes(code)) named = option;
-  }
+  offer.folded ??= offer.choices.map(([value, text, codes]) => ({
+    name: normalizeSearch(text),
+    codes: [codeText(value), codeText(codes)],
+  }));
+  const { choices, folded } = offer;
+  const found = choices.filter((_, at) => {
+    const { name = '', codes = [] } = folded[at] ?? {};
+    return words.every((word) => name.includes(word)) || (code && codes.some((one) => one.includes(code)));
+  });
+  const named = code ? choices[folded.findLastIndex(({ codes }) => codes.includes(code))] : undefined;
   const [only, another] = found;
-  const chosen = named ?? (another ? found.find(({ selected }) => selected) : only);
+  const { value: before } = select;
+  const chosen = named ?? (another ? found.find(([value]) => value === before) : only);
+  show(select, found, chosen?.[0] ?? '');
   if (another && !named) select.size = Math.min(found.length, MOST_IN_SIGHT);
   else select.removeAttribute('size');
-  const value = chosen?.value ?? '';
-  if (select.value === value) return;
-  select.value = value;
-  select.dispatchEvent(new Event('change', { bubbles: true }));
+  if (select.value !== before) select.dispatchEvent(new Event('change', { bubbles: true }));
 }
+
+/** Writes the first of these. What stands for none and what the list was drawn with stay in it, out of sight if need be. */
+function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value = select.value): void {
+  const isNarrowed = found !== offers.get(select)?.choices;
+  const fitting = new Set(found.slice(0, MOST).map(([one]) => one));
+  const kept = [...select.options].filter((option) => option.value === '' || option.defaultSelected);
+  for (const option of kept) option.hidden = isNarrowed && !fitting.has(option.value);
+  const there = new Set(kept.map((option) => option.value));
+  const chosen = choiceOf(select, value);
+  const others = found.slice(0, MOST).filter(([one]) => !there.has(one));
+  if (chosen && !there.has(value) && !fitting.has(value)) others.push(chosen);
+  select.replaceChildren(...kept, ...others.map(optionOf));
+  if (found.length > MOST) select.append(restOf(found.length - MOST));
+  select.value = value;
+}
+
+const optionOf = ([value, text, codes = '']: SearchedChoice): HTMLOptionElement =>
+  element('option', { value, 'data-codes': codes, dir: 'auto', 'data-no-i18n': '' }, text);
+
+const restOf = (count: number): HTMLOptionElement =>
+  element('option', { disabled: '', value: ' ' }, say(['{count} more: search for them', { count }]));
+
+const isSame = (one: SearchedChoice, other: SearchedChoice | undefined): boolean =>
+  one[0] === other?.[0] && one[1] === other[1] && (one[2] ?? '') === (other[2] ?? '');
 
 /** Telephone numbers and barcodes are written with all sorts of gaps. */
 const codeText = (text: string | undefined) => normalizeSearch(text).replace(/[\s()-]/g, '');

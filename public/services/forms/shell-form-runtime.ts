@@ -21,7 +21,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
-import { LONG_LIST, narrowingField } from '../dialogs/narrow-choices.ts';
+import { firstChoices, isOffered, LONG_LIST, narrowingField } from '../dialogs/narrow-choices.ts';
 import { accountName } from '../ledger/account-name.ts';
 
 /** False: refused, and the person knows why. True: saved. */
@@ -153,12 +153,11 @@ export const isTouched = (control: Control): boolean =>
 
 /** As if it had been drawn with this value: whoever types the old one after a refused save means it. */
 function redraw(control: Control, value: string): void {
-  const choices = 'options' in control ? [...control.options] : [];
   // Another choice may have left it without that one.
-  if ('options' in control && !choices.some((option) => option.value === value)) return;
-  if ('options' in control) for (const option of choices) option.defaultSelected = option.value === value;
-  else control.defaultValue = value;
+  if ('options' in control && !isOffered(control, value)) return;
   control.value = value;
+  if (!('options' in control)) control.defaultValue = value;
+  else for (const option of control.options) option.defaultSelected = option.value === value;
 }
 
 /** Every field in its turn, up to the first that is refused; null then. */
@@ -380,8 +379,8 @@ export const optionsMarkup = (choices: readonly Choice[], { value, names }: Choi
 
 /** A choice among names out of the book, after a first entry that stands for none. */
 export function picker(id: string, label: string, first: string, choices: readonly Choice[], value = ''): string {
-  const names = optionsMarkup(choices, { value, names: true });
-  const search = choices.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`) : '';
+  const names = optionsMarkup(firstChoices(choices, value), { value, names: true });
+  const search = choices.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`, choices) : '';
   const list = html`<select id="${id}">${safeHtml(optionsMarkup([['', first]]) + names)}</select>`;
   return labelled(id, label, search + list);
 }

@@ -2243,6 +2243,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ریکارڈ صرف اس موبائل سے ہٹتے ہیں۔ جو اپ لوڈ ہو چکا وہ اگلی سنک پر واپس آ جائے گا — اسے سرور پر بھی ہٹائیں۔',
   'Each button asks before it removes anything.': 'ہر بٹن ہٹانے سے پہلے پوچھتا ہے۔',
   'Search…': 'تلاش…',
+  '{count} more: search for them': 'مزید {count}: تلاش کر کے ڈھونڈیں',
   'Search this list': 'اس فہرست میں تلاش کریں',
   '{found} of {count} found': '{count} میں سے {found} ملے',
   Search: 'تلاش',

@@ -43,7 +43,7 @@ const customer = `
   </div>
   <div class="hide" id="posCustPick">
     <div class="fld hide" id="posCustSearch">${narrowingField('posCust')}</div>
-    ${choice('posCust', 'Select customer', '')}
+    ${choice('posCust', 'Select customer', '<option value="" data-i18n="Select customer">Select customer</option>')}
     <div id="posCredit"></div>
     ${button('Add customer', 'data-sheet="customer"')}
   </div>`;

@@ -1,3 +1,4 @@
+import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
 import type { Shell } from '../context.ts';
 import type { EntryDraft } from './entry-draft.ts';
 
@@ -32,8 +33,7 @@ export function installWayBack(shell: Shell): WayBackFunctions {
 
   /** As if a person had chosen it: figures that depend on it follow. */
   function choose(code: string | undefined): void {
-    const holds = ({ options }: HTMLSelectElement) => [...options].some(({ value }) => value === code);
-    const field = code && $$<HTMLSelectElement>('#formBody select').find(holds);
+    const field = code && $$<HTMLSelectElement>('#formBody select').find((select) => isOffered(select, code));
     if (!field) return;
     field.value = code;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));

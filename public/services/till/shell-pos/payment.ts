@@ -1,10 +1,10 @@
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase, tell } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import { LONG_LIST } from '../../dialogs/narrow-choices.ts';
+import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
 import { attempt, type CounterValues, NO_FIGURE } from './values.ts';
 
@@ -77,9 +77,9 @@ export function posCredit(values: CounterValues): void {
   $('#posCustPick')?.classList.toggle('hide', !isCredit);
   if (!isCredit) return;
   const picker = $<HTMLSelectElement>('#posCust');
-  const options = customerOptions(values);
-  writeList(picker, options);
-  $('#posCustSearch')?.classList.toggle('hide', options.length <= LONG_LIST);
+  const choices = customerChoices(values);
+  if (picker) offerChoices(picker, choices);
+  $('#posCustSearch')?.classList.toggle('hide', choices.length <= LONG_LIST);
   if (picker) picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
 
   const host = $('#posCredit');
@@ -121,12 +121,11 @@ function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Er
   }
 }
 
-function customerOptions({ D, COUNTER_STATE, partyLabel }: CounterValues): string[] {
+function customerChoices({ D, COUNTER_STATE, partyLabel }: CounterValues): SearchedChoice[] {
   const offered = D.customers.filter(({ arch, c }) => !arch || c === COUNTER_STATE.cust);
-  const options = offered.map((party) => {
+  return offered.map((party) => {
     // A customer from another device may have no code but its id, which says nothing to anybody.
     const code = party.c === party.uid ? '' : ` (${party.c})`;
-    return html`<option value="${party.c}" data-codes="${party.p ?? ''}">${partyLabel(D.customers, party)}${code}</option>`;
+    return [party.c, partyLabel(D.customers, party) + code, party.p];
   });
-  return [html`<option value="">${say('Select customer')}</option>`, ...options];
 }
