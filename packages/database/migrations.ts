@@ -22,6 +22,7 @@ import { manufacturingTables, planningTables, routingTables } from './migrations
 import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
+import { dropSpareIndexes } from './migrations/spare-indexes.ts';
 import { completeTenantGuards, tenantRelationships } from './migrations/tenant-guards.ts';
 import newBook from './new-book.json';
 import type { MigrationReport } from './open-book.ts';
@@ -36,7 +37,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 25;
+export const LOCAL_SCHEMA_VERSION = 26;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -70,6 +71,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
     sql: lineDiscountAndTax,
     after: allowServiceSaleWarehouse,
   },
+  { version: 26, name: 'one_index_for_each_lookup', sql: dropSpareIndexes },
 ];
 
 const VERSION_TABLE = `

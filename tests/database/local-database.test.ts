@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { insert } from '../../packages/database/insert.ts';
+import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import type { MutationSpec } from '../../packages/database/open-book.ts';
 import { identity, idOf, NEXT_DOOR, openBook, SHOP } from './book.ts';
 
@@ -27,7 +28,12 @@ test('a change and its queued operation are written together or not at all', () 
 
   const operation = book.mutate(newParty('Asma'));
   expect(book.pending()).toEqual([
-    expect.objectContaining({ ...operation, op_type: 'party:CREATE', user_id: identity.userId, schema_version: 25 }),
+    expect.objectContaining({
+      ...operation,
+      op_type: 'party:CREATE',
+      user_id: identity.userId,
+      schema_version: LOCAL_SCHEMA_VERSION,
+    }),
   ]);
 
   const failing = newParty('Bilal', {

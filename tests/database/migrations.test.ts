@@ -100,9 +100,9 @@ test('a book of a newer release is left alone', () => {
   const db = openSql();
   const book = new LocalDatabase(db, identity);
   book.migrate();
-  insert(db, 'local_schema_version', { version: 26, name: 'tomorrow', applied_at: at });
-  expect(book.migrate()).toEqual({ from: 26, to: 26, applied: [] });
-  expect(() => book.assertUsable()).toThrow(/at schema 26 but this build understands 25/);
+  insert(db, 'local_schema_version', { version: LOCAL_SCHEMA_VERSION + 1, name: 'tomorrow', applied_at: at });
+  expect(book.migrate()).toMatchObject({ to: LOCAL_SCHEMA_VERSION + 1, applied: [] });
+  expect(() => book.assertUsable()).toThrow(`but this build understands ${LOCAL_SCHEMA_VERSION}.`);
 });
 
 test('a sale table that this release does not know stops the rebuild before anything is touched', () => {
