@@ -55,6 +55,8 @@ const lists = new WeakMap<Element, LongList<unknown>>();
  * Ctrl+F leads. What didn't change stays where it is, as with `writeList`:
  *
  *   writeRows(body, items, rowMarkup, { textOf: ({ name, code }) => `${name} ${code}` });
+ *
+ * So an export is written from the records, never from the page. What copies a part of the page does it `withAllRows`.
  */
 export function writeRows<Row>(
   host: Element | null,
@@ -73,6 +75,15 @@ export function writeRows<Row>(
   known?.end();
   lists.delete(host);
   writeList(host, rows.map(markupOf));
+}
+
+/** Does something with a part of the page while all rows of its long lists stand there. */
+export function withAllRows<Result>(root: ParentNode, work: () => Result): Result {
+  const hosts = [...root.querySelectorAll('[data-long-list]')];
+  for (const host of hosts) lists.get(host)?.drawAll();
+  const result = work();
+  for (const host of hosts) lists.get(host)?.update();
+  return result;
 }
 
 function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {

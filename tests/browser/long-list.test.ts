@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { test } from './harness.ts';
+import { openScreen } from './screen-kit.ts';
 
 const ITEMS = 20_000;
 
@@ -127,4 +128,42 @@ test('one of 5,000 customers is found, chosen and put back, on the bill and in a
     'Customer 3777',
   );
   await page.screenshot({ path: '/tmp/lists-choice.png' });
+});
+
+test('a register of 3,000 records stays where it is when one of them has changed', async ({ shop }) => {
+  const page = await openScreen(shop, '');
+  await page.evaluate(async () => {
+    const { definePage, openRegister, recordTable, rowAction, rowActions, unavailable } = kit;
+    const rows = Array.from({ length: 3000 }, (_, at) => ({ id: String(at), name: `Bill ${at}` }));
+    const table = recordTable<{ id: string; name: string }>('Bills', [
+      { title: 'Bill', cell: ({ name }) => name },
+      { title: 'Actions', cell: () => rowActions(rowAction('pay', 'Pay')) },
+    ]);
+    const bills = definePage(async (place) => {
+      const list = openRegister(place, place.root, {
+        read: async () => ({ rows }),
+        draw: table.draw,
+        empty: () => ({ icon: 'file', title: 'No bills' }),
+        failure: unavailable('file', 'Bills unavailable'),
+        actions: {
+          async pay(bill) {
+            bill.name += ' is paid';
+            await list.reload();
+          },
+        },
+      });
+      await list.load();
+    });
+    const view = document.getElementById('view');
+    if (view) await bills(view, new URLSearchParams());
+  });
+  await page.evaluate(() => window.scrollTo(0, document.documentElement.scrollHeight / 2));
+  const bill = page.locator('[data-record="1502"]');
+  await bill.getByRole('button', { name: 'Pay' }).press('Enter');
+  await bill.getByText('Bill 1502 is paid').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.closest('tr')?.dataset.record)).toBe('1502');
+  const place = await bill.boundingBox();
+  expect(place?.y).toBeGreaterThan(0);
+  expect(place?.y).toBeLessThan(800);
+  expect(await page.getByRole('row').count()).toBeLessThan(300);
 });

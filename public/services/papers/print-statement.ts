@@ -1,4 +1,5 @@
 import { addStyle } from '../../core/add-style.ts';
+import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
@@ -85,7 +86,7 @@ export function printAccountingDocumentModel(
 
 /** Without controls: what was chosen stands there as text. */
 function copyOf(root: HTMLElement): HTMLElement {
-  const copy = root.cloneNode(true) as HTMLElement;
+  const copy = withAllRows(root, () => root.cloneNode(true)) as HTMLElement;
   const controls = 'input, select';
   // A copy forgets what was chosen.
   const shown = [...root.querySelectorAll<HTMLInputElement | HTMLSelectElement>(controls)];
