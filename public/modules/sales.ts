@@ -3,7 +3,7 @@ import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '.
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
-import { tabBar, watchTabs } from '../components/tabs.ts';
+import { openTabs, tabBar } from '../components/tabs.ts';
 import { setHidden } from '../core/attributes.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
@@ -38,9 +38,7 @@ const LISTS: Readonly<Record<string, (desk: Desk, host: HTMLElement) => Register
 /** The paperwork of sales that are not made at the till. */
 export const salesPage = definePage(async (page) => {
   const { root, params } = page;
-  const asked = params.get('tab') ?? '';
-  const first = Object.hasOwn(LISTS, asked) ? asked : 'cpo';
-  root.innerHTML = deskMarkup(first, params.get('q') ?? '', params.get('status') ?? '');
+  root.innerHTML = deskMarkup(params.get('tab'), params.get('q') ?? '', params.get('status') ?? '');
 
   let list: Register;
   const desk: Desk = {
@@ -64,20 +62,19 @@ export const salesPage = definePage(async (page) => {
     return list.load();
   };
 
-  watchTabs(part(root, '.tabs'), show);
   serveActions(page, root, {
     'new-order': () => openNewCustomerPOModal(page, () => list.reload()),
     'new-sales-order': () => openNewSalesOrderModal(page, () => list.reload()),
     'new-challan': () => openNewDeliveryChallanModal(page, {}, () => list.reload()),
   });
-  await show(first);
+  await openTabs(part(root, '.tabs'), show);
   const id = params.get('id');
   // A page that is drawn anew doesn't open it again.
   params.delete('id');
   if (id && page.active()) await openInvoice(page, id, { changed: () => list.reload() });
 }, fromServer);
 
-function deskMarkup(tab: string, q: string, state: string): string {
+function deskMarkup(tab: string | null, q: string, state: string): string {
   const states = (name: string, words: readonly string[]) =>
     filterChoice(name, 'Filter orders by status', [['', 'All Statuses'], ...words], state);
   const head = pageHead({
