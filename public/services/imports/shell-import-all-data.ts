@@ -1,24 +1,13 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import type { DailyState } from '../../shared/daily-state.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-
-/** A backup that the server has checked, for whom and in which sign-in. */
-export interface VerifiedBackup {
-  readonly backup: object;
-  readonly tenantId: string;
-  readonly generation: number;
-}
-
-/** What the daily pages keep between two steps. */
-export interface DailyState {
-  /** Waits for the person to confirm its restore. */
-  pendingVerifiedBackup?: VerifiedBackup | null;
-}
 
 interface ImportNeeds {
   $(selector: string): HTMLElement | null;
@@ -26,7 +15,7 @@ interface ImportNeeds {
   readonly S: Pick<ShellSettings, 'tenant'>;
   attr(value: unknown): string;
   backupSession(): Readonly<TenantIdentity> | null;
-  dailyButton(label: string, action: string): string;
+  dailyButton(label: string, action: string): TrustedMarkup;
   dailyWriteGuard(host: Element): () => boolean;
   esc(value: unknown): string;
 }
@@ -126,7 +115,7 @@ function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: Ba
     ${field('backupConfirm', 'Type the business name to confirm', `autocomplete="off" placeholder="${attr(S.tenant)}"`)}
     <label class="check"><input type="checkbox" id="backupReopen">${inMarkup('Reopen closed periods if required').markup}</label>
     ${field('backupReason', 'Reason if reopening a closed period', 'maxlength="500"')}
-    <div class="answers">${dailyButton('Restore verified backup', 'backup-restore')}${dailyButton('Cancel', 'backup-cancel')}</div>
+    <div class="answers">${dailyButton('Restore verified backup', 'backup-restore').markup}${dailyButton('Cancel', 'backup-cancel').markup}</div>
   </div>`;
 }
 

@@ -1,13 +1,13 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
+import type { DailyState } from '../../shared/daily-state.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { SyncBuckets } from '../../shared/shell-queue.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import type { DailyState } from './shell-import-all-data.ts';
 import {
   isServerRefusal,
   isShellQueueEmpty,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installBackups } from '../../../public/modules/offline-app/book/backups.ts';
 import { installClearLists } from '../../../public/modules/offline-app/book/clear-lists.ts';
 import { installReportFiles } from '../../../public/modules/offline-app/book/report-files.ts';
-import { installDailyControls } from '../../../public/modules/offline-app/frame/daily-controls.ts';
+import { installDailyControls } from '../../../public/modules/offline-app/daily/daily-controls.ts';
 import { installSaveFile } from '../../../public/services/files/shell-save-file.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
 import { karim } from '../../fakes/karim.ts';

@@ -1,7 +1,7 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { tell } from '../../../core/phrases.ts';
 import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
-import type { DailyState } from '../../../services/imports/shell-import-all-data.ts';
+import type { DailyState } from '../../../shared/daily-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';

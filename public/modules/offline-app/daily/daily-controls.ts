@@ -1,0 +1,125 @@
+import { isSignedDecimal } from '../../../../packages/shared/exact-text.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isUploaderNotice, listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+
+/**
+ * What the daily pages are made of. A page asks for a guard just before it reads or writes and calls it after every wait:
+ * once it is false, the answer is dropped without a word, because the element belongs to somebody else by now.
+ *
+ * Markup is built with `html`, which escapes. The makers below and `inMarkup`, `ownText` (a name, a note: never translated)
+ * go into it as they are. Answers are read by the checks of `values/answer-reading.ts` and `packages/shared/exact-text.ts`.
+ */
+export interface DailyControlFunctions {
+  /**
+   * Gives a check that is true while the host is on the page, nothing newer was begun in it, nothing was written anywhere,
+   * and the business, the person and the connection are those of now. What is read from the device book alone may outlive
+   * the connection.
+   */
+  dailyReadGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
+  /** The same for a write of the page's own: it outlives what is written, its own notice too. */
+  dailyWriteGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
+
+  dailyText(label: Phrase): TrustedMarkup;
+  /** The day, or the day on which a moment falls for the business. What is neither is shown as it stands. */
+  dailyDate(value: unknown): TrustedMarkup;
+  /** A button whose action its page serves. */
+  dailyButton(label: string, action: string, value?: string): TrustedMarkup;
+
+  /** Minor units for the eye. Fails where there are none: no zero takes their place. */
+  dailyMinorDisplay(minor: bigint | number | string | null | undefined): string;
+  /** An exact amount of the server in ten-thousandths, to compare and to order by. Fails for anything else. */
+  dailySortMinor(text: unknown): bigint;
+  /** A saved quantity as people write it. */
+  dailyQuantity(value: unknown): string;
+
+  tenantGeneration(): number;
+  /** The role may not read this, so another try would only fail again. */
+  roleRefused(error: unknown): boolean;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends DailyControlFunctions {}
+}
+
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+/** A time with its zone. One without is the business's own already. */
+const MOMENT = /^\d{4}-\d{2}-\d{2}T.*(?:Z|[+-]\d{2}:\d{2})$/;
+const DECIMALS = 4;
+
+export function installDailyControls(shell: Shell): DailyControlFunctions {
+  const { S, platform } = shell;
+  /** What was begun last in each element. */
+  const latest = new WeakMap<Element, object>();
+  let written = 0;
+
+  for (const event of ['zarlen:tenant-reset', 'zarlen:tenant-active'] as const) listen(platform.page, event, dropReads);
+  for (const event of ['zarlen:server-write', 'zarlen:remote-change'] as const) {
+    // The uploader tells what was posted here before.
+    listen(platform.page, event, (_, notice) => isUploaderNotice(notice) || dropReads());
+  }
+
+  function dropReads(): void {
+    written += 1;
+  }
+
+  function guard(host: Element, allowOfflineDraft: boolean, isOver: () => boolean): () => boolean {
+    const own = {};
+    latest.set(host, own);
+    const owner = businessOwner(() => [S.cur, allowOfflineDraft || S.online]);
+    return () => host.isConnected && latest.get(host) === own && !isOver() && owner.holds();
+  }
+
+  return {
+    dailyReadGuard(host, allowOfflineDraft = false) {
+      const before = written;
+      return guard(host, allowOfflineDraft, () => written !== before);
+    },
+    dailyWriteGuard: (host, allowOfflineDraft = false) => guard(host, allowOfflineDraft, () => false),
+
+    dailyText: inMarkup,
+
+    dailyDate(value) {
+      const text = String(value ?? '');
+      const moment = MOMENT.test(text) ? Date.parse(text) : Number.NaN;
+      const day = Number.isNaN(moment) ? text.slice(0, 10) : fiscalToday(moment);
+      if (!DAY.test(day)) return safeHtml(html`${day}`);
+      const shown = globalThis.ZarlenI18n?.formatDate(day) ?? day;
+      return safeHtml(html`<time datetime="${day}" data-i18n-date="${day}">${shown}</time>`);
+    },
+
+    dailyButton: (label, action, value = '') =>
+      safeHtml(
+        html`<button type="button" class="btn" data-daily="${action}" data-value="${value}" data-i18n="${label}">${say(label)}</button>`,
+      ),
+
+    dailyMinorDisplay(minor) {
+      if (minor == null || minor === '') throw new Error('Statement amount is unavailable');
+      return documentMoney.amount(shell.majorOf(minor));
+    },
+
+    dailySortMinor(text) {
+      const exact = String(text);
+      const [whole = '', fraction = ''] = isSignedDecimal(exact) ? exact.split('.') : [];
+      if (!whole || fraction.length > DECIMALS) throw new Error('Collection amount is not an exact decimal string');
+      return BigInt(whole + fraction.padEnd(DECIMALS, '0'));
+    },
+
+    dailyQuantity(value) {
+      const text = String(value ?? '');
+      return /^\d+\.\d+$/.test(text) ? text.replace(/\.?0+$/, '') : text;
+    },
+
+    tenantGeneration: () => globalThis.ZarlenTenantSession?.generation() ?? 0,
+    roleRefused: (error) =>
+      error instanceof Object &&
+      'status' in error &&
+      error.status === 403 &&
+      'code' in error &&
+      error.code === 'FORBIDDEN',
+  };
+}
