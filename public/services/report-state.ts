@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { element } from '../core/element.ts';
+import { codeOf } from '../shared/reason-of.ts';
 
 const FAILURES = {
   unauthorized: ['Session expired', 'Sign in again before loading financial figures.'],
@@ -28,7 +29,8 @@ export function reportFailureKind(error: unknown): ReportFailureKind {
 /** Puts the reason in the place of a report that didn't load, so that nobody reads an empty page as zero. */
 export function renderReportFailure(target: Element, error: unknown, retry?: (() => unknown) | null): void {
   const kind = reportFailureKind(error);
-  console.error('[financial-report]', kind, error);
+  // An answer that was dropped because somebody signs in is no fault: the page goes, or is read again.
+  if (codeOf(error) !== 'API_SESSION_CHANGED') console.error('[financial-report]', kind, error);
   const [title, text] = FAILURES[kind];
   const panel = element(
     'div',
