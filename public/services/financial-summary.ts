@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
-import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
+import { decimalsIn, isDecimal, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 
 /** Amounts of one currency, summed. */
@@ -23,6 +23,14 @@ export function amountMinor(value: unknown, currency: unknown, asOf?: string): b
   if (decimalsIn(value) > money.currencyExponent(currency, asOf)) {
     throw new Error('Financial amount exceeds its currency precision');
   }
+  return money.toMinorExact(value, currency, asOf);
+}
+
+/** An amount without a sign. What is none, or has more decimals than its currency, is refused in the reader's own words. */
+export function plainMinor(value: unknown, currency: unknown, unavailable: string, asOf?: string): bigint {
+  const money = pageMoney();
+  const isPlain = typeof currency === 'string' && CURRENCY_CODE.test(currency) && isDecimal(value);
+  if (!isPlain || decimalsIn(value) > money.currencyExponent(currency, asOf)) throw new Error(unavailable);
   return money.toMinorExact(value, currency, asOf);
 }
 
@@ -78,8 +86,13 @@ export function balancesByCurrency(rows: readonly { amount: unknown; currency: s
 /** The day of a date or timestamp exactly as it is written, never moved to another time zone. */
 export function financialDate(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
+  return writtenDay(value, 'Accounting date is unavailable', 'Accounting date is invalid');
+}
+
+/** The same for a day that must be there, refused in the reader's own words. */
+export function writtenDay(value: unknown, unavailable: string, invalid: string): string {
   const day = typeof value === 'string' ? DAY_START.exec(value)?.[1] : undefined;
-  if (typeof value !== 'string' || !day) throw new Error('Accounting date is unavailable');
-  if (!isCalendarDay(day) || Number.isNaN(Date.parse(value))) throw new Error('Accounting date is invalid');
+  if (typeof value !== 'string' || !day) throw new Error(unavailable);
+  if (!isCalendarDay(day) || Number.isNaN(Date.parse(value))) throw new Error(invalid);
   return day;
 }

@@ -79,6 +79,15 @@ export const day: Reader<string> = (value) => {
   return value;
 };
 
+/** A moment with its offset from UTC, as it is kept: in UTC to the millisecond. */
+export const instant: Reader<string> = (value) => {
+  const isAbsolute =
+    typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d{1,3})?)?(Z|[+-]\d\d:\d\d)$/.test(value);
+  const moment = isAbsolute ? Date.parse(value) : Number.NaN;
+  if (Number.isNaN(moment)) throw new Misfit('must be a time with its offset, like 2027-01-04T10:00:00+05:00');
+  return new Date(moment).toISOString();
+};
+
 export const month: Reader<string> = (value) => {
   if (!monthDays(value)) throw new Misfit('must be a month, like 2026-03');
   return String(value);

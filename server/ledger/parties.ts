@@ -164,7 +164,8 @@ const keysOf = ({ name, email, phone }: Contact) => ({
 
 const textOf = (value: unknown) => (value === null ? null : String(value));
 
-const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
+/** With those that are archived. */
+export const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
   book.all(
     `SELECT p.*, s.payment_terms_days FROM parties p LEFT JOIN server_parties s ON s.id = p.id
      WHERE p.tenant_id = ? AND p.party_type = ? AND p.sync_state <> 'deleted'
@@ -180,7 +181,11 @@ export const owedByCustomer = (call: LedgerCall, id: string): bigint =>
   partyBalances(call, 'customer', id).get(id) ?? 0n;
 
 /** What is owed by every customer, or to every supplier, in minor units; or by one alone. */
-function partyBalances({ book, tenant }: LedgerCall, type: PartyType, partyId?: string): ReadonlyMap<string, bigint> {
+export function partyBalances(
+  { book, tenant }: LedgerCall,
+  type: PartyType,
+  partyId?: string,
+): ReadonlyMap<string, bigint> {
   // The plus sign keeps SQLite to the index that holds the amounts too.
   const rows = book.all(
     `SELECT party_id, CAST(SUM(debit_minor) - SUM(credit_minor) AS TEXT) AS balance FROM journal_lines

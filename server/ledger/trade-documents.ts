@@ -4,6 +4,7 @@ import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
 import { liveAccount } from './accounts/accounts.ts';
 import { accountByCode, type NewLine, postJournalEntry } from './accounts/journal.ts';
 import { moneyWriter } from './amounts.ts';
@@ -224,6 +225,23 @@ function tradeList(kind: TradeKind) {
   });
 }
 
+const LATEST = 100;
+
+/** The latest documents of one party. Only one that stands in the books has an entry. */
+export function tradeOfParty(call: Call, kind: TradeKind, partyId: string) {
+  readParty(call, partyId, SIDES[kind].party);
+  const { rows, ...page } = TRADE[kind].page(call, { party_id: partyId, limit: LATEST });
+  return {
+    ...page,
+    rows: rows.map((row) => ({
+      ...row,
+      amount_paid_exact: row.amount_paid,
+      amount_due_exact: row.amount_due,
+      posted_entry_id: row.status === 'void' ? null : (entriesOf(call, kind, row.id)[0] ?? null),
+    })),
+  };
+}
+
 /** The document with its lines. Both kinds are told under the names that their own screens read. */
 export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string) {
   const document = readOwn<Content>(call, kind, id);
@@ -264,6 +282,7 @@ function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Co
     [kind === 'invoice' ? 'customer_name' : 'supplier_name']: partyName,
     ...(kind === 'invoice' ? { notes: content.notes } : { po_reference: content.po_reference }),
     total: money(totalMinor),
+    total_exact: money(totalMinor),
     tax_amount: money(content.tax_minor),
     amount_paid,
     amount_due,

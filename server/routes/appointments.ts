@@ -1,5 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { emptyOr, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { emptyOr, id, instant, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, patch, post, put, type Reader } from '../http/route.ts';
 import {
   addBooking,
@@ -23,15 +23,6 @@ import { askedBefore } from '../ledger/versions.ts';
 /** Whoever takes appointments, when they work, and what they have promised. */
 
 export const migrations = [practitionersMigration];
-
-/** A moment with its offset from UTC, as it is kept: in UTC to the millisecond. */
-const instant: Reader<string> = (value) => {
-  const isAbsolute =
-    typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d{1,3})?)?(Z|[+-]\d\d:\d\d)$/.test(value);
-  const moment = isAbsolute ? Date.parse(value) : Number.NaN;
-  if (Number.isNaN(moment)) throw new Misfit('must be a time with its offset, like 2027-01-04T10:00:00+05:00');
-  return new Date(moment).toISOString();
-};
 
 const time: Reader<string> = (value) => {
   if (typeof value === 'string' && /^([01]\d|2[0-3]):[0-5]\d:00$/.test(value)) return value;

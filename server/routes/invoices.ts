@@ -18,6 +18,7 @@ import {
   reverseTradeDocument,
   TRADE,
   type TradeKind,
+  tradeOfParty,
 } from '../ledger/trade-documents.ts';
 
 /** Invoices to customers and bills from suppliers that move no stock. Both live alike, under their own names. */
@@ -33,7 +34,10 @@ const payment = record({
 });
 
 const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind) => [
-  get(`/${path}`, { query: TRADE[kind].query }, (call) => TRADE[kind].list(call, call.query)),
+  get(`/${path}`, { query: TRADE[kind].query }, (call) => {
+    const { partyId } = call.query;
+    return partyId ? tradeOfParty(call, kind, partyId) : TRADE[kind].list(call, call.query);
+  }),
 
   get(`/${path}/:id`, (call) => readTradeDocument(call, kind, call.params.id)),
 

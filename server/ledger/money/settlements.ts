@@ -61,8 +61,7 @@ export function findPayable({ book }: LedgerCall, kind: PayableKind, id: string)
 
 /** The documents on which a party owes or is owed something, oldest first. */
 export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer: boolean): Payable[] {
-  const kinds: PayableKind[] = isCustomer ? ['sale', 'invoice'] : ['purchase', 'bill'];
-  return kinds
+  return kindsOf(isCustomer)
     .flatMap((kind) =>
       book
         .all(
@@ -75,6 +74,39 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
     .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
     .sort((one, other) => (one.date < other.date ? -1 : Number(one.date > other.date)));
 }
+
+/** What of a document isn't paid yet. */
+export interface OpenDocument {
+  readonly partyId: string;
+  readonly dueDate: string | null;
+  readonly openMinor: bigint;
+}
+
+const DUE_DATES: Readonly<Record<PayableKind, string>> = {
+  sale: 'SELECT due_date FROM sales WHERE id = d.id',
+  purchase: "SELECT details ->> 'due_date' FROM server_document_details WHERE id = d.id",
+  invoice: "SELECT content ->> 'due_date' FROM server_documents WHERE id = d.id",
+  bill: "SELECT content ->> 'due_date' FROM server_documents WHERE id = d.id",
+};
+
+/** What all customers owe on their documents, or the business on those of its suppliers, the oldest first. */
+export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocument[] {
+  const kinds = kindsOf(isCustomer).map(
+    (kind) => `SELECT party_id, date, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
+      FROM (SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d
+        WHERE d.party_id IS NOT NULL AND d.status NOT IN ('void', 'draft')) d
+      WHERE total_minor > paid`,
+  );
+  return book
+    .all(`SELECT party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, id`)
+    .map(({ party_id, due_date, open }) => ({
+      partyId: String(party_id),
+      dueDate: due_date ? String(due_date) : null,
+      openMinor: BigInt(String(open)),
+    }));
+}
+
+const kindsOf = (isCustomer: boolean): PayableKind[] => (isCustomer ? ['sale', 'invoice'] : ['purchase', 'bill']);
 
 export interface AllocatedPayment {
   readonly id: string;

@@ -1,0 +1,108 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { publish } from '../../shared/publish.ts';
+import { looksLikeId } from '../parties/party-context.ts';
+import { isIdentityText, refuse } from '../values/answer-reading.ts';
+import { reminderAmount } from './reminder-contract.ts';
+
+/** The words in which a customer is asked for money or told that it came. Nobody sends them unread. */
+export interface ReminderTemplate {
+  /** `translate` gives the phrase of the person's language for an English one. */
+  build(model: ReminderTemplateModel, kind: MessageKind, translate: (phrase: string) => string): string;
+}
+
+export interface ReminderTemplateModel {
+  readonly name: string;
+  readonly business?: string | null;
+  /** Exact, in the currency: all that is owed, or what was paid. */
+  readonly amount: string;
+  readonly currency: string;
+  /** The day of the figures. */
+  readonly asOf: string;
+  /** Of the earliest open document. */
+  readonly dueDate?: string | null;
+  readonly overdue?: string;
+  /** How to pay the amount for which the message asks. */
+  readonly paymentDetails?: string | ((amount: string) => string);
+  /** Public numbers of open documents. */
+  references?: readonly string[];
+  /** Of a payment: its number, state and day. */
+  readonly reference?: string;
+  readonly status?: string;
+  readonly date?: string;
+}
+
+export type ReminderKind = 'friendly' | 'overdue' | 'final' | 'statement';
+export type MessageKind = ReminderKind | 'confirmation';
+
+declare global {
+  var ZarlenReminderTemplate: ReminderTemplate | undefined;
+}
+
+const PHRASES: Readonly<Record<MessageKind, string>> = {
+  friendly: 'Hello {name}, please review your outstanding balance{business} of {currency} {amount}.',
+  overdue: 'Hello {name}, your overdue amount{business} is {currency} {overdue}. Please contact us to arrange payment.',
+  final:
+    'Final reminder for {name}{business}: balance {currency} {amount}. Please contact us to settle this balance or discuss any disagreement.',
+  statement:
+    'Account summary for {name}{business}: balance {currency} {amount} as of {asOf}. Request the detailed statement from us.',
+  confirmation:
+    'Payment recorded for {name}{business}: {currency} {amount} on {date}. Reference: {reference}. Contact us if anything needs clarification.',
+};
+const DUE = 'Earliest open document due date: {date}.';
+
+/** For how much a message asks. */
+export const amountAsked = ({ amount, overdue = '' }: ReminderTemplateModel, kind: MessageKind): string =>
+  kind === 'overdue' ? overdue : amount;
+
+/** The line that names open documents, with the break before it. */
+export const referencesLine = (references: readonly string[], translate: (phrase: string) => string): string =>
+  `\n${translate('Recent document references: ')}${references.join(', ')}`;
+
+const build: ReminderTemplate['build'] = (model, kind, translate) => {
+  const { name, business, amount, currency, dueDate, references = [], paymentDetails = '' } = model;
+  if (!isIdentityText(name)) refuse('The customer name is unavailable');
+  reminderAmount(amount, currency);
+  const asOf = dayOf(model.asOf);
+  if (!Object.hasOwn(PHRASES, kind)) refuse('Choose an available message category');
+  const values: Readonly<Record<string, string>> = {
+    name,
+    business: business?.trim() ? translate(' with ') + business.trim() : '',
+    currency,
+    amount,
+    asOf,
+    ...ownValues(model, kind),
+  };
+
+  const isConfirmation = kind === 'confirmation';
+  // The whole phrase is translated, so that each language has its own order; the values come after that, in one go.
+  const lines = [fill(translate(PHRASES[kind]), values)];
+  if (dueDate && !isConfirmation) lines.push('\n', fill(translate(DUE), { date: dayOf(dueDate) }));
+  if (references.length > 0) lines.push(referencesLine(references, translate));
+  if (!isConfirmation && kind !== 'statement') {
+    const details = typeof paymentDetails === 'string' ? paymentDetails : paymentDetails(amountAsked(model, kind));
+    if (details) lines.push('\n\n', details);
+  }
+  return lines.join('');
+};
+
+function ownValues(model: ReminderTemplateModel, kind: MessageKind): Readonly<Record<string, string>> {
+  if (kind === 'overdue') {
+    const overdue = amountAsked(model, kind);
+    reminderAmount(overdue, model.currency);
+    return { overdue };
+  }
+  if (kind !== 'confirmation') return {};
+  const { reference, status, date } = model;
+  if (status !== 'posted' || !isIdentityText(reference) || looksLikeId(reference)) {
+    return refuse('A posted payment reference is required');
+  }
+  return { reference, date: dayOf(date) };
+}
+
+const fill = (phrase: string, values: Readonly<Record<string, string>>) =>
+  phrase.replace(/\{([a-z]+)\}/gi, (_, name: string) => (Object.hasOwn(values, name) ? (values[name] ?? '') : ''));
+
+const dayOf = (value: unknown): string =>
+  isCalendarDay(value) ? String(value) : refuse('The message date is unavailable');
+
+export const installReminderTemplate = () => publish('ZarlenReminderTemplate', { build });

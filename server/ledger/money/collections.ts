@@ -1,0 +1,79 @@
+import { sum } from '../../../packages/shared/decimal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { allParties, type PartyType, partyBalances } from '../parties.ts';
+import { type OpenDocument, openOfAll } from './settlements.ts';
+
+const WORDS = {
+  customer: { total: 'total_receivable', id: 'customer_id', name: 'customer_name' },
+  supplier: { total: 'total_payable', id: 'supplier_id', name: 'supplier_name' },
+} as const;
+
+const BUCKETS = ['overdue', 'due_today', 'upcoming', 'no_due_date'] as const;
+
+/**
+ * Who owes the business, or whom it owes, and since when. What was paid on account settles the oldest documents, as devices
+ * age it, so nobody who has paid is late; what no document explains, such as an opening balance, is `unclassified`. Together
+ * they are the balances of the accounts, to the last paisa.
+ */
+export function readCollections(call: LedgerCall, type: PartyType) {
+  const money = moneyWriter(call);
+  const words = WORDS[type];
+  const balances = partyBalances(call, type);
+  const parties = allParties(call, type).filter(
+    ({ id, archived_at }) => archived_at === null || balances.get(String(id)),
+  );
+  const documents = new Map<string, OpenDocument[]>(parties.map(({ id }) => [String(id), []]));
+  for (const document of openOfAll(call, type === 'customer')) documents.get(document.partyId)?.push(document);
+
+  const due = parties.flatMap(({ id, display_name }) => {
+    const open = lessCredit(documents.get(String(id)) ?? [], balances.get(String(id)) ?? 0n);
+    return open.length > 0 ? { id, name: display_name, open, ...inBuckets(open, call.today) } : [];
+  });
+  const total = sum([...balances.values()]);
+  const inAll = (bucket: (typeof BUCKETS)[number]) => sum(due.map((party) => party[bucket]));
+  const classified = sum(BUCKETS.map(inAll));
+  const tellBuckets = (amountOf: typeof inAll) =>
+    Object.fromEntries(BUCKETS.map((bucket) => [bucket, money(amountOf(bucket))]));
+  return {
+    as_of: call.today,
+    currency: call.tenant.currency,
+    [words.total]: money(total),
+    ...tellBuckets(inAll),
+    unclassified: money(total - classified),
+    party_balances: parties.map(({ id }) => ({ id, balance: money(balances.get(String(id)) ?? 0n) })),
+    rows: due.map(({ id, name, open, ...party }) => {
+      const days = open.flatMap(({ dueDate }) => dueDate ?? []).sort();
+      return {
+        [words.id]: id,
+        [words.name]: name,
+        total: money(sum(open.map(({ openMinor }) => openMinor))),
+        ...tellBuckets((bucket) => party[bucket]),
+        oldest_due_date: days[0] ?? null,
+        newest_due_date: days.at(-1) ?? null,
+      };
+    }),
+  };
+}
+
+/** The documents are the oldest first; a balance below their sum means that money came for which none was named. */
+function lessCredit(documents: readonly OpenDocument[], balance: bigint): OpenDocument[] {
+  let credit = sum(documents.map(({ openMinor }) => openMinor)) - balance;
+  return documents.flatMap((document) => {
+    if (credit <= 0n) return document;
+    const left = document.openMinor - credit;
+    credit = -left;
+    return left > 0n ? { ...document, openMinor: left } : [];
+  });
+}
+
+function inBuckets(open: readonly OpenDocument[], today: string) {
+  const of = (belongs: (dueDate: string | null) => boolean) =>
+    sum(open.filter(({ dueDate }) => belongs(dueDate)).map(({ openMinor }) => openMinor));
+  return {
+    overdue: of((day) => day !== null && day < today),
+    due_today: of((day) => day === today),
+    upcoming: of((day) => day !== null && day > today),
+    no_due_date: of((day) => day === null),
+  };
+}
