@@ -59,6 +59,9 @@ import { installPosting } from './services/ledger/shell-posting.ts';
 import { installReviewedJournal } from './services/ledger/shell-reviewed-journal.ts';
 import { installLedgerSummaryContract } from './services/ledger-summary-contract.ts';
 import { installMerchantI18n } from './services/merchant-i18n.ts';
+import { installManualMessage } from './services/messages/manual-message.ts';
+import { installReminderContract } from './services/messages/reminder-contract.ts';
+import { installReminderTemplate } from './services/messages/reminder-template.ts';
 import { installLocalRouter } from './services/offline/local-router.ts';
 import { installOfflineCommands } from './services/offline/offline-commands-queue.ts';
 import { installOfflineSales } from './services/offline/offline-sales-registration.ts';
@@ -66,6 +69,8 @@ import { installOfflineCopies } from './services/offline-copies.ts';
 import { installOfflineDownload } from './services/offline-download.ts';
 import { installOfflineAdapter } from './services/older/local-database-adapter.ts';
 import { installAccountingPdf } from './services/papers/accounting-pdf-writer.ts';
+import { installPartyBalanceContract } from './services/parties/party-balance-contract.ts';
+import { installPartyContext } from './services/parties/party-context.ts';
 import { installPartyPaymentPreview } from './services/parties/shell-party-payment-preview.ts';
 import { installPermissions } from './services/permissions.ts';
 import { installCommandDrafts } from './services/recovery/command-drafts.ts';
@@ -162,6 +167,11 @@ installInOrder(browserPlatform(), [
 
   // The shell's services, then the guards with which the shell registers itself.
   installLedgerSummaryContract,
+  installManualMessage,
+  installPartyBalanceContract,
+  installPartyContext,
+  installReminderContract,
+  installReminderTemplate,
 
   installDocumentMoney,
   installAccountingPdf,

@@ -1,19 +1,40 @@
-/** Messages that a person reads, changes and sends by hand. */
+/** Messages that a person reads, changes and sends by hand. The application sends none by itself. */
 export interface ManualMessages {
-  /** The chat link with this text and the recipient of the link that the server suggested. */
+  /** The chat link with this text and, of the link that the server suggested, the recipient alone. */
   whatsAppUrl(suggested: string, message: string): string;
   /** For one view, as long as `active` says that it is there. */
-  create(platform: Window, active: () => boolean): ManualDelivery;
+  create(platform: MessagePage, active: () => boolean): ManualDelivery;
 }
 
 export interface ManualDelivery {
-  deliver(channel: 'share' | 'copy', message: string, options: { title: string }): Promise<ManualResult>;
+  /** Call it from the tap itself: browsers open nothing that comes later. */
+  deliver(channel: MessageChannel, message: string, options?: MessageOptions): Promise<ManualResult>;
   isBusy(): boolean;
+}
+
+export type MessageChannel = 'whatsapp' | 'sms' | 'email' | 'share' | 'copy';
+
+export interface MessageOptions {
+  /** A chat link whose recipient is used; without it the person chooses the chat. */
+  readonly destination?: string | undefined;
+  /** The subject of an email, and what a share sheet calls the text. */
+  readonly title?: string | undefined;
+  /** The number of a text message, or the address of an email. */
+  readonly recipient?: string | undefined;
 }
 
 /** What the person did. That the message arrived is never known. */
 export interface ManualResult {
-  readonly status: 'copied' | 'cancelled' | 'share_sheet_closed';
+  readonly status: 'composer_requested' | 'copied' | 'cancelled' | 'share_sheet_closed';
+}
+
+/** What of the window is used; some browsers have no clipboard or share no texts. */
+export interface MessagePage {
+  open(url: string, target: string, features: string): unknown;
+  readonly navigator: {
+    readonly clipboard?: Pick<Clipboard, 'writeText'>;
+    share?(data: ShareData): Promise<void>;
+  };
 }
 
 declare global {

@@ -27,12 +27,12 @@ declare global {
 }
 
 export function createPayBlock(): PayBlock {
-  return { payBlock, normaliseIban, normaliseRaastId };
+  return { payBlock: payBlockOf, normaliseIban, normaliseRaastId };
 }
 
 export const installPayBlock = () => publish('ZarlenPayBlock', createPayBlock(), { freeze: false });
 
-const payBlock: PayBlock['payBlock'] = (settings, amount, currency, reference) => {
+export const payBlockOf: PayBlock['payBlock'] = (settings, amount, currency, reference) => {
   const raastId = normaliseRaastId(settings?.payment_raast_id);
   const iban = normaliseIban(settings?.payment_iban);
   if (!raastId && !iban) return '';

@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { type ReminderDraft, reminderContract } from '../../public/services/messages/reminder-contract.ts';
+import { partyContext } from '../../public/services/parties/party-context.ts';
+import { type Answer, test } from './harness.ts';
 import { balances } from './proved.ts';
 
 const day = '2026-03-10';
@@ -60,4 +63,63 @@ test('who owes what agrees with the books, by the day on which it is due', async
     ],
   });
   expect(await balances(owner, '1100', '2170')).toEqual(['159.75', '-3.00']);
+});
+
+test('a message names what is open on the papers that the customer has', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts: Answer[] = await owner.get('/accounts');
+  const account_id = accounts.find(({ code }) => code === '4900')?.id;
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha', phone: '+92 300 1234567' });
+  const write = (due: string) => {
+    const items = [{ description: 'Repair', quantity: '1', unit_price: due, account_id }];
+    return owner.post('/invoices', { party_id, issue_date: day, items });
+  };
+  const [open, paid, taken] = [await write('10'), await write('20'), await write('30'), await write('40')];
+  for (const { id } of [open, paid, taken]) await owner.post(`/invoices/${id}/post`);
+  await owner.post(`/invoices/${paid.id}/payment`, { amount: '20' });
+  await owner.post(`/invoices/${taken.id}/reverse`, { reason: 'Wrong price' });
+  const invoices = await owner.get(`/invoices?partyId=${party_id}`);
+  expect(partyContext.references(invoices, party_id, 'invoice')).toEqual([open.invoice_number]);
+
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
+  const sale = await owner.post('/sales', {
+    customer_id: party_id,
+    items: [{ product_id, qty: '1', unit_price: '9' }],
+  });
+  const sales = await owner.get(`/customers/${party_id}/sales?page=1`);
+  expect(partyContext.references(sales, party_id, 'sale')).toEqual([sale.invoice_no]);
+  const chat = `/whatsapp/customer/invoice/${sale.id}`;
+  expect(await owner.get(chat)).toEqual({ url: 'https://wa.me/923001234567', recipient: '923001234567' });
+  await owner.put(`/customers/${party_id}`, { name: 'Ayesha', phone: '0300 1234567' });
+  expect(await owner.get(chat)).toEqual({ url: 'https://wa.me/', recipient: null });
+});
+
+test('reminders are kept as they were reviewed, once, and the next one stands first', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const draft = (hour: string, more: object = {}): ReminderDraft => ({
+    id: randomUUID(),
+    party_id,
+    channel: 'whatsapp',
+    template: 'Hello Ayesha \n',
+    amount: '150',
+    scheduled_at: `2026-03-11T${hour}:00:00.000Z`,
+    ...more,
+  });
+  const [late, early] = [draft('15'), draft('09', { scheduled_at: '2026-03-11T14:00:00+05:00' })];
+  const first = draft('08');
+  for (const _ of ['sent', 'sent again']) {
+    const { rows } = await owner.post('/reminders/bulk', { items: [late, early] });
+    reminderContract.confirmBatch({ rows }, [late, early], 'PKR');
+    reminderContract.confirm(await owner.post('/reminders', first), first, 'PKR', 'scheduled');
+  }
+  await expect(owner.post('/reminders', { ...first, amount: '151' })).rejects.toMatchObject({ status: 409 });
+  await expect(owner.post('/reminders', draft('08', { amount: '0' }))).rejects.toMatchObject({ status: 422 });
+
+  for (const _ of ['sent', 'sent again']) {
+    const cancelled = await owner.post(`/reminders/${first.id}/cancel`, {});
+    reminderContract.confirm(cancelled, first, 'PKR', 'cancelled');
+  }
+  const queue = reminderContract.queue(await owner.get('/reminders?limit=100'), 'PKR');
+  expect(queue.map(({ id }) => id)).toEqual([early.id, late.id, first.id]);
 });

@@ -94,6 +94,8 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await owner.post(`/purchase-orders/${order}/receive`, {
     items: [{ order_line_id: items[0].id, qty_receiving: '2' }],
   });
+  const message = { channel: 'whatsapp', template: 'Hello Ayesha', amount: '12.50' };
+  await add('/reminders', { ...message, party_id, scheduled_at: '2026-03-11T09:00:00.000Z' });
   const staff_id = await add('/staff', { name: 'Sana' });
   const visit = { customer_id: party_id, service_id };
   await add('/jobs', { ...visit, title: 'Repair', lines: [{ service_id, quantity: '1', unit_price: '20' }] });

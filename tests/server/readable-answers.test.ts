@@ -20,6 +20,7 @@ import {
   profitLossCsvRows,
   trialBalanceCsvRows,
 } from '../../public/services/files/statement-rows.ts';
+import { amountMinor } from '../../public/services/financial-summary.ts';
 import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
 import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
@@ -29,6 +30,7 @@ import {
   productionQuantityText,
   remainingProductionQuantity,
 } from '../../public/services/manufacturing-values.ts';
+import { reminderContract } from '../../public/services/messages/reminder-contract.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import {
   customerPurchaseOrderContent,
@@ -42,6 +44,8 @@ import { purchaseDocumentContent } from '../../public/services/papers/purchase-d
 import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { buildStatementDocument } from '../../public/services/papers/statement-document.ts';
+import { readPartyBalances } from '../../public/services/parties/party-balance-contract.ts';
+import { partyContext } from '../../public/services/parties/party-context.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
@@ -78,6 +82,13 @@ const readItem = (item: Answer) =>
 const partyRows: Reader = (answer) => readParties(answer, 'PKR');
 const statement: Reader = (answer, id) => readPartyStatement(answer, id, 'PKR').rows;
 
+function balancesIn(total: 'total_receivable' | 'total_payable'): Reader {
+  return (answer) => {
+    const { balances, rows } = readPartyBalances(answer, 'PKR', (amount) => amountMinor(amount, 'PKR'), total);
+    return Object.keys(balances).length && rows;
+  };
+}
+
 /** A family whose answers a page reads by a reader of its own adds its line. */
 const READERS: Readonly<Record<string, Reader>> = {
   '/accounts': (answer) =>
@@ -102,6 +113,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/customers': partyRows,
   '/customers/:id/history': statement,
   '/customers/:id/payments': async (answer, partyId, _shop, owner) => {
+    partyContext.latest(answer, partyId, 'payment');
     const party = await owner.get(`/parties/${partyId}`);
     return each(answer.rows, ({ id, payment_number, currency, method }) => {
       const settlement = method === 'document settlement';
@@ -109,6 +121,7 @@ const READERS: Readonly<Record<string, Reader>> = {
       return paymentHistoryContent(answer, selection, party).rows;
     });
   },
+  '/customers/:id/sales': (answer, id) => partyContext.latest(answer, id, 'sale'),
   '/delivery-challans/:id': (answer, id) => readGoodsDispatchedNote(answer, id).lines,
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
@@ -139,6 +152,9 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/purchases/:id': (answer, id, shop) =>
     readReturnSource(answer, { id, type: 'supplier', partyId: shop['/suppliers'] ?? '' }).items &&
     purchaseDocumentContent(answer, id).rows,
+  '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
+  '/reports/collections': balancesIn('total_receivable'),
+  '/reports/supplier-collections': balancesIn('total_payable'),
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
   '/reports/statement-notes': async (notes, _id, _shop, owner) => {
     const { document } = new Window();
@@ -161,6 +177,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/services': (answer) => each(answer, isServiceRow),
   '/suppliers': partyRows,
   '/suppliers/:id/history': statement,
+  '/suppliers/:id/purchases': (answer, id) => partyContext.latest(answer, id, 'purchase'),
   '/tax/codes': readTaxCodes,
   '/tax/countries': readTaxCountries,
   '/tax/location': (answer) => each(answer.history, isTaxLocation) && readTaxLocations(answer),

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { messageReviewMarkup, serveMessageReview } from '../../components/message-review.ts';
 import type { Page } from '../../components/page.ts';
-import { say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -10,12 +10,9 @@ import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../services/pos-cart-values.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
-import type { ManualDelivery } from '../../shared/manual-message.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { OWED } from './markup.ts';
 import type { PosSale } from './ticket.ts';
-
-const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
 
 export interface CompletedSale {
   readonly page: Page;
@@ -30,30 +27,23 @@ export interface CompletedSale {
 export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSale): void {
   const platform = browserPlatform();
   const { id, invoice_no: number } = answer;
-  let delivery: ManualDelivery | undefined;
 
   const dialog = page.dialog();
   const { active, assertActive, get, toast } = dialog;
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'receipt' });
   const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
-  const { el, close } = dialog.open(markup, {
-    small: true,
-    onClose() {
-      if (summary) summary.value = '';
-    },
-  });
+  const { el, close } = dialog.open(markup, { small: true });
   keepFromImpatience(el, platform);
-  const summary = el.querySelector('textarea');
-  const status = el.querySelector<HTMLElement>('[role="status"]');
+  const review = serveMessageReview(dialog, el, { title: 'Receipt summary' });
   const buttons = (...names: string[]) =>
     names.flatMap((name) => [...el.querySelectorAll<HTMLButtonElement>(`[data-do="${name}"]`)]);
 
   /** Runs with these controls switched off. What goes wrong is told as long as the receipt is there. */
-  async function run(controls: readonly (HTMLButtonElement | HTMLTextAreaElement | null)[], work: () => Promise<void>) {
-    if (!active() || controls.some((control) => control?.disabled)) return;
+  async function run(controls: readonly HTMLButtonElement[], work: () => Promise<void>) {
+    if (!active() || controls.some(({ disabled }) => disabled)) return;
     const pressed = document.activeElement;
     const switchOff = (isOff: boolean) => {
-      for (const control of controls) if (control) control.disabled = isOff;
+      for (const control of controls) control.disabled = isOff;
     };
     switchOff(true);
     try {
@@ -74,40 +64,11 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
   }
 
   async function prepareSummary(): Promise<void> {
-    const section = el.querySelector<HTMLElement>('[data-summary]');
-    if (!section || !summary) return;
-    if (section.hidden) {
-      const messages = globalThis.ZarlenManualMessage;
-      if (!messages) throw new Error('Manual sharing is unavailable.');
-      const [sale, settings] = await Promise.all([papers.read(''), get('/settings')]);
-      assertActive();
-      checkPosted(sale);
-      summary.value = buildReceiptShareText(sale, isRecord(settings) ? settings : {});
-      delivery = messages.create(window, active);
-      section.hidden = false;
-      tellStatus(UNCONFIRMED);
-    }
-    summary.focus();
-  }
-
-  async function sendSummary(channel: 'share' | 'copy'): Promise<void> {
-    if (!delivery || delivery.isBusy() || !summary) return;
-    tellStatus('');
-    try {
-      const { status: end } = await delivery.deliver(channel, summary.value, { title: say('Receipt summary') });
-      if (!active()) return;
-      tellStatus(ENDS[end]);
-      if (end !== 'cancelled') globalThis.ZarlenDismissal?.markClean(el);
-    } catch (error) {
-      if (active()) tellStatus(reasonOf(error), true);
-    }
-  }
-
-  function tellStatus(text: string, isFailure = false): void {
-    if (!status) return;
-    status.textContent = text;
-    status.setAttribute('role', isFailure ? 'alert' : 'status');
-    status.toggleAttribute('data-no-i18n', isFailure);
+    if (review.isShown) return review.show();
+    const [sale, settings] = await Promise.all([papers.read(''), get('/settings')]);
+    assertActive();
+    checkPosted(sale);
+    review.show(buildReceiptShareText(sale, isRecord(settings) ? settings : {}));
   }
 
   const pdfButtons = buttons('download', 'pdf');
@@ -116,8 +77,6 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
     summary: () => run(buttons('summary'), prepareSummary),
     download: () => run(pdfButtons, () => download('download')),
     pdf: () => run(pdfButtons, () => download('share')),
-    share: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('share')),
-    copy: () => run([...buttons('share', 'copy', 'summary'), summary], () => sendSummary('copy')),
   };
   el.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLElement>('[data-do]') : null;
@@ -140,12 +99,6 @@ function keepFromImpatience(el: HTMLElement, { timers }: Platform): void {
 }
 
 const UNREAD_MS = 1000;
-
-const ENDS = {
-  copied: 'Draft copied. Delivery is unconfirmed.',
-  cancelled: 'Share cancelled. Delivery is unconfirmed.',
-  share_sheet_closed: 'Share sheet closed. Delivery is unconfirmed.',
-} as const;
 
 /** Only what is posted goes to a customer. */
 function checkPosted({ status, sale_date, currency, total_exact: total, paid_exact: paid }: NamedSale): void {
@@ -180,16 +133,11 @@ function markupOf(
     </div>
     <div class="till-done__ways">
       ${safeHtml(action('print', 'Print'))}
-      ${safeHtml(globalThis.ZarlenManualMessage ? action('summary', 'Share summary') : '')}
+      ${safeHtml(action('summary', 'Share summary'))}
       ${safeHtml(phone ? '' : action('download', 'Download PDF'))}
       ${safeHtml(shares ? action('pdf', 'Share PDF') : '')}
     </div>
-    <section data-summary hidden>
-      <label class="f"><span>Review receipt summary</span><textarea rows="5" dir="auto" data-no-voice></textarea></label>
-      <p>Edit the draft before sharing. Delivery is manual and unconfirmed.</p>
-      <div class="till-done__ways">${safeHtml(action('share', 'Share') + action('copy', 'Copy'))}</div>
-      <p role="status" aria-live="polite"></p>
-    </section>
+    ${safeHtml(messageReviewMarkup('Review receipt summary', ['share', 'copy']))}
     <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close aria-describedby="till-settled">Next sale</button></div>
   </div>`;
 }

@@ -1,5 +1,7 @@
+import { isRecord } from '../../../packages/shared/record.ts';
 import { actionButton, serveActions } from '../../components/actions.ts';
 import { wordOptions } from '../../components/filters.ts';
+import { type Chat, messageReviewMarkup, serveMessageReview } from '../../components/message-review.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
@@ -10,7 +12,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
+import { buildInvoiceShareText, canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import type { PrintOptions } from '../../services/papers/sale-print.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
@@ -19,7 +21,7 @@ import { validators } from '../../services/response-validators.ts';
 import { openSaleReversalReview } from '../../services/reviews/sale-reversal-review.ts';
 import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
-import { isIdentityText } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isFilledText, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { dueBadge } from './sale-states.ts';
 import { openSplitPaymentModal } from './split-payment.ts';
@@ -125,16 +127,23 @@ function showInvoice(
         html`<div>${safeHtml(figures.map(totals).join(''))}</div>
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
           ${safeHtml(sale.notes ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
-          <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>`,
+          <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>
+          ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },
     buttons:
       (isOpen ? actionButton('collect', 'Collect / Split Payment') : '') +
       (status === 'posted' ? actionButton('reverse', 'Reverse sale') : '') +
+      (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
       html`<select name="paper" aria-label="Paper">${wordOptions(PAPERS)}</select>` +
       actionButton('print', 'Print', { id: 'printInv', icon: 'printer', isMain: true, isOff }),
+  });
+
+  const review = serveMessageReview(dialog, el, {
+    title: 'Invoice summary',
+    findChat: () => findChat(dialog, id),
   });
 
   async function deliver(action: 'download' | 'share'): Promise<void> {
@@ -152,6 +161,11 @@ function showInvoice(
         dialog.toast(['Print unavailable: {reason}', { reason: reasonOf(error) }], 'error');
       }
     },
+    async summary() {
+      if (review.isShown) return review.show();
+      const settings = await dialog.get('/settings');
+      review.show(buildInvoiceShareText(sale, isRecord(settings) ? settings : {}));
+    },
     download: () => deliver('download'),
     share: () => deliver('share'),
     async collect() {
@@ -168,4 +182,17 @@ function showInvoice(
     },
   });
   if (print && !isOff) el.querySelector<HTMLElement>('[data-act="print"]')?.click();
+}
+
+/** Where the customer can't be found by number, the person chooses the chat and reads why. */
+async function findChat({ get }: Dialog, id: string): Promise<Chat> {
+  try {
+    const { url, recipient } = fieldsOf(await get(`/whatsapp/customer/invoice/${encodeURIComponent(id)}`));
+    const destination = isFilledText(url) ? url : undefined;
+    if (isFilledText(recipient)) return { destination };
+    return { destination, note: 'Choose the chat in WhatsApp: the customer’s number has no country code.' };
+  } catch (error) {
+    const reason = reasonOf(error, 'no customer number').replace(/\.$/, '');
+    return { note: ['Choose the chat in WhatsApp: {reason}.', { reason }] };
+  }
 }

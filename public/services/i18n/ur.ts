@@ -3840,6 +3840,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review receipt summary': 'رسید کا متن دیکھ لیں',
   'Edit the draft before sharing. Delivery is manual and unconfirmed.':
     'بھیجنے سے پہلے متن درست کر لیں۔ پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
+  'Review invoice summary': 'بل کا متن دیکھ لیں',
+  WhatsApp: 'واٹس ایپ',
+  'Delivery is manual and unconfirmed.': 'پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
+  'WhatsApp opened. Delivery is unconfirmed.': 'واٹس ایپ کھل گیا۔ پہنچنے کی تصدیق نہیں۔',
+  'Share cancelled. Delivery is unconfirmed.': 'شیئر نہیں کیا گیا۔',
+  'Share sheet closed. Delivery is unconfirmed.': 'شیئر کی فہرست بند ہو گئی۔ پہنچنے کی تصدیق نہیں۔',
+  'Choose the chat in WhatsApp: the customer’s number has no country code.':
+    'واٹس ایپ میں گاہک کی چیٹ خود چنیں: اس کے نمبر میں ملک کا کوڈ نہیں ہے۔',
+  'Choose the chat in WhatsApp: {reason}.': 'واٹس ایپ میں گاہک کی چیٹ خود چنیں: {reason}۔',
+  'Write a message before sharing': 'بھیجنے سے پہلے پیغام لکھیں',
+  'Copy is unavailable on this device; select the draft text to copy it':
+    'اس موبائل پر کاپی کا بٹن نہیں چلتا؛ متن کو خود چن کر کاپی کریں',
+  'Sharing is unavailable in this browser; choose Copy instead': 'اس براؤزر میں شیئر نہیں ہوتا؛ کاپی کریں',
+  'The device share sheet is unavailable; choose Copy instead': 'اس موبائل پر شیئر نہیں ہوتا؛ کاپی کریں',
   'Receipt PDF download started': 'رسید کی PDF ڈاؤن لوڈ ہو رہی ہے',
   'Receipt PDF share sheet opened': 'اب چنیں کہ رسید کہاں بھیجنی ہے',
   Receipt: 'رسید',

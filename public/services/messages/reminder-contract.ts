@@ -134,5 +134,14 @@ function instant(value: unknown): void {
   if (!isCalendarDay(value.slice(0, 10))) refuse('Reminder date is invalid');
 }
 
-export const installReminderContract = () =>
-  publish('ZarlenReminderContract', { row, queue, confirm, confirmBatch, localTime, amount: reminderAmount, text });
+export const reminderContract: ReminderContract = {
+  row,
+  queue,
+  confirm,
+  confirmBatch,
+  localTime,
+  amount: reminderAmount,
+  text,
+};
+
+export const installReminderContract = () => publish('ZarlenReminderContract', reminderContract);

@@ -58,7 +58,7 @@ export const amountAsked = ({ amount, overdue = '' }: ReminderTemplateModel, kin
 export const referencesLine = (references: readonly string[], translate: (phrase: string) => string): string =>
   `\n${translate('Recent document references: ')}${references.join(', ')}`;
 
-const build: ReminderTemplate['build'] = (model, kind, translate) => {
+export const buildMessage: ReminderTemplate['build'] = (model, kind, translate) => {
   const { name, business, amount, currency, dueDate, references = [], paymentDetails = '' } = model;
   if (!isIdentityText(name)) refuse('The customer name is unavailable');
   reminderAmount(amount, currency);
@@ -105,4 +105,4 @@ const fill = (phrase: string, values: Readonly<Record<string, string>>) =>
 const dayOf = (value: unknown): string =>
   isCalendarDay(value) ? String(value) : refuse('The message date is unavailable');
 
-export const installReminderTemplate = () => publish('ZarlenReminderTemplate', { build });
+export const installReminderTemplate = () => publish('ZarlenReminderTemplate', { build: buildMessage });

@@ -26,14 +26,14 @@ declare global {
   var ZarlenPartyBalanceContract: PartyBalanceContract | undefined;
 }
 
-export const installPartyBalanceContract = () => publish('ZarlenPartyBalanceContract', { read });
+export const installPartyBalanceContract = () => publish('ZarlenPartyBalanceContract', { read: readPartyBalances });
 
 const SUMMARY = ['overdue', 'due_today', 'upcoming', 'no_due_date', 'unclassified'];
 
 const INCOMPLETE = 'Server balances are incomplete';
 const WRONG_IDENTITY = 'A server party balance has an invalid or duplicate identity';
 
-export const read: PartyBalanceContract['read'] = (source, currency, exact, totalField) => {
+export const readPartyBalances: PartyBalanceContract['read'] = (source, currency, exact, totalField) => {
   const report: Fields = must(isRecord, INCOMPLETE)(source);
   if (!currency || report.currency !== currency) refuse('The server balance currency differs from this business');
   const entries = must(isList, INCOMPLETE)(report.party_balances);

@@ -44,8 +44,6 @@ declare global {
   var ZarlenPartyContext: PartyContext | undefined;
 }
 
-export const installPartyContext = () => publish('ZarlenPartyContext', { profile, latest, references });
-
 const ACTIVITIES = {
   sale: { party: 'customer_id', date: 'sale_date', reference: 'invoice_no', amount: 'total_exact', isPaged: true },
   purchase: { party: 'supplier_id', date: 'purchase_date', reference: 'bill_no', amount: 'total_exact', isPaged: true },
@@ -123,3 +121,7 @@ const dayOf = (value: unknown) => writtenDay(value, 'The activity date is unavai
 
 const amountOf = (row: Fields, name: string, day: string) =>
   plainMinor(row[name], row.currency, 'The exact activity amount is unavailable', day);
+
+export const partyContext: PartyContext = { profile, latest, references };
+
+export const installPartyContext = () => publish('ZarlenPartyContext', partyContext);

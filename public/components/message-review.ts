@@ -1,0 +1,107 @@
+import { part } from '../core/part.ts';
+import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
+import { manualMessages } from '../services/messages/manual-message.ts';
+import type { ManualDelivery, ManualResult } from '../shared/manual-message.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import { actionButton, serveActions } from './actions.ts';
+import type { Dialog } from './page.ts';
+
+/**
+ * A text that goes to a customer by hand: the person reads it, changes it and chooses the way. In a dialog:
+ *
+ *   dialog.open(html`… ${safeHtml(messageReviewMarkup('Review receipt summary', ['share', 'copy']))}`);
+ *   const review = serveMessageReview(dialog, el, { title: 'Receipt summary' });
+ *   review.show(text);
+ */
+export interface MessageReview {
+  readonly isShown: boolean;
+  /** One that is shown already keeps what the person made of it. */
+  show(text?: string): void;
+}
+
+/** The chat in which the message belongs, and what the person should know about it. */
+export interface Chat {
+  readonly destination?: string | undefined;
+  readonly note?: Phrase;
+}
+
+const WAYS = { whatsapp: 'WhatsApp', share: 'Share', copy: 'Copy' } as const;
+
+const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
+
+const ENDS: Readonly<Record<ManualResult['status'], string>> = {
+  composer_requested: 'WhatsApp opened. Delivery is unconfirmed.',
+  copied: 'Draft copied. Delivery is unconfirmed.',
+  cancelled: 'Share cancelled. Delivery is unconfirmed.',
+  share_sheet_closed: 'Share sheet closed. Delivery is unconfirmed.',
+};
+
+export const messageReviewMarkup = (label: string, ways: readonly (keyof typeof WAYS)[]): string =>
+  html`<section class="message-review" data-message-review hidden>
+    <label class="f">${inMarkup(label)}<textarea rows="5" dir="auto" data-no-voice></textarea></label>
+    <p class="muted">${inMarkup('Edit the draft before sharing. Delivery is manual and unconfirmed.')}</p>
+    <div class="message-review__ways">${safeHtml(ways.map((way) => actionButton(way, WAYS[way])).join(''))}</div>
+    <p role="status" aria-live="polite"></p>
+  </section>`;
+
+/** `findChat` is asked as soon as the message is shown: a browser opens a chat only from the tap itself. */
+export function serveMessageReview(
+  dialog: Dialog,
+  root: HTMLElement,
+  { title, findChat }: { readonly title: string; readonly findChat?: () => Promise<Chat> },
+): MessageReview {
+  const section = part(root, '[data-message-review]');
+  const draft = part<HTMLTextAreaElement>(section, 'textarea');
+  const status = part(section, '[role="status"]');
+  const chatButton = section.querySelector<HTMLButtonElement>('[data-act="whatsapp"]');
+  const delivery: ManualDelivery = manualMessages.create(window, dialog.active);
+  let chat: Chat = {};
+
+  async function send(way: keyof typeof WAYS): Promise<void> {
+    if (delivery.isBusy()) return;
+    tellStatus('status');
+    try {
+      const options = { title: say(title), destination: chat.destination };
+      const { status: end } = await delivery.deliver(way, draft.value, options);
+      if (!dialog.active()) return;
+      tellStatus('status', ENDS[end], ...(way === 'whatsapp' && chat.note ? [chat.note] : []));
+      if (end !== 'cancelled') globalThis.ZarlenDismissal?.markClean(root);
+    } catch (error) {
+      if (dialog.active()) tellStatus('alert', reasonOf(error));
+    }
+  }
+
+  function tellStatus(role: 'status' | 'alert', ...phrases: Phrase[]): void {
+    status.setAttribute('role', role);
+    tell(status, ...phrases);
+  }
+
+  async function readChat(): Promise<void> {
+    if (!chatButton || !findChat) return;
+    chatButton.disabled = true;
+    chat = await findChat();
+    chatButton.disabled = false;
+  }
+
+  serveActions(dialog, section, {
+    whatsapp: () => send('whatsapp'),
+    share: () => send('share'),
+    copy: () => send('copy'),
+  });
+
+  return {
+    get isShown() {
+      return !section.hidden;
+    },
+    show(text = '') {
+      if (section.hidden) {
+        draft.value = text;
+        section.hidden = false;
+        tellStatus('status', UNCONFIRMED);
+        void readChat();
+      }
+      draft.focus();
+    },
+  };
+}
