@@ -4,7 +4,14 @@ import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts'
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
-import { type CashFlowBand, type CashFlowRow, cashFlowFromRows, type FlowSources } from './cash-flow.ts';
+import {
+  type CashFlowBand,
+  type CashFlowRow,
+  type CashFlowTotals,
+  cashFlowBand,
+  cashFlowFromRows,
+  type FlowSources,
+} from './cash-flow.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
 export interface CashFlowRange {
@@ -43,18 +50,24 @@ export function readCashFlow(
   { from = BEGINNING, to = END, cashCodes = [] }: CashFlowRange = {},
 ): CashFlowReport {
   const codes = readCashCodes(book, to, cashCodes);
-  const flow = cashFlowFromRows(readRows(book, { from, to, codes }), { cashCodes: codes, from, to });
+  const { trade, others } = readMoved(book, { from, to, codes });
+  const flow = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to });
   const before = readCashBefore(book, from, codes);
-  const totals = (band: CashFlowBand) => ({
-    inflowMinor: shown(flow[band].inflowMinor),
-    outflowMinor: shown(flow[band].outflowMinor),
+  const { Operating, Investing, Financing, closingMinor } = flow;
+  const [incoming, outgoing] = [sum(trade.map((day) => day.incoming)), sum(trade.map((day) => day.outgoing))];
+  const totals = ({ inflowMinor, outflowMinor }: CashFlowTotals) => ({
+    inflowMinor: shown(inflowMinor),
+    outflowMinor: shown(outflowMinor),
   });
   return {
-    Operating: totals('Operating'),
-    Investing: totals('Investing'),
-    Financing: totals('Financing'),
+    Operating: totals({
+      inflowMinor: Operating.inflowMinor + incoming,
+      outflowMinor: Operating.outflowMinor + outgoing,
+    }),
+    Investing: totals(Investing),
+    Financing: totals(Financing),
     openingMinor: shown(before),
-    closingMinor: shown(before + flow.closingMinor),
+    closingMinor: shown(before + closingMinor + incoming - outgoing),
   };
 }
 
@@ -63,20 +76,22 @@ export function readCashFlowSeries(
   { dates, cashCodes = [] }: { dates: readonly string[]; cashCodes?: readonly string[] | undefined },
 ): CashDay[] {
   const areDays = Array.isArray(dates) && dates.every((date) => /^\d{4}-\d{2}-\d{2}$/.test(date));
-  const [first, ...others] = areDays ? [...dates].sort() : [];
-  if (first === undefined || others.length >= MAX_DAYS) throw new Error('Invalid cash movement dates');
+  const [first, ...more] = areDays ? [...dates].sort() : [];
+  if (first === undefined || more.length >= MAX_DAYS) throw new Error('Invalid cash movement dates');
 
-  const last = others.at(-1) ?? first;
+  const last = more.at(-1) ?? first;
   const codes = readCashCodes(book, last, cashCodes);
+  const { trade, others } = readMoved(book, { from: first, to: last, codes });
   const days = new Map<string, CashFlowRow[]>(dates.map((date) => [date, []]));
-  for (const row of readRows(book, { from: first, to: last, codes })) days.get(row.date)?.push(row);
+  for (const row of readRows(book, others, codes)) days.get(row.date)?.push(row);
   return dates.map((date) => {
     const flow = cashFlowFromRows(days.get(date) ?? [], { cashCodes: codes, from: date, to: date });
     const bands = [flow.Operating, flow.Investing, flow.Financing];
+    const { incoming, outgoing } = trade.find((day) => day.date === date) ?? { incoming: 0n, outgoing: 0n };
     return {
       date,
-      incoming: String(sum(bands.map(({ inflowMinor }) => inflowMinor))),
-      outgoing: String(sum(bands.map(({ outflowMinor }) => outflowMinor))),
+      incoming: String(incoming + sum(bands.map(({ inflowMinor }) => inflowMinor))),
+      outgoing: String(outgoing + sum(bands.map(({ outflowMinor }) => outflowMinor))),
     };
   });
 }
@@ -101,16 +116,46 @@ interface Movements {
   except?: string;
 }
 
-/** The lines of all entries that touched cash, in the business's currency. */
-function readRows({ db, identity }: Book, { from, to, codes, except = '' }: Movements): CashFlowRow[] {
+/** What a day's plain trade brought and cost in cash. */
+interface TradeDay {
+  readonly date: string;
+  readonly incoming: bigint;
+  readonly outgoing: bigint;
+}
+
+/**
+ * The entries that touched cash. Most are sales for cash, in which nothing is to be found out: the book adds those up itself,
+ * day by day, for line by line they would take ten times as long. The others are given by their ids.
+ */
+function readMoved({ db, identity }: Book, { from, to, codes, except = '' }: Movements) {
   const { tenantId, functionalCurrency } = identity;
-  const moved = [tenantId, from, to, JSON.stringify(codes), except];
+  const accounts = db.all('SELECT id, code, name, type FROM accounts WHERE tenant_id = ?', [tenantId]);
+  const isCash = ({ code }: SqlRow) => codes.includes(String(code));
+  const isTrade = (account: SqlRow) => !isCash(account) && cashFlowBand(accountOf(account)) === 'Operating';
+  const idsOf = (wanted: (account: SqlRow) => boolean) => JSON.stringify(accounts.filter(wanted).map(({ id }) => id));
+  const days = db.all(MOVED, [tenantId, from, to, except, functionalCurrency, idsOf(isCash), idsOf(isTrade)]);
+  return {
+    trade: days.map(
+      ({ date, incoming, outgoing }): TradeDay => ({
+        date: String(date),
+        incoming: BigInt(String(incoming)),
+        outgoing: BigInt(String(outgoing)),
+      }),
+    ),
+    others: days.flatMap(({ others }) => JSON.parse(String(others)) as string[]),
+  };
+}
+
+/** The lines of these entries, in the business's currency. */
+function readRows({ db, identity }: Book, entries: readonly string[], codes: readonly string[]): CashFlowRow[] {
+  const { tenantId, functionalCurrency } = identity;
+  const moved = [tenantId, JSON.stringify(entries)];
   /** An entry has its facts in one of the tables: its own device's until the server has posted it for good. */
   const factsOf = (table: string, states: string) =>
     new Map(
       db
         .all(
-          `SELECT f.entry_id, f.context FROM journal_entries e JOIN ${table} f ON f.entry_id = e.id ${MOVED} AND e.state ${states}`,
+          `SELECT f.entry_id, f.context FROM journal_entries e CROSS JOIN ${table} f ON f.entry_id = e.id ${THESE} AND e.state ${states}`,
           moved,
         )
         .map(({ entry_id, context }) => [entry_id, JSON.parse(String(context))]),
@@ -118,7 +163,7 @@ function readRows({ db, identity }: Book, { from, to, codes, except = '' }: Move
   const contexts: Map<unknown, Partial<AgeingContext>> = factsOf('journal_aging_context', "<> 'provisional'");
   const evidence: Map<unknown, FlowSources> = factsOf('journal_cash_flow_evidence', "= 'provisional'");
 
-  const lines = db.all(`${LINES} ${MOVED}`, moved);
+  const lines = db.all(`${LINES} ${THESE}`, moved);
   const purposesOf = settledPurposes(db, tenantId, lines);
   const rows = lines.map((line): CashFlowRow => {
     const context = contexts.get(line.entry_id);
@@ -146,8 +191,8 @@ function readCashBefore(book: Book, from: string, codes: readonly string[]): big
   if (from === BEGINNING) return 0n;
   const { tenantId, functionalCurrency } = book.identity;
   const own = book.db.get(CASH_BEFORE, [tenantId, from, JSON.stringify(codes), functionalCurrency]);
-  const others = readRows(book, { from: BEGINNING, to: from, codes, except: functionalCurrency });
-  const earlier = others.filter(({ date, code }) => date < from && codes.includes(code));
+  const { others } = readMoved(book, { from: BEGINNING, to: from, codes, except: functionalCurrency });
+  const earlier = readRows(book, others, codes).filter(({ date, code }) => date < from && codes.includes(code));
   return BigInt(String(own?.sum ?? 0)) + sum(earlier.map(netOf));
 }
 
@@ -181,11 +226,26 @@ const debited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row
 const credited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) < 0n);
 const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
-const IN_CASH = `(SELECT c.id FROM accounts c, json_each(?4) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)`;
+/** Cash on one side and nothing but trade on the other. Entries without cash say nothing of its flow. */
+const MOVED = `
+  WITH cash AS MATERIALIZED (SELECT value AS id FROM json_each(?6)),
+    trade AS MATERIALIZED (SELECT value AS id FROM json_each(?7)),
+    moved AS (
+      SELECT e.id, e.entry_date, SUM(l.debit_minor - l.credit_minor) FILTER (WHERE l.account_id IN cash) AS net,
+        e.currency = ?5 AND MIN(l.account_id IN cash OR l.account_id IN trade) AND (
+          MIN(CASE WHEN l.account_id IN cash THEN l.debit_minor - l.credit_minor ELSE 0 END) = 0
+          OR MAX(CASE WHEN l.account_id IN cash THEN l.debit_minor - l.credit_minor ELSE 0 END) = 0) AS is_trade
+      FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+      WHERE e.tenant_id = ?1 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 AND e.currency <> ?4
+      GROUP BY e.id HAVING net IS NOT NULL
+    )
+  SELECT entry_date AS date,
+    CAST(SUM(CASE WHEN is_trade THEN MAX(net, 0) ELSE 0 END) AS TEXT) AS incoming,
+    CAST(SUM(CASE WHEN is_trade THEN MAX(-net, 0) ELSE 0 END) AS TEXT) AS outgoing,
+    json_group_array(id) FILTER (WHERE NOT is_trade) AS others
+  FROM moved GROUP BY entry_date`;
 
-/** Entries without cash say nothing of its flow, and most sales on credit are such. */
-const MOVED = `WHERE e.tenant_id = ?1 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 AND e.currency <> ?5
-  AND e.id IN (SELECT journal_entry_id FROM journal_lines WHERE account_id IN ${IN_CASH})`;
+const THESE = 'WHERE e.tenant_id = ?1 AND e.id IN (SELECT value FROM json_each(?2))';
 
 const LINES = `
   SELECT e.id AS entry_id, e.entry_date, e.state, e.currency, e.source_type, e.source_id,
@@ -198,7 +258,7 @@ const LINES = `
 const CASH_BEFORE = `
   SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum
   FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
-  WHERE l.account_id IN ${IN_CASH.replace('?4', '?3')}
+  WHERE l.account_id IN (SELECT c.id FROM accounts c, json_each(?3) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)
     AND e.state <> 'superseded' AND e.entry_date < ?2 AND e.currency = ?4`;
 
 const CASH_ACCOUNTS = `

@@ -28,15 +28,16 @@ const screens = {
 };
 
 /** A business on the real server, and its devices. */
-export async function openBusiness() {
+export async function openBusiness(currency = 'PKR') {
   const server = await startTestServer({ families: [screens] });
   onTestFinished(() => server.close());
-  const owner = await server.signUp();
+  const owner = await server.signUp({ currency });
   const { tenant_id: tenantId } = await owner.get('/auth/me');
   await owner.post('/test/sell-uncounted');
   return {
     owner,
-    device: (deviceId: string) => openDevice(owner, { tenantId, userId: 'owner', deviceId, functionalCurrency: 'PKR' }),
+    device: (deviceId: string) =>
+      openDevice(owner, { tenantId, userId: 'owner', deviceId, functionalCurrency: currency }),
     /** Reads in the book of record itself. */
     read<T>(look: (book: SqliteLike) => T): T {
       const book = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
-import { scaleDecimal } from '../../../packages/shared/decimal.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
@@ -9,8 +8,8 @@ import { openShop } from './device.ts';
 /** Another one is another year of trade. */
 const SEED = Number(process.env.TRADE ?? 20260310);
 
-test('after any trade, all statements say the same as the trial balance, and as a device', async () => {
-  const { owner, device } = await openBusiness();
+test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device agree', async (currency) => {
+  const { owner, device } = await openBusiness(currency);
   const random = randomFrom(SEED);
   const { rice, buyer } = await openShop(owner);
   await trade(owner, random, { rice, buyer });
@@ -89,7 +88,7 @@ test('after any trade, all statements say the same as the trial balance, and as 
     );
     expect((await owner.get(`/reports/statement-notes?${days}`)).review_digest).toBe(review_digest);
 
-    const report = localFinancialReport(till.db, 'PKR', { from, to });
+    const report = localFinancialReport(till.db, currency, { from, to });
     expect([report.balanced, BigInt(report.netMinor)]).toEqual([true, result]);
     expect(report.rows.map(({ id, debitMinor, creditMinor }) => [id, debitMinor, creditMinor])).toEqual(
       [...balances.values()].map(({ id, d, c }) => [id, String(minor(d)), String(minor(c))]),
@@ -213,7 +212,8 @@ async function broughtIn(owner: Client, from: string, to: string): Promise<Map<s
   return openings;
 }
 
-const minor = (amount: string) => scaleDecimal(amount, 100n);
+/** Amounts come with all the decimals of their currency: a dinar has three. */
+const minor = (amount: string) => BigInt(amount.replace('.', ''));
 const net = (row: Answer) => (row ? minor(row.d) - minor(row.c) : 0n);
 const dayBefore = (day: string) => new Date(Date.parse(day) - 86_400_000).toISOString().slice(0, 10);
 
