@@ -66,6 +66,7 @@ const PAGE_SIZE = 500;
 /** Then the book is saved, so that a stop in a long download costs little. */
 const PAGES_BETWEEN_SAVES = 50;
 const LONGEST_RETRY_MS = 60_000;
+const STEP_MS = 25;
 /** A run that fails begins again where it began, so on a bad line a page is asked for more than once. */
 const PAGE_RETRIES_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 
@@ -136,6 +137,7 @@ async function download(
   let position = from;
   let changed = 0;
   for (let pages = 1; ; pages += 1) {
+    if (pages > 1) await keepStep(position, timers, isCurrent);
     // Whoever waits for news after a single entry hears of a bad line at once.
     const page = await fetchPage(position, pages > 1 ? PAGE_RETRIES_MS : [], timers, isCurrent);
     if (!isCurrent()) throw new Error('Session changed during pull');
@@ -148,6 +150,18 @@ async function download(
     position = page.cursor;
     if (!page.has_more || pages === PAGES_BETWEEN_SAVES) return { changed, position, isBehind: page.has_more };
   }
+}
+
+/**
+ * The device book reads the same feed and takes longer for it. Side by side, both need each page only once; far ahead of it,
+ * the pages would come twice.
+ */
+async function keepStep(position: number, timers: Platform['timers'], isCurrent: () => boolean): Promise<void> {
+  const isAhead = () => {
+    const { db, pull } = globalThis.ZarlenDB ?? {};
+    return db && pull?.status === 'pulling' && db.cursor() < position;
+  };
+  while (isAhead() && isCurrent()) await timers.wait(STEP_MS);
 }
 
 async function fetchPage(

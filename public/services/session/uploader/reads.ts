@@ -8,8 +8,11 @@ import { apiPath, type Transport } from './transport.ts';
 /** Lets screens that ask for the same thing at the same moment share one answer, and drops it once the books change. */
 export interface SharedReads {
   get(path: string, options?: ReadOptions): Promise<unknown>;
-  /** Joins the same read on its way, or starts it. Everybody gets a copy of their own. */
-  share(path: string, read: () => Promise<unknown>): Promise<unknown>;
+  /**
+   * Joins the same read on its way, or starts it. Everybody gets a copy of their own. An answer that never changes (`lasts`)
+   * also waits for one more who asks a little later.
+   */
+  share(path: string, read: () => Promise<unknown>, lasts?: (answer: unknown) => boolean): Promise<unknown>;
   /** Makes the next read of settings and the like ask the server. */
   forgetKept(): void;
   /** The books may have changed: no answer from before serves anybody from now on. */
@@ -29,6 +32,8 @@ const REFERENCE_READS: ReadonlySet<string> = new Set([
   '/api/capabilities/access',
 ]);
 const REFERENCE_KEEP_MS = 2_000;
+/** Answers that wait for one more reader: the last ones, for they may be large. */
+const MOST_WAITING = 10;
 
 const REPORT = /^\/api\/((reports|ledger)\/.|dashboard(\?|$))/;
 
@@ -44,6 +49,10 @@ interface SharedRead {
   readonly answer: Promise<unknown>;
   /** The answer has arrived and serves a little longer. */
   kept: boolean;
+  /** A second one has asked for it. */
+  isShared?: boolean;
+  /** It never changes, and waits for the second one. */
+  waits?: boolean;
 }
 
 export function createReads({ page, timers }: Platform, live: LiveSession, { request }: Transport): SharedReads {
@@ -57,22 +66,37 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     return [tenantId, userId, session?.generation(), live.sessionEpoch, path].join('|');
   }
 
-  async function share(path: string, read: () => Promise<unknown>, keepMs = 0): Promise<unknown> {
+  async function share(
+    path: string,
+    read: () => Promise<unknown>,
+    { keepMs = 0, lasts }: { keepMs?: number; lasts?: ((answer: unknown) => boolean) | undefined } = {},
+  ): Promise<unknown> {
     const key = keyOf(path);
     const joined = reads.get(key);
-    if (joined) return structuredClone(await joined.answer);
+    if (joined) {
+      joined.isShared = true;
+      if (joined.waits) reads.delete(key);
+      return structuredClone(await joined.answer);
+    }
 
     const started: SharedRead = { answer: read(), kept: false };
     const forget = () => {
       if (reads.get(key) === started) reads.delete(key);
     };
     reads.set(key, started);
-    started.answer.then(() => {
+    started.answer.then((answer) => {
       started.kept = keepMs > 0;
       if (started.kept) timers.after(keepMs, forget);
+      else if (!started.isShared && lasts?.(answer)) waitForAnother(started);
       else forget();
     }, forget);
     return structuredClone(await started.answer);
+  }
+
+  function waitForAnother(read: SharedRead): void {
+    read.waits = true;
+    const waiting = [...reads].filter(([, { waits }]) => waits);
+    for (const [oldest] of waiting.slice(0, -MOST_WAITING)) reads.delete(oldest);
   }
 
   /** Figures from before a change would be shown as today's, so such a report is read once more. */
@@ -111,11 +135,11 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
   return {
     async get(given, options) {
       const path = apiPath(given);
-      if (!options && REFERENCE_READS.has(path)) return share(path, () => request(path), REFERENCE_KEEP_MS);
+      if (!options && REFERENCE_READS.has(path)) return share(path, () => request(path), { keepMs: REFERENCE_KEEP_MS });
       if (REPORT.test(path)) return readReport(path, options, 1);
       return request(path, { ...options });
     },
-    share: (path, read) => share(path, read),
+    share: (path, read, lasts) => share(path, read, { lasts }),
     forgetKept,
     drop,
   };

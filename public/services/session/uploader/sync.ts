@@ -113,8 +113,8 @@ export function createSync(
       const proof = last ? `&last_change=${encodeURIComponent(last)}` : '';
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;
-      // Two books of this device read the same feed, on a new phone the same page at the same moment.
-      const page = await reads.share(path, () => request(path + proof, { timeoutMs }));
+      // Two books of this device read the same feed, one a little behind the other.
+      const page = await reads.share(path, () => request(path + proof, { timeoutMs }), isForBoth);
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }
@@ -126,6 +126,9 @@ export function createSync(
 
 /** What the caller does to its records from now on stays out of the upload. */
 const copyOf = (operations: readonly QueuedOperation[]): QueuedOperation[] => JSON.parse(JSON.stringify(operations));
+
+/** Changes only follow after a full page, so the other book gets the same. */
+const isForBoth = (page: unknown) => isRecord(page) && page.has_more === true && Boolean(globalThis.ZarlenDB?.db);
 
 /** An incomplete page is no empty one: a missing cursor would hide every record of the server from this device. */
 function isPullPage(page: unknown, since: number): page is SyncPullPage {

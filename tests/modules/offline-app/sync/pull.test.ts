@@ -83,6 +83,24 @@ test('a long way behind, the book is saved every 50 pages and the next run follo
   expect(puller.saves.map(({ position }) => position)).toEqual([50, 100, 120]);
 });
 
+test('a download keeps step with that of the device book, which needs the same pages', async () => {
+  const { shell, network, platform } = puller;
+  const device = { position: 2 };
+  const pull = { status: 'pulling' };
+  vi.stubGlobal('ZarlenDB', { db: { cursor: () => device.position }, pull });
+  network.answer('GET /api/sync/pull', feedOf(customers(7), 2));
+  const pulled = shell.pullNow();
+  await platform.advance(1_000);
+  expect(puller.pulls()).toEqual([0, 2]);
+  device.position = 4;
+  await platform.advance(1_000);
+  expect(puller.pulls()).toEqual([0, 2, 4]);
+  // Whatever becomes of that one, this one comes to its end.
+  pull.status = 'error';
+  await platform.advance(1_000);
+  expect(await pulled).toBe(7);
+});
+
 test('a page that a bad line swallows is asked for again, so that a long download comes to its end', async () => {
   const { shell, network, platform, saves } = puller;
   const feed = feedOf(customers(3), 1);

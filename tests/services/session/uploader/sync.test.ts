@@ -128,6 +128,15 @@ test('two books that ask for the same page get it from one request, each a copy'
   expect(other.changes).toHaveLength(1);
 });
 
+test('a full page also serves the book that asks a little later, and the last page is always new', async () => {
+  const { uploader, network, asked } = await signedIn();
+  vi.stubGlobal('ZarlenDB', { db: {} });
+  const full = { changes: [{ server_seq: 1 }], cursor: 1, head: 2, has_more: true };
+  network.answer('GET /api/sync/pull', { body: full }, { body: { ...full, cursor: 2, has_more: false } });
+  for (const since of [0, 0, 1, 1]) await uploader.pull(since);
+  expect(asked()).toHaveLength(3);
+});
+
 const page = { changes: [], cursor: 10, head: 10, has_more: false };
 
 test.each([
