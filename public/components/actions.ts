@@ -55,6 +55,8 @@ export interface ActionLook {
   readonly isOff?: boolean;
   /** By which `business-access-paint.ts` knows what right the button needs. */
   readonly id?: string;
+  /** Where it leads to a posting: who may not post there isn't offered the button. A `:id` stands for any record. */
+  readonly posts?: string;
   /** The one thing that most people come for. */
   readonly isMain?: boolean;
 }
@@ -71,8 +73,10 @@ export const rowAction = (name: string, label: Phrase, look: Omit<ActionLook, 'i
 export const rowActions = (...buttons: readonly string[]): TrustedMarkup =>
   safeHtml(html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`);
 
-function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff, id }: ActionLook): string {
+function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff, id, posts }: ActionLook): string {
   const title = safeHtml(hint && html`title="${say(hint)}" aria-label="${say(hint)}"`);
-  const off = safeHtml(`${isOff ? 'disabled' : ''} ${id ? html`id="${id}"` : ''}`);
+  const off = safeHtml(
+    `${isOff ? 'disabled' : ''} ${id ? html`id="${id}"` : ''} ${posts ? html`data-posts="${posts}"` : ''}`,
+  );
   return html`<button type="button" class="${kind}" data-act="${name}" ${title} ${off}>${safeHtml(icon && icons[icon])}${label && inMarkup(label)}</button>`;
 }

@@ -1,6 +1,12 @@
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { firstChoices, LONG_LIST, narrowingField } from '../services/dialogs/narrow-choices.ts';
+import {
+  type FindChoices,
+  firstChoices,
+  LONG_LIST,
+  narrowingField,
+  type SearchedChoice,
+} from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/values/answer-reading.ts';
 import type { Place } from './page.ts';
@@ -16,6 +22,9 @@ const PATHS = {
   banks: '/bank-accounts',
   products: '/products?pageSize=1000&status=active',
 } as const;
+
+/** Of kinds that a business may have more of than are read at once, the others are found here. */
+const FURTHER = { products: '/products?status=active&pageSize=50&q=' } as const;
 
 const LACKING = 'A record to choose from lacks its name';
 const identity = must(isIdentityText, LACKING);
@@ -49,6 +58,21 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS): Promise<readon
   return list;
 }
 
+/**
+ * Lets a field find also the records that weren't read. They join the `known` ones, where whoever reads the choice looks for
+ * them:
+ *
+ *   { label: 'Product', field: 'product_id', choices: () => offered(products), find: findAmong(dialog, 'products', products) }
+ */
+export const findAmong =
+  (page: Reads, kind: keyof typeof FURTHER, known: Choice[], options?: OfferOptions): FindChoices =>
+  async (typed) => {
+    const path = FURTHER[kind];
+    const found = pagedList(await page.get(path + encodeURIComponent(typed)), `GET ${path}`, readChoice).rows;
+    known.push(...found.filter(({ id }) => !known.some((one) => one.id === id)));
+    return offered(found, options);
+  };
+
 export interface OfferOptions {
   /** What the record holds now. It stays there, marked, also when nobody may choose it any more. */
   readonly saved?: { readonly id: string | null | undefined; readonly name?: string | null | undefined };
@@ -60,9 +84,9 @@ export interface OfferOptions {
 export function offered(
   choices: readonly Choice[],
   { saved, textOf = ({ name }) => name }: OfferOptions = {},
-): (readonly [id: string, text: string])[] {
+): SearchedChoice[] {
   const open = choices.filter(({ active, archived }) => active !== false && active !== 0 && !archived);
-  const texts = open.map((choice) => [choice.id, textOf(choice)] as const);
+  const texts = open.map((choice) => [choice.id, textOf(choice), codesOf(choice)] as const);
   if (!saved?.id || open.some(({ id }) => id === saved.id)) return texts;
   const gone = choices.find(({ id }) => id === saved.id);
   const name = gone ? textOf(gone) : (saved.name ?? '—');
@@ -82,8 +106,7 @@ export function recordChoice(
   choices: readonly Choice[],
   { none, isRequired = false, ...options }: RecordChoiceOptions,
 ): string {
-  const codes = new Map(choices.map((choice) => [choice.id, codesOf(choice)]));
-  const all = offered(choices, options).map(([id, text]) => [id, text, codes.get(id)] as const);
+  const all = offered(choices, options);
   const list = firstChoices(all, options.saved?.id ?? '').map(([id, text, code]) => {
     const chosen = safeHtml(id === options.saved?.id ? 'selected' : '');
     return html`<option value="${id}" data-codes="${code}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;

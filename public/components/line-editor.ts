@@ -3,6 +3,13 @@ import { icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { type Phrase, say, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
+import {
+  type FindChoices,
+  LONG_LIST,
+  narrowingField,
+  offerChoices,
+  type SearchedChoice,
+} from '../services/dialogs/narrow-choices.ts';
 import { typedNumber } from '../services/exact-input.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 
@@ -59,15 +66,15 @@ export interface LineColumn<Line> {
   field?: FieldOf<Line>;
   /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
-  /** What can be chosen for the line, as `offered` gives it; nothing where it has no choice. */
-  choices?: (line: Line) => readonly LineChoice[] | undefined;
+  /** What can be chosen for the line, as `offered` gives it; nothing where it has no choice. A long list is searched. */
+  choices?: (line: Line) => readonly SearchedChoice[] | undefined;
+  /** Lets the search go on where those end (see `findAmong`). */
+  find?: FindChoices;
   /** Fails with the sentence that says what is wrong with the field. */
   check?: (line: Line) => unknown;
   /** A figure that can't be computed may fail. */
   show?: (line: Line) => string;
 }
-
-export type LineChoice = readonly [value: string, text: string];
 
 type FieldOf<Line> = { [Name in keyof Line]: Line[Name] extends string ? Name : never }[keyof Line] & string;
 
@@ -113,7 +120,7 @@ export function lineEditor<Line extends object>(
     Object.assign(line, { [column.field]: isNumber ? typedNumber(control.value) : control.value });
     const problem = problemWith(line, column);
     control.setAttribute('aria-invalid', String(problem !== ''));
-    tell(control.nextElementSibling, ...(problem ? [problem] : []));
+    tell(control.closest('.f')?.querySelector('small') ?? null, ...(problem ? [problem] : []));
     entered?.(line, column.field);
     show();
   }
@@ -152,7 +159,7 @@ export function lineEditor<Line extends object>(
       host.append(rowOf(line));
       show();
       tellForm();
-      host.lastElementChild?.querySelector<HTMLElement>('[data-field]')?.focus();
+      host.lastElementChild?.querySelector<HTMLElement>('[data-narrows], [data-field]')?.focus();
     },
     refresh: show,
   };
@@ -165,15 +172,22 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
   const control = controlOf(line, column);
   if (control) {
     const remark = element('small', { role: 'alert' });
-    return element('label', { class: isName ? 'f line-editor__name' : 'f' }, label, control, remark);
+    const kind = isName ? 'f line-editor__name' : 'f';
+    if (!control.id) return element('label', { class: kind }, label, control, remark);
+    // Two fields, of which each has its own name.
+    const search = element('div', { class: 'line-editor__search' });
+    search.innerHTML = narrowingField(control.id, `${say(column.label)}: ${say('Search…')}`);
+    search.append(control);
+    return element('div', { class: kind }, element('label', { for: control.id }, label), search, remark);
   }
   const kind: Readonly<Record<string, string>> = isName ? { dir: 'auto' } : { class: 'num' };
   const shown = element('span', { 'data-shown': '', 'data-no-i18n': '', ...kind });
   return element('div', { class: isName ? 'f line-editor__name' : 'f line-editor__figure' }, label, shown);
 }
 
+/** A field that is searched has an id. */
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {
-  const { field, isText, choices } = column;
+  const { field, isText, choices, find } = column;
   if (!field) return undefined;
   const keyboard: Readonly<Record<string, string>> = isText ? { dir: 'auto' } : { inputmode: 'decimal' };
   if (!choices) return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard });
@@ -183,12 +197,24 @@ function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): C
   // The list must never show another choice than the line holds.
   const isThere = offered.some(([choice]) => choice === value);
   const options = [...(isThere ? [] : [[value, UNKNOWN] as const]), ...offered];
-  return element(
-    'select',
-    { 'data-field': field },
-    ...options.map(([choice, text]) => element('option', { value: choice, dir: 'auto', 'data-no-i18n': '' }, text)),
-  );
+  if (options.length <= LONG_LIST) {
+    return element(
+      'select',
+      { 'data-field': field },
+      ...options.map(([choice, text]) => element('option', { value: choice, dir: 'auto', 'data-no-i18n': '' }, text)),
+    );
+  }
+  drawn += 1;
+  const select = element('select', { 'data-field': field, id: `line-choice-${drawn}` });
+  // While somebody searches, nothing may be chosen, and then the form can't be sent.
+  select.required = !options.some(([choice]) => choice === '');
+  offerChoices(select, options, find);
+  select.value = value;
+  return select;
 }
+
+/** Label and search field find the list by its id. */
+let drawn = 0;
 
 const enteredIn = <Line extends object>(line: Line, { field }: LineColumn<Line>): string =>
   field ? String(line[field]) : '';

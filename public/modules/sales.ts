@@ -28,6 +28,12 @@ const TABS = [
   ['dc', 'Delivery Challans'],
 ] as const;
 
+/** What most people begin beside the list. */
+const mainButton = (tab: string | null) =>
+  tab === 'so'
+    ? actionButton('new-sales-order', 'New Sales Order', { icon: 'plus', isMain: true, posts: '/sales-orders' })
+    : actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true, posts: '/customer-pos' });
+
 const LISTS: Readonly<Record<string, (desk: Desk, host: HTMLElement) => Register>> = {
   cpo: customerOrderList,
   so: salesOrderList,
@@ -53,11 +59,9 @@ export const salesPage = definePage(async (page) => {
   const show = (tab: string) => {
     const host = element('section', { class: 'card' });
     part(root, '[data-list]').replaceChildren(host);
-    const [isOwn, isSales] = [tab === 'cpo', tab === 'so'];
-    setHidden(part(root, '[name="status"]'), !isOwn);
-    setHidden(part(root, '[name="so_status"]'), !isSales);
-    setHidden(part(root, '[data-act="new-order"]'), isSales);
-    setHidden(part(root, '[data-act="new-sales-order"]'), !isSales);
+    setHidden(part(root, '[name="status"]'), tab !== 'cpo');
+    setHidden(part(root, '[name="so_status"]'), tab !== 'so');
+    part(root, '.page-head .btn--primary').outerHTML = mainButton(tab);
     list = (LISTS[tab] ?? customerOrderList)(desk, host);
     return list.load();
   };
@@ -81,9 +85,8 @@ function deskMarkup(tab: string | null, q: string, state: string): string {
     title: 'Sales & Delivery Desk',
     about: 'Manage purchase orders, partial deliveries, challans, and invoices',
     buttons:
-      actionButton('new-sales-order', 'New Sales Order', { icon: 'plus', isMain: true }) +
-      actionButton('new-order', 'New Customer PO', { icon: 'plus', isMain: true }) +
-      actionButton('new-challan', 'New Delivery Challan', { icon: 'truck' }) +
+      mainButton(tab) +
+      actionButton('new-challan', 'New Delivery Challan', { icon: 'truck', posts: '/delivery-challans' }) +
       screenLink(hasScreen('/sales/new') ? '/sales/new' : '/pos', 'POS / Direct Sale'),
   });
   const toolbar = filterBar(

@@ -434,8 +434,12 @@ const RECEIPT = ['money.receipts.create', 'money.receipts.post'];
 const EXTRA_KEYS: ExtraKeys[] = [
   { method: 'GET', route: /^\/sales\/[^/]+\/print$/, keys: ['sales.printing.print'] },
   { method: 'GET', route: /^\/sales\/[^/]+\/export$/, keys: ['sales.printing.export'] },
-  { route: /^\/(sales|pos\/checkout)$/, when: givesDiscount, keys: ['sales.discounts.create'] },
-  { route: /^\/(sales|invoices|pos\/checkout)$/, when: takesMoney, keys: RECEIPT },
+  {
+    route: /^\/(sales|pos\/checkout|customer-pos\/[^/]+\/invoice)$/,
+    when: givesDiscount,
+    keys: ['sales.discounts.create'],
+  },
+  { route: /^\/(sales|invoices|pos\/checkout|customer-pos\/[^/]+\/invoice)$/, when: takesMoney, keys: RECEIPT },
   {
     method: 'POST',
     route: /\/(quotations|sales-orders|customer-pos|appointments|jobs)\/[^/]+\/(convert|invoice)$/,

@@ -83,10 +83,11 @@ test('a counter sale is priced, stored, printed and sent, and reaches another de
   // The server numbers it anew. The customer has the till's number on paper.
   await office.getByRole('combobox', { name: 'Search records' }).fill('INV-1043');
   await office.getByRole('option', { name: 'INV-000001' }).click();
-  const found = office.getByRole('dialog', { name: 'INV-000001' });
-  await found.getByText('Basmati rice 5 kg · 1 × 1500.00 = 1500.00').waitFor();
+  const found = office.getByRole('dialog', { name: 'Invoice INV-000001' });
+  await found.getByText('Receipt INV-1043').waitFor();
   await keepPrinted(office);
-  await found.getByRole('button', { name: 'Print receipt' }).click();
+  await found.getByLabel('Paper').selectOption('80 mm thermal');
+  await found.getByRole('button', { name: 'Print', exact: true }).click();
   await expect.poll(() => printed(office)).toMatch(/INV-1043.*Basmati rice 5 kg.*1,770.00/s);
   expect(await shop.owner.get('/sales?q=inv-1043')).toHaveLength(1);
   expect(await office.evaluate(() => globalThis.D?.invoices[0]?.ref)).toBe('INV-1043');

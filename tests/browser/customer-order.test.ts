@@ -72,7 +72,8 @@ test('a customer order is taken down with exact totals, and a lost answer never 
   await retry.click();
   await page.getByText('Customer Purchase Order CPO-000001 saved!').waitFor();
   await page.getByText('List read').waitFor();
-  expect(sent).toEqual([sent[0], sent[0]]);
+  // What became of the first is asked, and nothing is sent anew.
+  expect(sent).toHaveLength(1);
   expect(JSON.parse(sent[0] ?? '').items).toMatchObject([
     { product_id: tea.id, ordered_qty: '2', unit_price: '250.50', discount: '0.00' },
     { ordered_qty: '1', unit_price: '100.00' },

@@ -82,11 +82,32 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await quantity(1).fill('2.50');
   await quantity(2).fill('0');
   await confirm.click();
-  await delivery.getByRole('button', { name: 'Retry same delivery' }).click();
+  const again = delivery.getByRole('button', { name: 'Retry same delivery' });
+  await again.waitFor();
+  // The device remembers what the page forgets: nothing else leaves for this order until that is cleared up.
+  await page.reload();
+  await page.getByText('Pending (1)').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/customer-pos';
+  });
+  await row.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
+  await confirm.click();
+  await delivery.getByText('Open Pending submissions and reconcile it').waitFor();
+  await delivery.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByText('Pending (1)').click();
+  await page.getByRole('button', { name: 'Check status and recover original' }).click();
+  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByText('Confirmed existing result; no new posting.').waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await row.getByRole('button', { name: 'Manage' }).click();
+  const order = page.getByRole('dialog', { name: 'Customer PO CPO-000001' });
+  await order.getByRole('button', { name: 'View Challan' }).click();
   const note = page.getByRole('dialog', { name: 'Delivery Challan DC-000001' });
   await note.getByText('2.5 units').waitFor();
   await note.getByRole('button', { name: 'Close' }).click();
-  expect(deliveries).toEqual([deliveries[0], deliveries[0]]);
+  await order.getByRole('button', { name: 'Close' }).click();
+  expect(deliveries).toHaveLength(1);
   expect((await shop.owner.get('/delivery-challans')).length).toBe(1);
 
   const bills = await cutFirstAnswer(page, '**/api/customer-pos/*/invoice');
@@ -113,7 +134,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await retry.click();
   const invoice = page.getByRole('dialog', { name: 'Invoice INV-000001' });
   await invoice.getByText('Due PKR 140.00', { exact: true }).waitFor();
-  expect(bills).toEqual([bills[0], bills[0]]);
+  expect(bills).toHaveLength(1);
   const sales: Answer[] = await shop.owner.get('/sales');
   expect(sales.map(({ total, paid }) => [total, paid])).toEqual([['190.00', '50.00']]);
 
@@ -139,8 +160,8 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await review.getByRole('button', { name: 'Review and confirm' }).click();
   await page.getByRole('button', { name: 'Reverse sale' }).last().click();
   await review.getByText('is reversed').waitFor();
-  const order = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
-  expect(order.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
+  const ordered = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
+  expect(ordered.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
 });
 
 test('goods leave with a note for a sales order, for an invoice and by themselves', async ({ shop }) => {

@@ -76,6 +76,12 @@ test.each<[method: string, path: string, body: object | undefined, keys: string[
   ['GET', '/sales/5/export', undefined, ['sales.invoices.export', 'sales.printing.export']],
   ['POST', '/returns', { purchase_id: '7' }, ['purchases.returns.create']],
   ['POST', '/quotations/5/convert', undefined, ['sales.quotations.create', 'sales.invoices.create']],
+  [
+    'POST',
+    '/customer-pos/5/invoice',
+    { discount: '5', amount_received: '10' },
+    ['sales.orders.create', 'sales.discounts.create', ...RECEIPT, 'sales.invoices.create'],
+  ],
   ['POST', '/recurring-invoices/generate', {}, ['tools.recurring-invoices.create', 'sales.invoices.create']],
   ['POST', '/orders/5/settle', {}, ['operations.restaurant.post', 'sales.invoices.create', ...RECEIPT]],
   ['POST', '/expense-schedules/5/run', {}, ['money.expenses.post', 'money.expenses.create']],

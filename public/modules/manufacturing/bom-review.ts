@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { type Choice, choicesOf, offered } from '../../components/choices.ts';
+import { type Choice, choicesOf, findAmong, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
@@ -108,6 +108,7 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
                 label: 'Actual component',
                 field: 'component_product_id',
                 choices: (line) => componentsFor(line, products),
+                find: findAmong({ get }, 'products', products),
               },
               { label: 'Quantity', field: 'quantity' },
               { label: 'Scrap percent', field: 'scrap_percent' },

@@ -2,7 +2,7 @@ import type { Page } from '../../components/page.ts';
 import { part as partOf } from '../../core/part.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
-import { hasScreen, isClosedToCounter } from '../../services/staff/hosted-menu.ts';
+import { hasScreen, isClosedToCounter, roleMayOpen } from '../../services/staff/hosted-menu.ts';
 import type { PagePath } from '../../shared/pages.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
@@ -33,6 +33,6 @@ export const field = (page: TillPage, name: string): HTMLInputElement => part(pa
 
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
-  const isThere = hasScreen(path) && !isClosedToCounter(path);
+  const isThere = hasScreen(path) && !isClosedToCounter(path) && roleMayOpen(path);
   return isThere ? html`<a class="btn" href="#${path}">${label}</a>` : '';
 }

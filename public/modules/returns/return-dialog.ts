@@ -24,8 +24,10 @@ import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
-/** What an instruction to take goods back came to. */
+/** What an instruction to take goods back came to, or the document that the person has on the screen. */
 export interface ReturnDraft {
+  /** Nothing was interpreted, so nothing has to be reviewed. */
+  readonly isChosen?: boolean;
   readonly command_review_id?: string | null;
   readonly type: Kind;
   readonly source_id: string;
@@ -79,7 +81,8 @@ const OFFERED = '100';
 /** Takes goods back against the sale or purchase from which they came. The server says what they are worth. */
 export async function returnModal(place: Place, returned: (id: string) => unknown, draft?: ReturnDraft): Promise<void> {
   const held = heldRecord<GoodsReturnRequest>('goods-return');
-  const calls = held.intent ? held.intent.calls : draft && reviewedCalls(draft);
+  const instruction = draft?.isChosen ? undefined : draft;
+  const calls = held.intent ? held.intent.calls : instruction && reviewedCalls(instruction);
   const dialog = place.dialog(calls);
   // What is held is only sent again, also when nothing else can be read.
   const given = held.intent || !draft ? undefined : await readDrafted(dialog, draft);
@@ -124,7 +127,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
       });
       return { path: KINDS[type].path, body: { ...body }, lines: lines?.all() ?? [], calls };
     },
-    ...(draft && !isKept && { question: () => questionOf(draft) }),
+    ...(instruction && !isKept && { question: () => questionOf(instruction) }),
     accepts: (answer, { body }) =>
       confirmReturn(answer, String(body.id), summaryCurrency() ?? '', String(body.return_date)).return_no !== '',
     saved: (_answer, { body }) => ({ notice: 'Return completed', after: () => returned(String(body.id)) }),

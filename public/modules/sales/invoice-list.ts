@@ -31,7 +31,11 @@ const table = recordTable<Invoice>('Sales Invoices', [
       rowActions(
         rowAction('view', 'View'),
         rowAction('print', 'Print', { icon: 'printer', hint: 'Print Invoice' }),
-        rowAction('challan', 'DC', { hint: 'Generate Delivery Challan (DC)', isOff: status === 'void' }),
+        rowAction('challan', 'DC', {
+          hint: 'Generate Delivery Challan (DC)',
+          isOff: status === 'void',
+          posts: '/delivery-challans',
+        }),
       ),
   },
 ]);

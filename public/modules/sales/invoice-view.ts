@@ -13,6 +13,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { buildInvoiceShareText, canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
+import { readReturnSource } from '../../services/papers/return-document.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import type { PrintOptions } from '../../services/papers/sale-print.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
@@ -23,6 +24,9 @@ import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
 import { fieldsOf, isFilledText, isIdentityText } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
+import { returnModal } from '../returns/return-dialog.ts';
+import { openReturn } from '../returns/return-view.ts';
 import { dueBadge } from './sale-states.ts';
 import { openSplitPaymentModal } from './split-payment.ts';
 
@@ -87,6 +91,7 @@ function showInvoice(
     return fmt.money(String(amount), currency, date);
   };
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
+  const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
   const hasDiscount = /[1-9]/.test(String(sale.discount_exact));
   const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
     html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${amount}</b></p>`;
@@ -98,6 +103,8 @@ function showInvoice(
   ]);
   const papers = savedSalePapers(dialog, { id, number, noun: 'invoice' });
   const isOff = problem !== '';
+  /** The number on the customer's paper, where a till gave it. */
+  const receipt = receiptNumberIn(sale.notes);
   const platform = browserPlatform();
 
   const { el, close } = openRecordView(dialog, {
@@ -109,6 +116,7 @@ function showInvoice(
         <div class="facts">${safeHtml(
           factList([
             ['Date:', dateMarkup(date)],
+            ...(receipt ? ([['Receipt', receipt]] as const) : []),
             ['Bill to:', (customer as string | undefined) ?? inMarkup('Walk-in customer')],
             ...(sale.customer_phone ? ([['Tel:', String(sale.customer_phone)]] as const) : []),
           ]),
@@ -126,14 +134,15 @@ function showInvoice(
         'beforeend',
         html`<div>${safeHtml(figures.map(totals).join(''))}</div>
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
-          ${safeHtml(sale.notes ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
+          ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
           <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },
     buttons:
-      (isOpen ? actionButton('collect', 'Collect / Split Payment') : '') +
-      (status === 'posted' ? actionButton('reverse', 'Reverse sale') : '') +
+      (isOpen ? actionButton('collect', 'Collect / Split Payment', { posts: '/sales/:id/pay' }) : '') +
+      (status === 'posted' && hasGoods ? actionButton('return', 'Return goods', { posts: '/returns' }) : '') +
+      (status === 'posted' ? actionButton('reverse', 'Reverse sale', { posts: '/sales/:id/reverse' }) : '') +
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
@@ -173,6 +182,17 @@ function showInvoice(
         await changed();
         await openInvoice(page, id, { changed });
       });
+      close();
+    },
+    async return() {
+      const { items } = readReturnSource(sale, { id, type: 'customer', partyId: sale.customer_id ?? '' });
+      const chosen = { source_id: id, source_reference: number, party_id: sale.customer_id ?? null, currency, items };
+      const draft = { ...chosen, isChosen: true, type: 'customer', date: fiscalToday() } as const;
+      const returned = async (returnId: string) => {
+        await changed();
+        await openReturn(page, returnId);
+      };
+      await returnModal(page, returned, draft);
       close();
     },
     async reverse() {

@@ -1,10 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { choicesOf, findAmong, offered, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -65,7 +66,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
   const [record, customers, products, locations] = await Promise.all([
     readSource(dialog, source),
     isStandalone ? choicesOf(dialog, 'customers') : [],
-    isStandalone ? choicesOf(dialog, 'products') : [],
+    isStandalone ? choicesOf(dialog, 'products').then((read) => [...read]) : [],
     isStandalone ? readLocations(dialog) : [],
   ]);
   const goods = held.intent?.lines ?? (record ? readGoods(record, kind) : []);
@@ -88,6 +89,24 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
       <label class="f">${inMarkup('Dispatch from')}<select name="warehouse_id">${safeHtml(place.join(''))}</select></label>
       <label class="f">${inMarkup('Reason *')}<input name="reason" required maxlength="500" dir="auto" placeholder="e.g. Samples for a trade show"></label>
     </div>`;
+
+  function serveAdding(add: HTMLSelectElement): void {
+    const search = document.querySelector<HTMLInputElement>(`[data-narrows="${add.id}"]`);
+    const take = () => {
+      const product = products.find(({ id }) => id === add.value);
+      // What is found while somebody types isn't chosen yet.
+      if (!product || document.activeElement === search) return;
+      add.value = '';
+      if (search) search.value = '';
+      search?.dispatchEvent(new Event('input', { bubbles: true }));
+      if (lines.all().some((line) => line.product_id === product.id)) {
+        dialog.toast('That product is already on this challan', 'warn');
+      } else lines.add({ product_id: product.id, name: product.name, qty: '1' });
+    };
+    offerChoices(add, offered(products), findAmong(dialog, 'products', products));
+    add.addEventListener('change', take);
+    search?.addEventListener('blur', take);
+  }
 
   openHeldForm<ChallanRequest>(dialog, held, {
     title: 'Issue Delivery Challan',
@@ -121,14 +140,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
         remove: 'Remove product',
       });
       const add = form.querySelector<HTMLSelectElement>('[name="add"]');
-      add?.addEventListener('change', () => {
-        const product = products.find(({ id }) => id === add.value);
-        add.value = '';
-        if (!product) return;
-        if (lines.all().some((line) => line.product_id === product.id)) {
-          dialog.toast('That product is already on this challan', 'warn');
-        } else lines.add({ product_id: product.id, name: product.name, qty: '1' });
-      });
+      if (add) serveAdding(add);
     },
     request(fields) {
       if (lines.all().length === 0) throw new Error('Add at least one product to dispatch');

@@ -42,6 +42,7 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
         unconfirmed: 'Order confirmation is incomplete; keep the form and retry',
       },
       saved: 'Customer Purchase Order {number} saved!',
+      keepsOne: 'At least one item line is required',
       unopened: 'Failed to initialize purchase order form: {reason}',
       bodyOf(typed, lines) {
         const [currency, day] = [typed('currency'), typed('po_date')];

@@ -31,6 +31,7 @@ export const openNewSalesOrderModal = (page: Page, saved: () => unknown): Promis
         unconfirmed: 'Order confirmation is incomplete; keep the form and retry',
       },
       saved: 'Sales Order {number} created successfully!',
+      keepsOne: 'At least one line item is required',
       unopened: 'Failed to initialize order form: {reason}',
       bodyOf: (typed, lines) => ({
         order_date: typed('order_date'),

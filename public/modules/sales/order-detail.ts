@@ -63,8 +63,14 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
       });
     },
     buttons:
-      actionButton('deliver', 'Issue Partial Delivery', { isOff: isDelivered(order.status) }) +
-      actionButton('invoice', 'Partial Sales Invoice', { isOff: isEnded(order.status) }),
+      actionButton('deliver', 'Issue Partial Delivery', {
+        isOff: isDelivered(order.status),
+        posts: '/customer-pos/:id/deliver',
+      }) +
+      actionButton('invoice', 'Partial Sales Invoice', {
+        isOff: isEnded(order.status),
+        posts: '/customer-pos/:id/invoice',
+      }),
     actions: {
       deliver: handOver(openPartialDeliveryModal),
       invoice: handOver(openPartialInvoiceModal),
@@ -81,7 +87,7 @@ function factsOf(order: OrderRecord): string {
     ['Date:', dateMarkup(date)],
     ['Currency:', currency],
     ['Customer / Consignee:', customerOf(order)],
-    ...(address ? [['Address', address] as const] : []),
+    ...(address ? [['Address:', address] as const] : []),
     ...(phone ? [['Tel:', phone] as const] : []),
     ['Delivery Date:', expected ? dateMarkup(expected) : inMarkup('N/A')],
     ['Dispatch Warehouse:', warehouse || inMarkup('Main')],

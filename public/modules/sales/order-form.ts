@@ -1,4 +1,4 @@
-import { type Choice, choicesOf, offered, recordChoice } from '../../components/choices.ts';
+import { type Choice, choicesOf, findAmong, offered, recordChoice } from '../../components/choices.ts';
 import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -22,8 +22,9 @@ export interface TypedLine extends OrderLine {
 }
 
 interface OrderRequest extends ReviewedRequest {
-  /** As they stood in the form. */
+  /** As they stood in the form, with their products. */
   readonly lines: readonly TypedLine[];
+  readonly products: readonly Choice[];
 }
 
 /** A form in which an order of a customer is written down. */
@@ -42,6 +43,8 @@ export interface OrderForm {
   readonly texts: FormTexts;
   /** Says that the order with this `{number}` is saved. */
   readonly saved: string;
+  /** Said instead of taking its last line away. */
+  readonly keepsOne: string;
   /** Why the form can't be opened goes after this. */
   readonly unopened: string;
   bodyOf(typed: (name: string) => string, lines: readonly TypedLine[]): Readonly<Record<string, unknown>>;
@@ -53,10 +56,12 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   const held = heldRecord<OrderRequest>(order.kind);
   const { title, path, prefix, dateField, columns = [], texts } = order;
   let customers: readonly Choice[];
-  let products: readonly Choice[];
+  let products: Choice[];
   try {
     customers = await choicesOf(dialog, 'customers');
-    products = await choicesOf(dialog, 'products');
+    const read = await choicesOf(dialog, 'products');
+    const missing = held.intent?.products.filter(({ id }) => !read.some((one) => one.id === id)) ?? [];
+    products = [...read, ...missing];
   } catch (error) {
     dialog.toast([order.unopened, { reason: reasonOf(error) }], 'error');
     return;
@@ -94,6 +99,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
             label: 'Product Item',
             field: 'product_id',
             choices: ({ product_id: id }) => offered(products, { saved: { id }, textOf }),
+            find: findAmong(dialog, 'products', products, { textOf }),
           },
           { label: 'Ordered Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
           { label: 'Unit Price', field: 'unit_price' },
@@ -108,7 +114,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
         ],
         lines: held.intent?.lines ?? [newLine()],
         remove: 'Remove line',
-        keepsOne: 'At least one item line is required',
+        keepsOne: order.keepsOne,
         entered(line, field) {
           const product = products.find(({ id }) => id === line.product_id);
           if (product && field === 'product_id') line.unit_price = priceOf(product);
@@ -124,7 +130,12 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const terms = order.bodyOf(typed, lines.all());
       const customer_id = typed('customer_id') || null;
-      return { path, lines: lines.all(), body: { id: newDocumentId(), customer_id, currency: home, ...terms } };
+      return {
+        path,
+        lines: lines.all(),
+        products: products.filter(({ id }) => lines.all().some((line) => line.product_id === id)),
+        body: { id: newDocumentId(), customer_id, currency: home, ...terms },
+      };
     },
     accepts: (answer, { body }) => orderConfirmation(answer, String(body.id)) !== '',
     saved: (answer, { body }) => ({

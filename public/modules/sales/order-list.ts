@@ -53,8 +53,14 @@ const customerOrders = recordTable<Order>('Customer Purchase Orders (PO)', [
           icon: 'truck',
           hint: 'Issue Partial Delivery Challan',
           isOff: isDelivered(status),
+          posts: '/customer-pos/:id/deliver',
         }),
-        rowAction('invoice', 'Invoice', { icon: 'receipt', hint: 'Generate Sales Invoice', isOff: isEnded(status) }),
+        rowAction('invoice', 'Invoice', {
+          icon: 'receipt',
+          hint: 'Generate Sales Invoice',
+          isOff: isEnded(status),
+          posts: '/customer-pos/:id/invoice',
+        }),
       ),
   },
 ]);
@@ -70,6 +76,7 @@ const salesOrders = recordTable<Order>('Sales Orders', [
         rowAction('challan', 'DC', {
           hint: 'Generate Delivery Challan (DC)',
           isOff: isEnded(status) || remaining === '0',
+          posts: '/sales-orders/:id/deliver',
         }),
       ),
   },

@@ -42,7 +42,7 @@ export function openPartialDeliveryModal(page: Page, order: Fields, delivered: (
   openHeldForm<DeliveryRequest>(page.dialog(), held, {
     title: ['Issue Partial Delivery Challan — PO {number}', { number: String(order.po_no) }],
     fields: html`<div class="fields">
-        <label class="f">${inMarkup('Consignee / Customer')}<input readonly value="${order.customer_name || 'Walk-in customer'}"></label>
+        <label class="f">${inMarkup('Consignee / Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Transporter / Carrier')}<input name="carrier_name" placeholder="Self Delivery"></label>
         <label class="f">${inMarkup('Vehicle Number')}<input name="vehicle_no" placeholder="e.g. KHI-1234"></label>

@@ -39,6 +39,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     { title: 'Price', cell: ({ price }) => money(price), isFigure: true },
     { title: 'Total', cell: ({ total }) => money(total), isFigure: true },
   ]);
+  const mayNotLeave = (now: string) => isEnded(now) || order.delivered === order.ordered;
   const totals = [
     ['Subtotal', order.subtotal],
     ['Discount', order.discount],
@@ -71,7 +72,8 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
       });
     },
     buttons: actionButton('challan', 'Issue Delivery Challan', {
-      isOff: isEnded(status) || order.delivered === order.ordered,
+      isOff: mayNotLeave(status),
+      posts: '/sales-orders/:id/deliver',
     }),
     actions: {
       async challan() {
@@ -81,21 +83,29 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     },
   });
 
-  let { revision } = given;
+  let saved = given;
   const choice = part<HTMLSelectElement>(el, '[name="status"]');
+  const showStatus = () => {
+    choice.value = String(saved.status);
+    part<HTMLButtonElement>(el, '[data-act="challan"]').disabled = mayNotLeave(String(saved.status));
+  };
+  choice.disabled = globalThis.ZarlenBusinessAccess?.may('PUT', '/sales-orders/:id/status') === false;
   choice.addEventListener('change', async () => {
     choice.disabled = true;
     try {
       const answer = await dialog.put(`/sales-orders/${encodeURIComponent(id)}/status`, {
         status: choice.value,
-        expected_revision: revision,
+        expected_revision: saved.revision,
       });
-      revision = fieldsOf(answer).revision;
+      saved = fieldsOf(answer);
       dialog.toast('Sales order status updated');
       await changed();
     } catch (error) {
       dialog.toast(reasonOf(error), 'error');
+      // Somebody else may have changed it, or only the answer was lost.
+      saved = await fetchOrder(dialog, '/sales-orders', id).catch(() => saved);
     } finally {
+      if (dialog.active()) showStatus();
       choice.disabled = false;
       if (document.activeElement === document.body) choice.focus();
     }

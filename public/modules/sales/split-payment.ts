@@ -1,9 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { type LineChoice, type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -51,7 +52,7 @@ export async function openSplitPaymentModal(page: Page, sale: Fields, paid: () =
     bankProblem = reasonOf(error);
   }
   dialog.assertActive();
-  const sources: LineChoice[] = [
+  const sources: SearchedChoice[] = [
     ['cash', say('Cash')],
     ...(bankProblem ? [] : [['bank', say('Bank Transfer')] as const]),
     ...banks.map(({ id, name, currency: code }) => [id, `${name} (${code})`] as const),

@@ -1,3 +1,4 @@
+import { debounce } from '../../core/debounce.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
@@ -31,8 +32,12 @@ export function narrowingField(selectId: string, name = 'Search…', choices?: r
 export const firstChoices = <Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] =>
   choices.filter((choice, at) => at < MOST || choice[0] === value);
 
+/** What is found elsewhere by these words or this code: there may be more than anybody wants to read at once. */
+export type FindChoices = (typed: string) => Promise<readonly SearchedChoice[]>;
+
 interface Offer {
   readonly choices: readonly SearchedChoice[];
+  readonly find?: FindChoices | undefined;
   /** By value, and folded for the search, once somebody asks. */
   byValue?: ReadonlyMap<string, SearchedChoice>;
   folded?: readonly { readonly name: string; readonly codes: readonly string[] }[];
@@ -41,13 +46,21 @@ interface Offer {
 const offers = new WeakMap<HTMLSelectElement, Offer>();
 const nativeValue = () => Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value');
 
-/** Gives a `<select>` its choices, after those of its own that stand for none. What is chosen stays. */
-export function offerChoices(select: HTMLSelectElement, choices: readonly SearchedChoice[]): void {
-  const before = offers.get(select)?.choices;
-  if (before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]))) return;
+/**
+ * Gives a `<select>` its choices, after those of its own that stand for none. What is chosen stays. With `find`, its search goes
+ * on where these end.
+ */
+export function offerChoices(
+  select: HTMLSelectElement,
+  choices: readonly SearchedChoice[],
+  find = offers.get(select)?.find,
+): void {
+  const { choices: before, find: findBefore } = offers.get(select) ?? {};
+  const isKnown = before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]));
+  if (isKnown && find === findBefore) return;
   if (!before) letChooseAny(select);
-  offers.set(select, { choices });
-  show(select, choices);
+  offers.set(select, { choices, find });
+  if (!isKnown) show(select, choices);
 }
 
 /** Whether a value can be chosen, also one that doesn't stand in the list now. */
@@ -68,7 +81,16 @@ export function installNarrowChoices(): void {
   document.addEventListener('input', ({ target }) => {
     if (!(target instanceof HTMLInputElement) || !target.dataset.narrows) return;
     const select = document.getElementById(target.dataset.narrows);
-    if (select instanceof HTMLSelectElement) narrow(select, target.value);
+    if (!(select instanceof HTMLSelectElement)) return;
+    narrow(select, target.value);
+    findMore(select, target);
+  });
+  document.addEventListener('keydown', (event) => {
+    const { target, key } = event;
+    if (key !== 'Enter' || !(target instanceof HTMLInputElement) || !target.dataset.narrows || !target.form) return;
+    // A scanner ends with it too, and nobody means to send the form by that.
+    event.preventDefault();
+    document.getElementById(target.dataset.narrows)?.focus();
   });
   document.addEventListener('change', ({ target }) => {
     if (!(target instanceof HTMLSelectElement) || !offers.has(target)) return;
@@ -79,6 +101,18 @@ export function installNarrowChoices(): void {
     narrow(target, '');
   });
 }
+
+/** Nothing of what is in the list goes when nothing more can be found. */
+const findMore = debounce(async (select: HTMLSelectElement, field: HTMLInputElement) => {
+  const typed = field.value;
+  const { find } = offers.get(select) ?? {};
+  if (!find || !typed.trim()) return;
+  const found = await find(typed).catch(() => []);
+  const others = found.filter(([value]) => !choiceOf(select, value));
+  if (others.length === 0) return;
+  offerChoices(select, [...(offers.get(select)?.choices ?? []), ...others]);
+  if (field.isConnected && field.value) narrow(select, field.value);
+});
 
 function choiceOf(select: HTMLSelectElement, value: string): SearchedChoice | undefined {
   const offer = offers.get(select);
@@ -130,7 +164,9 @@ function narrow(select: HTMLSelectElement, typed: string): void {
   show(select, found, chosen?.[0] ?? '');
   if (another && !named) select.size = Math.min(found.length, MOST_IN_SIGHT);
   else select.removeAttribute('size');
-  if (select.value !== before) select.dispatchEvent(new Event('change', { bubbles: true }));
+  if (select.value === before) return;
+  // As if it had been chosen by hand.
+  for (const event of ['input', 'change']) select.dispatchEvent(new Event(event, { bubbles: true }));
 }
 
 /** Writes the first of these. What stands for none and what the list was drawn with stay in it, out of sight if need be. */

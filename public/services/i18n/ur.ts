@@ -3637,6 +3637,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Line Total': 'کل',
   '+ Add Item Line': '+ آئٹم شامل کریں',
   'At least one item line is required': 'کم از کم ایک آئٹم ضروری ہے',
+  'At least one line item is required': 'کم از کم ایک آئٹم ضروری ہے',
   'Order discount (amount)': 'پورے آرڈر پر رعایت (رقم)',
   'Order tax (amount)': 'پورے آرڈر پر ٹیکس (رقم)',
   'Discount Amount': 'رعایت کی رقم',

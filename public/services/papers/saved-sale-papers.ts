@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { validators } from '../response-validators.ts';
 import { savedSaleCustomer } from '../sale-customer.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
@@ -22,7 +23,9 @@ export function savedSalePapers(
     const sale: NamedSale = validators.itemWithChildren(await get(path), `GET ${path}`);
     if (!Array.isArray(sale.items) || sale.items.length === 0) throw new Error('Receipt lines are unavailable');
     if (sale.id !== id || sale.invoice_no !== number) throw new Error(`Selected ${noun} identity has changed`);
-    return savedSaleCustomer(sale, { get });
+    // The customer may have a paper already, under the number of the till.
+    const known: NamedSale = { ...sale, invoice_no: receiptNumberIn(sale.notes) ?? number };
+    return savedSaleCustomer(known, { get });
   }
 
   /** The settings, with the letterhead that they confirm. */

@@ -35,6 +35,10 @@ export const SUBMISSION_ROUTES = [
   ...rows({}, '/invoices', '/invoices/{id}/post', '/invoices/{id}/payment', '/invoices/{id}/reverse'),
   ...rows({}, '/bills', '/bills/{id}/post', '/bills/{id}/payment', '/bills/{id}/reverse'),
 
+  // What customers ordered, and how it leaves the house
+  ...rows({}, '/customer-pos', '/customer-pos/{id}/deliver', '/customer-pos/{id}/invoice'),
+  ...rows({}, '/sales-orders', '/sales-orders/{id}/deliver', '/delivery-challans'),
+
   // Returns, stock and what takes a document back
   ...rows({}, '/returns', '/purchase-returns', '/stock-adjustments', '/stock-transfers'),
   ...rows(ONCE, '/sales/{id}/reverse', '/purchases/{id}/reverse', '/returns/{id}/reverse'),

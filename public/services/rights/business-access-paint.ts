@@ -28,6 +28,7 @@ const CONTROLS: readonly Control[] = [
       reportAllowed(dataset.reportSource ?? '', (dataset.reportActions || 'export').split(',')),
   },
   { selector: '[data-rep]', isAllowed: ({ reportAllowed }, { dataset }) => reportAllowed(dataset.rep ?? '') },
+  { selector: '[data-posts]', isAllowed: ({ may }, { dataset }) => may('POST', dataset.posts ?? '') },
   { selector: '#qvMic', isAllowed: ({ may }) => may('POST', '/ai-entry/transcribe') },
 ];
 

@@ -3,20 +3,11 @@ import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
-import { listOf } from '../../http/list.ts';
 import { digits, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
-import {
-  documentOf,
-  keepDocument,
-  type OwnDocument,
-  ownDocuments,
-  readOwn,
-  repeatedOwn,
-  updateDocument,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { billingsOf, billSource } from '../sales/billing.ts';
@@ -147,19 +138,18 @@ export function invoiceJob(call: Call, id: string, date: string, seen: string | 
 const INVOICED = `EXISTS (SELECT 1 FROM server_billings b JOIN sales s ON s.id = b.sale_id
   WHERE b.kind = 'job' AND b.source_id = r.id AND s.status <> 'void')`;
 
-const JOBS = listOf(
-  'server_documents',
+const JOBS = ownList(
+  'job',
+  (call) => (job: OwnDocument<Content>) => {
+    const { id, title, job_no, customer_id, customer_name, status, currency, total } = tellJob(call, job);
+    return { id, title, job_no, customer_id, customer_name, status, currency, total };
+  },
   {
-    ...ownDocuments('job'),
     search: ['r.number', 'p.display_name', "r.content ->> 'title'"],
     filters: {
       status: [oneOf(...JOB_STATUSES, 'invoiced'), `CASE WHEN ${INVOICED} THEN 'invoiced' ELSE r.status END = ?`],
       cursor: [digits()],
     },
-  },
-  (call) => (row) => {
-    const { id, title, job_no, customer_id, customer_name, status, currency, total } = tellJob(call, documentOf(row));
-    return { id, title, job_no, customer_id, customer_name, status, currency, total };
   },
 );
 

@@ -4,20 +4,11 @@ import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/f
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';
-import { listOf } from '../../http/list.ts';
 import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import {
-  documentOf,
-  keepDocument,
-  type OwnDocument,
-  ownDocuments,
-  readOwn,
-  repeatedOwn,
-  updateDocument,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
@@ -169,11 +160,9 @@ export const findOrder = (call: LedgerCall, kind: CustomerOrderKind, id: string)
 export const salesOrderWord = oneOf(...ORDER_WORDS.sales_order);
 
 const ordersOf = (kind: CustomerOrderKind) =>
-  listOf(
-    'server_documents',
-    { ...ownDocuments(kind), filters: { status: [oneOf(...ORDER_WORDS[kind]), 'r.status = ?'] } },
-    (call) => (row) => tellHead(call, documentOf<OrderContent>(row)),
-  );
+  ownList(kind, (call) => (order: CustomerOrder) => tellHead(call, order), {
+    filters: { status: [oneOf(...ORDER_WORDS[kind]), 'r.status = ?'] },
+  });
 
 export const CUSTOMER_ORDERS = ordersOf('customer_po');
 export const SALES_ORDERS = ordersOf('sales_order');

@@ -78,6 +78,7 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   if (customerId) readParty(call, customerId, 'customer');
   const sale = saleId === undefined ? undefined : findDocument(call, 'sale', saleId);
   if (saleId !== undefined && sale?.status !== 'posted') refuse(404, 'SALE_NOT_FOUND', 'There is no such sale.');
+  if (sale) needSold(call, String(sale.id), items);
   const isInvoiced = sale !== undefined || order !== undefined;
   if (!isInvoiced && !reason?.trim()) refuse(422, 'REASON_REQUIRED', 'Say why the goods leave without an invoice.');
 
@@ -99,7 +100,7 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
     kind: 'delivery_challan',
     number,
     date,
-    partyId: customerId ?? (sale?.customer_id ? String(sale.customer_id) : null),
+    partyId: sale ? (sale.customer_id as string | null) : (customerId ?? null),
     sourceId: saleId ?? order?.id,
     totalMinor: cost,
     asked,
@@ -132,6 +133,21 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
     });
   }
   return { id, replayed: false };
+}
+
+/** No note lets more leave than the invoice that it belongs to has sold. */
+function needSold({ book }: LedgerCall, saleId: string, items: readonly ChallanItem[]): void {
+  for (const { productId } of items) {
+    const sold = book.get('SELECT SUM(qty_scaled) AS qty FROM sale_items WHERE sale_id = ? AND product_id = ?', [
+      saleId,
+      productId,
+    ]);
+    const wanted = sum(items.filter((item) => item.productId === productId).map(({ qty }) => qtyToScaled(qty)));
+    if (sold?.qty == null) refuse(422, 'NOT_ON_DOCUMENT', 'One of these products is not on this invoice.');
+    if (wanted > BigInt(Number(sold.qty))) {
+      refuse(409, 'DELIVERY_EXCEEDS_SALE', 'More would leave than this invoice has sold.');
+    }
+  }
 }
 
 export const CHALLANS = ownList(

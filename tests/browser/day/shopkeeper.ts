@@ -199,11 +199,15 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await page.getByRole('combobox', { name: 'Search records' }).fill(receipt);
       await page.getByRole('option', { name: receipt }).click();
       await press(page, 'Return goods');
-      const form = page.getByRole('dialog', { name: 'Return goods' });
-      await form.getByLabel(name).fill(String(happening.qty));
-      await form.getByLabel('Reason').fill('Bought too much');
+      const form = page.getByRole('dialog', { name: 'Process Return' });
+      const goods = form.getByRole('group', { name: 'Line' });
+      await goods.first().waitFor();
+      const kept = goods.filter({ hasNotText: name }).getByRole('button', { name: 'Remove item' });
+      while ((await kept.count()) > 0) await kept.first().click();
+      await goods.getByLabel('Return quantity').fill(String(happening.qty));
+      await form.getByLabel('Reason').selectOption('Customer changed mind');
       await press(page, 'Complete Return');
-      return told(page, 'Returned');
+      return told(page, 'Return completed');
     }
   }
 }
