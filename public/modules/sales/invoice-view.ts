@@ -173,7 +173,8 @@ function showInvoice(
     async summary() {
       if (review.isShown) return review.show();
       const settings = await dialog.get('/settings');
-      review.show(buildInvoiceShareText(sale, isRecord(settings) ? settings : {}));
+      const known = { ...sale, invoice_no: receipt ?? number };
+      review.show(buildInvoiceShareText(known, isRecord(settings) ? settings : {}));
     },
     download: () => deliver('download'),
     share: () => deliver('share'),
