@@ -31,7 +31,10 @@ import { installCounterScreen } from './offline-app/counter/counter-screen.ts';
 import { installCounterStock } from './offline-app/counter/counter-stock.ts';
 import { installTillLocation } from './offline-app/counter/till-location.ts';
 import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
+import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
+import { installDailyActions } from './offline-app/daily/daily-actions.ts';
 import { installDailyControls } from './offline-app/daily/daily-controls.ts';
+import { installMoreScreen } from './offline-app/daily/more-screen.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -137,7 +140,10 @@ const SECTIONS: readonly Section[] = [
   installModulePageSection,
   installMissingScreens,
   installBusinessSwitch,
-  // Daily pages; they rebuild the bottom bar.
+  // Daily pages: the clicks on their buttons are theirs alone.
+  installDailyActions,
+  installBottomBar,
+  installMoreScreen,
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.

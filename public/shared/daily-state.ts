@@ -5,8 +5,45 @@ export interface VerifiedBackup {
   readonly generation: number;
 }
 
-/** What the daily pages keep between two steps. */
-export interface DailyState {
-  /** Waits for the person to confirm its restore. */
-  pendingVerifiedBackup?: VerifiedBackup | null;
+/** When money is due. */
+export type DueFilter = 'overdue' | 'due_today' | 'upcoming' | 'no_due_date' | 'all';
+
+type DueOrder = 'amount' | 'oldest' | 'newest';
+
+/** What a person typed into the search of a list; give it to `writeRows` as its `view`. */
+interface Search {
+  typed?: string;
 }
+
+/** What the daily pages keep between two steps. The next business begins anew. */
+export interface DailyState {
+  /** Which list the Khata shows. */
+  dailyPartyKind: 'customers' | 'suppliers';
+  /** Whose page is open: "cu:" or "su:" and the party's code. */
+  dailySelectedParty: string | null;
+
+  /** Who owes the business. */
+  dailyCollectionFilter: DueFilter;
+  dailyCollectionSort: DueOrder | 'customer';
+  dailyCollectionQuery: Search;
+
+  /** Whom it owes. */
+  dailyPayableFilter: DueFilter;
+  dailyPayableSort: DueOrder | 'supplier';
+  dailyPayableQuery: Search;
+
+  /** Waits for the person to confirm its restore. */
+  pendingVerifiedBackup: VerifiedBackup | null;
+}
+
+export const newDailyState = (): DailyState => ({
+  dailyPartyKind: 'customers',
+  dailySelectedParty: null,
+  dailyCollectionFilter: 'overdue',
+  dailyCollectionSort: 'amount',
+  dailyCollectionQuery: {},
+  dailyPayableFilter: 'all',
+  dailyPayableSort: 'amount',
+  dailyPayableQuery: {},
+  pendingVerifiedBackup: null,
+});

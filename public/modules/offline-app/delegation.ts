@@ -1,6 +1,8 @@
 import type { KeyValueStore } from '../../platform/platform.ts';
+import { chooseInterface } from '../../services/frame/shell-workspace/interface-choice.ts';
 import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
 import { listen } from '../../shared/events.ts';
+import type { InterfaceModeName } from '../../shared/interface-mode.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { BusinessSettings, ShellSettings } from '../../shared/shell-records.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
@@ -72,6 +74,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     ['data-rep', (_, key) => ticked('renderReport', key)],
     ['data-quick', openForm],
     ['data-go', (_, page) => openPage(page)],
+    ['data-interface-choice', (_, mode) => chooseInterface(mode as InterfaceModeName)],
   ];
 
   document.addEventListener('click', (event) => {
@@ -256,7 +259,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       ? 'Raw Material · Work in Process · Finished Goods'
       : 'Finished goods · FIFO / LIFO / WAC';
     if (subtitle) subtitle.textContent = classes;
-    dressBottomBar(has.stock === true);
+    callIfThere('dressBottomBar');
     // They write over that line, and offer what the business needs.
     for (const page of ['stock', 'reports']) callIfThere('redrawPage', page);
     globalThis.ZarlenBusinessAccess?.apply();
@@ -270,20 +273,6 @@ export function installDelegation(shell: Shell): DelegationFunctions {
       control.classList.toggle('on', S[setting]);
       control.setAttribute('aria-checked', String(S[setting]));
     }
-  }
-
-  function dressBottomBar(hasStock: boolean): void {
-    const sale = $('#bnA');
-    if (sale) sale.dataset.go = 'salesnew';
-    const label = $('#bnAL');
-    if (label) {
-      label.dataset.i18n = 'Sales';
-      label.textContent = shell.syncWord('Sales');
-    }
-    const stock = $<HTMLButtonElement>('#bnStock');
-    if (!stock) return;
-    stock.disabled = !hasStock;
-    stock.setAttribute('aria-disabled', String(!hasStock));
   }
 
   return { apply, bizSub, sendBusinessType };

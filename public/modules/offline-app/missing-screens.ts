@@ -65,7 +65,9 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
 export function coverMissingScreens(shell: Shell): void {
   const { $ } = shell;
   const missing = missingScreens(shell);
-  const deadEnds = missing.filter((id) => !INSTEAD[id] && id !== 'dashboard').map((id) => `[data-go="${id}"]`);
+  const deadEnds = missing
+    .filter((id) => !INSTEAD[id] && id !== 'dashboard')
+    .flatMap((id) => [`[data-go="${id}"]`, `[data-daily="go"][data-value="${id}"]`]);
   // The form that stands in has a button of its own then.
   for (const id of missing) {
     const { form } = INSTEAD[id] ?? {};

@@ -14,9 +14,14 @@ export interface PromisedFunctions {
   loadCommandReview(): Promise<CommandReview>;
 
   // Daily pages
-  installDailyPages(): void;
-  renderDailyScreen(id: string): void;
   renderDailyHome(): void;
+  renderDailyParties(): void;
+  renderDailyParty(): void;
+  renderDailyCollections(): void;
+  renderDailyPayables(): void;
+  renderActionCentre(): void;
+  renderMerchantCapabilities(): void;
+  renderDailySetup(): void;
   renderCOA(): void;
   renderParties(): void;
   dailyCloseReminderReview(): void;

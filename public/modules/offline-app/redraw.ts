@@ -3,7 +3,7 @@ import { keepingFocus } from '../../core/keep-focus.ts';
 import { esc, html } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
 import { onLanguageChange } from '../../services/i18n/merchant-i18n-redraw.ts';
-import { listen } from '../../shared/events.ts';
+import { isUploaderNotice, listen } from '../../shared/events.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { Shell } from './context.ts';
 import { ALWAYS_SHOWN, type Render, SHELL_PAGES } from './renders.ts';
@@ -17,6 +17,8 @@ export interface RedrawFunctions {
   bookChanged(): void;
   /** Something that only this page shows has changed. */
   redrawPage(id: string): void;
+  /** What the server says has changed, or whether it can be asked: the page that shows it is drawn anew. */
+  serverChanged(): void;
   /** As `bookChanged`, but draws at once, and fails with the first real failure. */
   renderAll(): void;
   /** Rises with every change. The screens of the book server go by it, too. */
@@ -41,6 +43,8 @@ declare module './context.ts' {
 
 /** Other devices and the server's screens change what pages show. What arrives of it here is told by its own way. */
 const CHANGED_ELSEWHERE = ['zarlen:server-write', 'zarlen:remote-change'] as const;
+/** One piece of work often writes more than once. */
+const SERVER_SETTLES_MS = 40;
 const LOOK_AT_THE_DAY_MS = 60_000;
 
 export function installRedraw(shell: Shell): RedrawFunctions {
@@ -139,10 +143,22 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   }
 
   for (const event of CHANGED_ELSEWHERE) {
-    listen(platform.page, event, () => {
+    listen(platform.page, event, (_, notice) => {
       version += 1;
+      // What the uploader tells was shown here before it was sent.
+      if (!isUploaderNotice(notice)) serverChanged();
     });
   }
+
+  let forgetLast = () => {};
+  function serverChanged(): void {
+    forgetLast();
+    forgetLast = platform.timers.after(SERVER_SETTLES_MS, () => {
+      const id = shell.callIfThere('shownPage') ?? '';
+      if (SHELL_PAGES[id]?.redraw === 'server') redrawPage(id);
+    });
+  }
+
   // Somebody may sell past midnight without leaving the page.
   platform.timers.every(LOOK_AT_THE_DAY_MS, () => {
     const before = version;
@@ -153,14 +169,17 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     if (drawnAt.size > 0) bookChanged();
   });
 
+  function redrawPage(id: string): void {
+    drawnAt.delete(id);
+    if (isOnScreen(id)) draw(id);
+  }
+
   return {
     bookChanged,
     bookVersion,
 
-    redrawPage(id) {
-      drawnAt.delete(id);
-      if (isOnScreen(id)) draw(id);
-    },
+    redrawPage,
+    serverChanged,
 
     renderAll() {
       version += 1;
@@ -177,7 +196,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
 
     drawArrival(id) {
       const page = SHELL_PAGES[id];
-      if (!page || (page.redraw !== 'always' && !isDue(id))) return;
+      if (!page || (!page.redraw && !isDue(id))) return;
       const section = page.isHeavy && $(`#p-${id}`);
       if (!section) draw(id);
       // The old figures are out of sight until the new ones are there.

@@ -26,15 +26,17 @@ export type Render = {
 export interface ShellPage {
   /** What the page shows of the book. */
   readonly draws: readonly Render[];
-  /** When a visit draws it again. By default once the book has changed; `always` where it shows more than the book. */
-  readonly redraw?: 'always';
+  /**
+   * When a visit draws it again. By default once the book has changed; `always` where it shows more than the book. `server`:
+   * it shows what only the server knows, and is drawn anew, too, when something was written there or the connection changes.
+   */
+  readonly redraw?: 'always' | 'server';
   /** So much work that a phone shows the page first. */
   readonly isHeavy?: true;
   /** What every visit asks of the device or the server. */
   readonly asks?: readonly Render[];
 }
 
-const daily = (id: string): ShellPage => ({ draws: [['renderDailyScreen', id]], redraw: 'always' });
 const parties: ShellPage = { draws: [['renderParties']] };
 const documents: ShellPage = { draws: [['renderTxn']] };
 
@@ -67,14 +69,15 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   // Its cards end with the connection and the lock.
   settings: { draws: [['gstUI']], redraw: 'always' },
   sync: { draws: [], asks: [['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']] },
-  parties: daily('parties'),
-  party: daily('party'),
-  more: daily('more'),
-  collections: daily('collections'),
-  payables: daily('payables'),
-  actions: daily('actions'),
-  capabilities: daily('capabilities'),
-  setup: daily('setup'),
+  // What they are made of: `daily/daily-controls.ts`; what their buttons do: `daily/daily-actions.ts`.
+  parties: { draws: [['renderDailyParties']], redraw: 'server' },
+  party: { draws: [['renderDailyParty']], redraw: 'server' },
+  more: { draws: [['renderDailyMore']], redraw: 'always' },
+  collections: { draws: [['renderDailyCollections']], redraw: 'server' },
+  payables: { draws: [['renderDailyPayables']], redraw: 'server' },
+  actions: { draws: [['renderActionCentre']], redraw: 'always' },
+  capabilities: { draws: [['renderMerchantCapabilities']], redraw: 'always' },
+  setup: { draws: [['renderDailySetup']], redraw: 'always' },
 };
 
 /** The line below the business's name, the top bar, and the marks of what waits to be sent. */

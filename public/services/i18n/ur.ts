@@ -1790,9 +1790,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ان میں سے {unsent} کبھی اپ لوڈ نہیں ہوئے اور ہمیشہ کے لیے ختم ہو جائیں گے۔',
 
   // The frame, the pages of the shell, search and questions before leaving
-  'Sales Today': 'آج کی فروخت',
-  'Sales MTD': 'اس مہینے کی فروخت',
-  'Expenses MTD': 'اس مہینے کا خرچہ',
+  'Sales (all time)': 'شروع سے اب تک کی فروخت',
+  'Expenses (all time)': 'شروع سے اب تک کا خرچہ',
+  'Mobile navigation': 'نیچے کی پٹی',
+  'Locking saves the books and asks for the PIN to open them again.':
+    'لاک کرنے پر کھاتے محفوظ ہو جاتے ہیں اور دوبارہ کھولنے کے لیے PIN مانگا جاتا ہے۔',
+  'Set a PIN to lock the books on this device.': 'اس ڈیوائس پر کھاتے لاک کرنے کے لیے PIN لگائیں۔',
   'Gross Profit': 'کل منافع',
   Debtors: 'جن سے لینا ہے',
   Creditors: 'جنہیں دینا ہے',

@@ -11,7 +11,7 @@ import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 
 interface ImportNeeds {
   $(selector: string): HTMLElement | null;
-  readonly DAILY_STATE: DailyState;
+  readonly DAILY_STATE: Pick<DailyState, 'pendingVerifiedBackup'>;
   readonly S: Pick<ShellSettings, 'tenant'>;
   attr(value: unknown): string;
   backupSession(): Readonly<TenantIdentity> | null;

@@ -18,7 +18,7 @@ import {
 
 interface RestoreNeeds {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
-  readonly DAILY_STATE: DailyState;
+  readonly DAILY_STATE: Pick<DailyState, 'pendingVerifiedBackup'>;
   readonly S: Pick<ShellSettings, 'tenant'>;
   assertCanonicalRestoreQueueClear(): void;
   backupSession(): Readonly<TenantIdentity> | null;

@@ -23,14 +23,15 @@ const LOADING = 'Loading verified figures…';
 const dashboard = page(
   'dashboard',
   { title: 'Dashboard', subtitle: '—', subtitleId: 'dashDate', on: true },
-  `<section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>
+  `<div id="dailyHome"></div>
+  <section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>
   <div class="ledsrc" id="dashSource"></div>
   <div id="dashLedgerWarn" hidden></div>
   <section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>`,
   figures([
-    ['Sales Today', 'kpiToday', LOADING, 'kpiTodayD'],
-    ['Sales MTD', 'kpiMtd', LOADING, 'kpiMtdD'],
-    ['Expenses MTD', 'kpiExp', LOADING, 'kpiExpD'],
+    ['Today Sales', 'kpiToday', LOADING, 'kpiTodayD'],
+    ['Sales (all time)', 'kpiMtd', LOADING, 'kpiMtdD'],
+    ['Expenses (all time)', 'kpiExp', LOADING, 'kpiExpD'],
     ['Gross Profit', 'kpiGp', LOADING, 'kpiGpD'],
     ['Debtors', 'kpiDeb', '<span id="kpiDebN">—</span> <span data-i18n-auto>customers</span>'],
     ['Creditors', 'kpiCred', '<span id="kpiCredN">—</span> <span data-i18n-auto>suppliers</span>'],

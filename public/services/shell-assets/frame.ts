@@ -139,15 +139,16 @@ const drawerItem = (label: string, attributes: string, icon: string, count?: str
   </button>`;
 
 export const bottomBar = () => `
-  <nav class="botnav">
+  <nav class="botnav" aria-label="Mobile navigation">
     ${barEntry('dashboard', 'Home', icons.home, { on: true })}
-    ${barEntry('pos', 'POS', icons.store, { id: 'bnA', labelId: 'bnAL' })}
+    ${barEntry('salesnew', 'Sales', icons.store, { id: 'bnA', labelId: 'bnAL' })}
     <div class="fab-slot">
       <button type="button" class="fab micfab" id="zarlenMic" aria-label="Quick voice entry" title="Quick voice entry">${icons.mic}</button>
       <button type="button" class="fab" id="zarlenFab" aria-label="Create new" aria-expanded="false">${icons.plus}</button>
     </div>
-    ${barEntry('debtors', 'Debtors', icons.users, { id: 'bnB', labelId: 'bnBL' })}
-    ${barEntry('reports', 'Reports', icons.chart)}
+    ${barEntry('parties', 'Khata', icons.users, { id: 'bnB', labelId: 'bnBL' })}
+    ${barEntry('stock', 'Stock', icons.box, { id: 'bnStock' })}
+    ${barEntry('more', 'More', icons.menu)}
   </nav>`;
 
 interface BarEntry {

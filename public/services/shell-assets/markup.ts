@@ -1,5 +1,6 @@
 import { accountSheets } from './account-sheets.ts';
 import { counterPage } from './counter-page.ts';
+import { dailyPages } from './daily-pages.ts';
 import { figurePages } from './figures.ts';
 import { accountDrawer, bottomBar, menu, topBar } from './frame.ts';
 import { registers } from './registers.ts';
@@ -25,7 +26,7 @@ export function shellMarkup(version = ''): string {
           ${menu(release)}
           ${accountDrawer()}
           <main class="main" id="main">
-            ${figurePages()}${registers()}${syncPage()}${settingsPage()}${counterPage()}
+            ${figurePages()}${registers()}${syncPage()}${settingsPage()}${counterPage()}${dailyPages()}
           </main>
         </div>
         ${bottomBar()}

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
+import { installDailyActions } from '../../../public/modules/offline-app/daily/daily-actions.ts';
 import { installDelegation } from '../../../public/modules/offline-app/delegation.ts';
 import { installWayBack } from '../../../public/modules/offline-app/forms/way-back.ts';
 import { installDrawers } from '../../../public/modules/offline-app/frame/drawers.ts';
@@ -24,7 +25,7 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   const business = { tenantId: 't1', userId: 'u1', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
   const session = { generation: 1 };
   vi.stubGlobal('ZarlenTenantSession', { context: () => business, generation: () => session.generation });
-  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get });
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, session: () => business, get });
   vi.stubGlobal('DodevaVhellNavigation', createShellNavigation(platform));
   vi.stubGlobal('ZarlenModuleLifecycle', createModuleLifecycle());
   vi.stubGlobal('ZarlenModuleStyles', { install: () => true });
@@ -32,7 +33,7 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   installModulePagesInstaller();
   const sections = [
     ...[installSheets, installDrawers, installRouting, installHandOffs],
-    ...[installModuleScreens, installModulePageSection, installDelegation, installWayBack],
+    ...[installModuleScreens, installModulePageSection, installDailyActions, installDelegation, installWayBack],
     installRedraw,
   ];
   const ground: Section = () => ({

@@ -1,11 +1,11 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { tell } from '../../../core/phrases.ts';
 import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
-import type { DailyState } from '../../../shared/daily-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Shell } from '../context.ts';
+import type { DailyActions } from '../daily/daily-actions.ts';
 import { formControls } from '../form-controls.ts';
 
 /** Checked backups, the server's restore and a fresh start. */
@@ -21,9 +21,6 @@ export interface RestoreFunctions {
 
 declare module '../context.ts' {
   interface ShellFunctions extends RestoreFunctions {}
-  interface ShellStates {
-    readonly DAILY_STATE: DailyState;
-  }
 }
 
 const SECOND_TAP_MS = 4_000;
@@ -56,15 +53,13 @@ export function installRestore(shell: Shell): RestoreFunctions {
     picker.value = '';
   });
 
-  $('#backupReview')?.addEventListener('click', ({ target }) => {
-    const action = target instanceof Element && target.closest<HTMLElement>('[data-daily]')?.dataset.daily;
-    if (!action) return;
-    shell.tap();
-    if (action === 'backup-restore') void restoreVerifiedBackup();
-    if (action !== 'backup-cancel') return;
-    forget();
-    tell($('#backupReview'), 'Restore cancelled');
-  });
+  Object.assign(shell.DAILY_ACTIONS_STATE, {
+    'backup-restore': restoreVerifiedBackup,
+    'backup-cancel'() {
+      forget();
+      tell($('#backupReview'), 'Restore cancelled');
+    },
+  } satisfies DailyActions);
 
   let disarm: (() => void) | null = null;
   let armedAt = 0;

@@ -3,6 +3,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { createIdentityCache } from '../../../services/papers/letterhead.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { isCount } from '../../../services/values/answer-reading.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -42,8 +43,9 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
   /** Each business has its own, so another one's never counts. */
   function policy(): CounterPolicy {
     const kept = session()?.context() && local.readJson(session()?.key(businessKeys.counterPolicy) ?? '');
-    if (!isRecord(kept) || typeof kept.maxDiscountBps !== 'number') return START;
-    return { maxDiscountBps: kept.maxDiscountBps, allowBelowCost: kept.allowBelowCost === true };
+    const cap = isRecord(kept) ? kept.maxDiscountBps : undefined;
+    if (!isRecord(kept) || !isCount(cap) || cap > WHOLE_BPS) return START;
+    return { maxDiscountBps: cap, allowBelowCost: kept.allowBelowCost === true };
   }
 
   async function refreshCounterPolicy(): Promise<void> {

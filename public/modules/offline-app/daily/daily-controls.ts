@@ -1,4 +1,6 @@
-import { isSignedDecimal } from '../../../../packages/shared/exact-text.ts';
+import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
+import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
+import { isRecord } from '../../../../packages/shared/record.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
@@ -37,19 +39,36 @@ export interface DailyControlFunctions {
   /** A saved quantity as people write it. */
   dailyQuantity(value: unknown): string;
 
+  /** A report of what is due, if it may be shown: one in another currency or with an inexact amount never is. */
+  dailyActionReport(answer: PromiseSettledResult<unknown>): DueReport | null;
+
   tenantGeneration(): number;
   /** The role may not read this, so another try would only fail again. */
   roleRefused(error: unknown): boolean;
+}
+
+/** Customers' or suppliers' open documents, as the server sums them up. Amounts are exact decimals. */
+export interface DueReport {
+  readonly as_of: string;
+  readonly currency: string;
+  readonly overdue: string;
+  readonly due_today: string;
 }
 
 declare module '../context.ts' {
   interface ShellFunctions extends DailyControlFunctions {}
 }
 
-const DAY = /^\d{4}-\d{2}-\d{2}$/;
 /** A time with its zone. One without is the business's own already. */
 const MOMENT = /^\d{4}-\d{2}-\d{2}T.*(?:Z|[+-]\d{2}:\d{2})$/;
 const DECIMALS = 4;
+
+/** An exact amount in ten-thousandths. Nothing for any other text. */
+function amountUnits(text: string): bigint | undefined {
+  const size = decimalUnits(text.replace(/^-/, ''), DECIMALS);
+  return size !== undefined && text.startsWith('-') ? -size : size;
+}
+const isExact = (value: unknown): value is string => typeof value === 'string' && amountUnits(value) !== undefined;
 
 export function installDailyControls(shell: Shell): DailyControlFunctions {
   const { S, platform } = shell;
@@ -87,7 +106,7 @@ export function installDailyControls(shell: Shell): DailyControlFunctions {
       const text = String(value ?? '');
       const moment = MOMENT.test(text) ? Date.parse(text) : Number.NaN;
       const day = Number.isNaN(moment) ? text.slice(0, 10) : fiscalToday(moment);
-      if (!DAY.test(day)) return safeHtml(html`${day}`);
+      if (!isCalendarDay(day)) return safeHtml(html`${day}`);
       const shown = globalThis.ZarlenI18n?.formatDate(day) ?? day;
       return safeHtml(html`<time datetime="${day}" data-i18n-date="${day}">${shown}</time>`);
     },
@@ -103,10 +122,16 @@ export function installDailyControls(shell: Shell): DailyControlFunctions {
     },
 
     dailySortMinor(text) {
-      const exact = String(text);
-      const [whole = '', fraction = ''] = isSignedDecimal(exact) ? exact.split('.') : [];
-      if (!whole || fraction.length > DECIMALS) throw new Error('Collection amount is not an exact decimal string');
-      return BigInt(whole + fraction.padEnd(DECIMALS, '0'));
+      const units = amountUnits(String(text));
+      if (units === undefined) throw new Error('Collection amount is not an exact decimal string');
+      return units;
+    },
+
+    dailyActionReport(answer) {
+      const report = answer.status === 'fulfilled' ? answer.value : undefined;
+      if (!isRecord(report) || report.currency !== S.cur || !isCalendarDay(report.as_of)) return null;
+      const { as_of, currency, overdue, due_today } = report;
+      return isExact(overdue) && isExact(due_today) ? { as_of, currency, overdue, due_today } : null;
     },
 
     dailyQuantity(value) {

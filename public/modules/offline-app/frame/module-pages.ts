@@ -162,7 +162,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   function moduleGateText(configured: ModulePage | null, id: string, moduleId: string): string {
     loadKeptModuleInfo();
     const { can_enable, enable_reason } = info[moduleId] ?? {};
-    const way = $('#p-capabilities') ? 'Turn it on in Business capabilities.' : CHOSEN_IN_SETTINGS;
+    const way = callIfThere('hasScreen', 'capabilities') ? 'Turn it on in Business capabilities.' : CHOSEN_IN_SETTINGS;
     const reason = (can_enable === false && enable_reason) || way;
     const [page, module, isOff, why] = [
       configured?.label ?? ($(`#p-${id} h1`)?.textContent.trim() || id),

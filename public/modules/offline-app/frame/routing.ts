@@ -92,7 +92,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
     return { text: shell.moduleGateText(page, id, module), module };
   }
 
-  const placeOfGate = () => ($('#p-capabilities') && mayOpen('capabilities') ? 'capabilities' : 'dashboard');
+  const placeOfGate = () =>
+    callIfThere('hasScreen', 'capabilities') && mayOpen('capabilities') ? 'capabilities' : 'dashboard';
 
   function shellBack(): boolean {
     if (!isSignedIn()) return false;

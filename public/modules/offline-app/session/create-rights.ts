@@ -13,12 +13,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends CreateRightFunctions {}
 }
 
-const ENDPOINTS: ReadonlyMap<string, string> = new Map([
-  ['sale', '/sales'],
-  ['purchase', '/purchases'],
-  ['rcpt', '/payments'],
-  ['pay', '/payments'],
-  ['expense', '/expenses'],
+const REQUESTS: ReadonlyMap<string, readonly [path: string, body?: object]> = new Map([
+  ['sale', ['/sales']],
+  ['purchase', ['/purchases']],
+  ['rcpt', ['/payments', { direction: 'receipt' }]],
+  ['pay', ['/payments', {}]],
+  ['expense', ['/expenses']],
 ]);
 
 const BY_BOOKKEEPERS = ['rcpt', 'pay', 'expense'];
@@ -34,8 +34,8 @@ export function installCreateRights(_shell: Shell): CreateRightFunctions {
   return {
     dailyRole,
     dailyMayCreate(key) {
-      const endpoint = ENDPOINTS.get(key);
-      if (endpoint && globalThis.ZarlenBusinessAccess?.may('POST', endpoint) === false) return false;
+      const request = REQUESTS.get(key);
+      if (request && globalThis.ZarlenBusinessAccess?.may('POST', ...request) === false) return false;
       const role = dailyRole();
       if (leads(role)) return true;
       return (keepsBooks(role) && BY_BOOKKEEPERS.includes(key)) || (worksAtCounter(role) && AT_COUNTER.includes(key));

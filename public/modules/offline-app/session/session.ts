@@ -97,6 +97,7 @@ export function installSession(shell: Shell): SessionFunctions {
   }
 
   function showNetwork(online: boolean): void {
+    if (S.online !== online) callIfThere('serverChanged');
     S.online = online;
     const isReached = online && reachesServer(platform);
     markShellNetwork(isReached);
