@@ -2,7 +2,9 @@ import { page } from './parts.ts';
 
 /** What is looked at every day. Each is drawn into its one element. */
 export const dailyPages = () =>
-  PAGES.map(([id, title, subtitle, host]) => page(id, { title, subtitle }, `<div id="${host}"></div>`)).join('');
+  PAGES.map(([id, title, subtitle, host]) =>
+    page(id, { title, subtitle }, `<div class="daily-page" id="${host}"></div>`),
+  ).join('');
 
 const PAGES = [
   ['parties', 'Khata', 'Customers and suppliers', 'dailyParties'],

@@ -148,7 +148,7 @@ export const bottomBar = () => `
     </div>
     ${barEntry('parties', 'Khata', icons.users, { id: 'bnB', labelId: 'bnBL' })}
     ${barEntry('stock', 'Stock', icons.box, { id: 'bnStock' })}
-    ${barEntry('more', 'More', icons.menu)}
+    ${barEntry('more', 'More', icons.dots)}
   </nav>`;
 
 interface BarEntry {
