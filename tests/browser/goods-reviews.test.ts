@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { balances, expectAgreement } from '../server/proved.ts';
 import { openWorkshop, WIP } from '../server/workshop.ts';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 /** A page with a live session, and the bodies of the writes that it sends to this path. */
@@ -305,4 +305,87 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await press(page, 'Cancel booking');
   await cancel.getByText('Service action saved.').waitFor();
   expect(await owner.get(`/appointments/${booking}`)).toMatchObject({ status: 'cancelled' });
+});
+
+const REVERSALS = [
+  { name: 'transfer', number: 'TRF-000001', source_kind: 'transfer' },
+  { name: 'services', number: 'BILL-000002', service_correction: true },
+  { name: 'adjustment', number: 'ADJ-000001', source_kind: 'adjustment' },
+  { name: 'purchase', number: 'BILL-000001' },
+] as const;
+
+test('whatever moved goods is taken back once, though each answer is lost', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED|Failed to load resource/);
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const expense_account_id = accounts.find(({ code }) => code === '6900').id;
+  const { id: service_id } = await owner.post('/services', { name: 'Carriage', expense_account_id });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '120' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const [{ id: from_warehouse_id }] = await owner.get('/locations');
+  const { id: to_warehouse_id } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  const bill = { supplier_id, tax_rate_ppm: 0, items: [{ product_id, qty: '3', unit_cost: '100' }] };
+  const service_items = [{ service_id, qty: '1', unit_cost: '50' }];
+  const places = { from_warehouse_id, to_warehouse_id, reason: 'Full' };
+  const done = {
+    purchase: await owner.post('/purchases', bill),
+    adjustment: await owner.post('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] }),
+    transfer: await owner.post('/stock-transfers', { ...places, items: [{ product_id, qty: '1' }] }),
+    services: await owner.post('/purchases', { ...bill, service_items }),
+  };
+
+  const path = /\/api\/(purchases|stock-\w+)\/[^/]+\/reverse/;
+  const { page, sent } = await openPage(shop, path);
+  for (const { name, number, ...kind } of REVERSALS) {
+    const terms = { action: 'reverse', date: businessDay(), currency: 'PKR', command_review_id: null };
+    const draft = { ...terms, ...kind, source_id: done[name].id, source_reference: number };
+    await page.evaluate(async (given) => {
+      if ('source_kind' in given) await kit.reviewStockReversal(given);
+      else await kit.openPurchaseReversalReview(given);
+    }, draft);
+    const review = page.getByRole('dialog', { name: /^Review (purchase|stock) reversal$/ });
+    if (name !== 'transfer') await review.getByLabel('Written reason').fill('Entered twice');
+    await press(review, 'Review and confirm');
+    await loseAnswer(page, path);
+    await page.getByRole('button', { name: /^Reverse (purchase|stock)$/ }).click();
+    await press(review, 'Retry same reversal');
+    await review.getByText(`${number} is reversed.`).waitFor();
+    await press(review, 'Close');
+    expectOne(sent.splice(0));
+  }
+  expect(await balances(owner, '1200', '2000', '5000', '6900')).toEqual(['0', '0', '0', '0']);
+  expect((await owner.get(`/products/${product_id}`)).stock_qty_exact).toBe('0');
+  await expectAgreement(owner);
+});
+
+test('the return that an instruction came to is confirmed, posted once and shown', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED|Failed to load resource/);
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', {
+    name: 'Rice',
+    selling_price: '120',
+    opening_qty: '9',
+    purchase_price: '50',
+  });
+  const sale = await owner.post('/sales', { items: [{ product_id, qty: '3', unit_price: '120' }] });
+  const path = /\/api\/returns$/;
+  const { page, sent } = await openPage(shop, path);
+  const draft = {
+    ...({ type: 'customer', source_id: sale.id, source_reference: sale.invoice_no, currency: 'PKR' } as const),
+    ...{ date: businessDay(), items: [{ product_id, name: 'Rice', qty: '2' }] },
+  };
+  const open = (given: typeof draft) => page.evaluate((one) => kit.openReturnCommandDraft(one), given);
+  await expect(open({ ...draft, source_reference: 'INV-9' })).rejects.toThrow('The reviewed return source changed.');
+  await open(draft);
+  const form = page.getByRole('dialog', { name: 'Process Return' });
+  await form.getByLabel('Reason').selectOption('Expired');
+  await press(form, 'Complete Return');
+  await page.getByText('This walk-in return also records the refund from the configured Cash ledger.').waitFor();
+  await loseAnswer(page, path);
+  await press(page, 'Confirm return');
+  await press(form, 'Retry same return');
+  await page.getByRole('dialog', { name: 'Goods return' }).getByText('SRN-000001').waitFor();
+  expectOne(sent);
+  expect((await owner.get('/returns')).rows).toMatchObject([{ total: '240.00' }]);
 });

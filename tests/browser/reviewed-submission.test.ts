@@ -1,6 +1,6 @@
 import type { Page, Request } from 'playwright-core';
 import { expect } from 'vitest';
-import { businessDay, type Shop, test } from './harness.ts';
+import { type Shop, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 /** A page with a live session, as after a reload, and what it sends that posts something. */
@@ -238,33 +238,4 @@ test('a reversal that waits for a manager is no refusal and is not asked for aga
   await status.getByText('Sent for approval.').waitFor();
   expect(await status.textContent()).toMatch(/nothing has changed in the books yet\.$/);
   expect(await review.getByRole('button').allTextContents()).toEqual(['Close']);
-});
-
-test('a purchase is taken back once, with its goods, though the answer was lost', async ({ shop }) => {
-  shop.expectError(/net::ERR_FAILED/);
-  const { owner } = shop;
-  const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
-  const rice = await owner.post('/products', { name: 'Rice', sku: 'R', selling_price: '120', purchase_price: '100' });
-  const day = businessDay();
-  const purchase = await owner.post('/purchases', {
-    ...{ currency: 'PKR', supplier_id: mill.id, purchase_date: day, tax_rate_ppm: 0, discount: '0', notes: '' },
-    ...{ items: [{ product_id: rice.id, qty: '3', unit_cost: '100' }], service_items: [] },
-  });
-  const { page, sent } = await openPage(shop);
-  const draft = { source_id: purchase.id, source_reference: purchase.bill_no, action: 'reverse', date: day };
-  const open = () =>
-    page.evaluate((given) => kit.openPurchaseReversalReview({ ...given, currency: 'PKR' }).then(() => {}), draft);
-  await open();
-  const review = page.getByRole('dialog', { name: 'Review purchase reversal' });
-  await review.getByLabel('Written reason').fill('Wrong mill');
-  await cut(page, 'before the answer');
-  await review.getByRole('button', { name: 'Review and confirm' }).click();
-  await page
-    .getByText(`${purchase.bill_no} · PKR 300.00 · reversal date ${day}. Wrong mill. Supplier payments`)
-    .waitFor();
-  await page.getByRole('button', { name: 'Reverse purchase' }).click();
-  await review.getByRole('button', { name: 'Retry same reversal' }).click();
-  await review.getByText(`Purchase ${purchase.bill_no} is reversed.`).waitFor();
-  expect(sent.every((request) => request.body === sent[0]?.body && request.key === sent[0]?.key)).toBe(true);
-  expect((await owner.get(`/purchases/${purchase.id}`)).status).toBe('void');
 });

@@ -22,6 +22,7 @@ declare global {
     typeof import('../../public/services/reviews/reviewed-submission.ts') &
     typeof import('../../public/services/reviews/sale-reversal-review.ts') &
     typeof import('../../public/services/reviews/purchase-reversal-review.ts') &
+    typeof import('../../public/services/reviews/stock-reversal-review.ts') &
     typeof import('../../public/services/reviews/bank-reversal-review.ts') &
     typeof import('../../public/services/reviews/advance-reversal-review.ts') &
     typeof import('../../public/services/reviews/payment-source-fields.ts') &
@@ -37,6 +38,7 @@ declare global {
     typeof import('../../public/services/reviews/budget-plan-review.ts') &
     typeof import('../../public/services/reviews/recognition-schedule-review.ts') &
     typeof import('../../public/services/reviews/asset-review.ts') &
+    typeof import('../../public/modules/returns.ts') &
     typeof import('../../public/modules/sales/new-customer-order.ts') &
     typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
@@ -62,6 +64,7 @@ const MODULES = [
   'services/reviews/reviewed-submission.ts',
   'services/reviews/sale-reversal-review.ts',
   'services/reviews/purchase-reversal-review.ts',
+  'services/reviews/stock-reversal-review.ts',
   'services/reviews/bank-reversal-review.ts',
   'services/reviews/advance-reversal-review.ts',
   'services/reviews/payment-source-fields.ts',
@@ -77,6 +80,7 @@ const MODULES = [
   'services/reviews/budget-plan-review.ts',
   'services/reviews/recognition-schedule-review.ts',
   'services/reviews/asset-review.ts',
+  'modules/returns.ts',
   'modules/sales/new-customer-order.ts',
   'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',

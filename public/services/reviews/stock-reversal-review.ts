@@ -21,8 +21,9 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
   return openReversalReview(given, {
     noun: 'stock',
     operation: isTransfer ? 'inventory.transferreverse' : 'inventory.reverse',
-    async read({ source_id: id }, get) {
-      const movements = validators.array(await get(path), `GET ${path}`);
+    async read({ source_id: id, source_reference: q }, get) {
+      // Its number finds it among thousands of others.
+      const movements = validators.array(await get(`${path}?${new URLSearchParams({ q })}`), `GET ${path}`);
       return movements.find((movement) => isRecord(movement) && movement.id === id);
     },
     reversible: isTransfer ? ['posted'] : ['posted', 'draft'],
