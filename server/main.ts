@@ -1,17 +1,22 @@
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { Worker } from 'node:worker_threads';
+import { answerApart } from './http/apart.ts';
 import { keepRunning } from './keeper.ts';
-import { startServer } from './start.ts';
+import { readFamilies, startServer } from './start.ts';
 import { StartError } from './store/data-folder.ts';
 
 /** The built server as a program: settings in, one address out. */
 const SERVE = 'serve';
+const READ = 'read';
+const program = fileURLToPath(import.meta.url);
 
 // What is said may go to a file on a full disk; the books can still be read then.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
 if (process.argv[2] === SERVE) await serve();
-else keepRunning(fileURLToPath(import.meta.url), SERVE);
+else if (process.argv[2] === READ) answerApart((await readFamilies()).flatMap((family) => family.default));
+else keepRunning(program, SERVE);
 
 async function serve() {
   const { ZARLEN_PORT, ZARLEN_DATA, ZARLEN_PHONE_ORIGINS = '' } = process.env;
@@ -20,6 +25,7 @@ async function serve() {
       dataDir: resolve(ZARLEN_DATA || 'data'),
       webRoot: fileURLToPath(new URL('../public/', import.meta.url)),
       port: Number(ZARLEN_PORT || 4180),
+      readingThread: () => new Worker(program, { argv: [READ] }),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),
     });
     const stop = () => void server.close().then(() => process.exit(0));

@@ -88,6 +88,15 @@ export function openSqlite(path: string, enter?: () => void): SqliteLike {
   };
 }
 
+/** Reads a file as it is at this moment, whatever is written to it until `close`. Nothing can be written through it. */
+export function openSnapshot(path: string): SqliteLike {
+  const file = openSqlite(path);
+  // The open transaction also keeps `close` from moving the log into the file, for which others would have to wait.
+  file.exec('PRAGMA query_only = ON; BEGIN');
+  file.get('SELECT 1 FROM sqlite_schema');
+  return file;
+}
+
 interface Prepared {
   readonly statement: Database.Statement;
   readonly columns: readonly string[];

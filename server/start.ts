@@ -1,5 +1,7 @@
 import { readdir } from 'node:fs/promises';
+import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
+import { openReadsApart } from './http/apart.ts';
 import { answerError } from './http/errors.ts';
 import { registerRoutes } from './http/frame.ts';
 import { phoneAccess } from './http/origin.ts';
@@ -23,6 +25,8 @@ export interface ServerOptions {
   phoneOrigins?: readonly string[];
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
+  /** Starts the thread for long reads. */
+  readingThread?: () => Worker;
   /** Cheaper hashes, for tests. */
   passwordCost?: typeof PASSWORD_COST;
 }
@@ -49,8 +53,11 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     now,
   );
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
+  const routes = families.flatMap((family) => family.default);
+  const readsApart = openReadsApart(routes, options.readingThread);
   const end = async () => {
     await app.close();
+    await readsApart.close();
     businesses.close();
     folder.close();
   };
@@ -61,11 +68,10 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   };
   try {
     const people = createPeople(folder.people, folder.secrets, passwordCost);
-    const routes = families.flatMap((family) => family.default);
     app.addHook('onRequest', async (request, answer) => {
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart });
     app.get('/healthz', async () => ({ status: 'ok' }));
     if (webRoot) registerStatic(app, webRoot);
     return { url: await app.listen({ port, host }), close };

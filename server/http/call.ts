@@ -6,6 +6,7 @@ import { checkAccess } from '../business/access.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
+import type { ReadsApart } from './apart.ts';
 import { passReviewed } from './command-reviews.ts';
 import { refusalOf } from './errors.ts';
 import { readBody } from './read.ts';
@@ -19,8 +20,10 @@ export interface Services {
   readonly now: () => number;
   /** Origins of the phone application's pages. */
   readonly phoneOrigins: readonly string[];
+  readonly readsApart: ReadsApart;
 }
 
+const JSON_TYPE = 'application/json; charset=utf-8';
 /** How long a proved password opens the doors that ask for one. */
 const PROOF_HOLDS_MS = 10 * 60_000;
 
@@ -60,6 +63,14 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   return oneAtATime(tenant.id, submission, async () => {
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
+    const today = businessDay(open.now, tenant.timezone);
+    const readApart = (path: string) => {
+      const { book: _, ...profile } = tenant;
+      const { params, query } = contentOf(route, request);
+      const file = services.businesses.fileToRead(tenant.id);
+      return services.readsApart.read({ path, now: open.now, today, params, query, tenant: profile, file });
+    };
+    if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -67,9 +78,10 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       tenant,
       role: session.role,
       book: tenant.book,
-      today: businessDay(open.now, tenant.timezone),
+      today,
       warnings,
       write,
+      readApart,
     };
     const holdsItself = route.method === 'GET' || route.ownWrites;
     const value = holdsItself ? await handle(call) : write(() => handle(call));

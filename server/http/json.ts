@@ -1,3 +1,4 @@
+import { isRecord } from '../../packages/shared/record.ts';
 import { takeTurns } from './turns.ts';
 
 /** What is read in one go: a few milliseconds of work, whatever it holds. */
@@ -6,6 +7,7 @@ const PIECE = 64 * 1024;
 const DEEPEST = 100;
 /** The largest backup has two thirds of this; many more, all of them empty, would fill the memory. */
 const MOST_RECORDS = 3_000_000;
+const MEMBERS_AT_ONCE = 500;
 
 /** A list or record whose end hasn't come yet. */
 interface Open {
@@ -97,6 +99,26 @@ export async function readJson(text: string, parse: (text: string) => unknown): 
     await letOthers();
   }
   return parse(text);
+}
+
+/** The text of `JSON.stringify` for plain values, some members at a time: in one piece it may be too long for a text. */
+export function* piecesOf(value: unknown): Generator<string> {
+  if (Array.isArray(value)) {
+    yield '[';
+    for (let at = 0; at < value.length; at += MEMBERS_AT_ONCE) {
+      yield (at ? ',' : '') + JSON.stringify(value.slice(at, at + MEMBERS_AT_ONCE)).slice(1, -1);
+    }
+    yield ']';
+  } else if (isRecord(value)) {
+    let before = '{';
+    for (const [name, member] of Object.entries(value)) {
+      if (member === undefined) continue;
+      yield `${before}${JSON.stringify(name)}:`;
+      yield* piecesOf(member);
+      before = ',';
+    }
+    yield before === '{' ? '{}' : '}';
+  } else yield JSON.stringify(value);
 }
 
 /** Whether content that came as text within the text is nested too deeply. */

@@ -53,6 +53,11 @@ export interface RouteOptions {
    * writes elsewhere. What it does write to the book it writes in one `call.write(() => …)`, whose value is the answer.
    */
   ownWrites?: true;
+  /**
+   * A long read, such as a year's journal. It runs beside the thread that posts, on the book as it stood when it was asked
+   * for, so no till waits for it. The handler sees no more than an `ApartCall`, and answers plain values.
+   */
+  apart?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
   bodyLimit?: number;
 }
@@ -89,7 +94,12 @@ export interface Call extends PersonCall {
   readonly isPushed?: true;
   /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */
   write<T extends Finished>(work: () => T): T;
+  /** The answer of a route that reads apart, for an `ownWrites` route. */
+  readApart(path: string): Promise<Buffer>;
 }
+
+/** What a long read is given. */
+export type ApartCall = Pick<Call, 'now' | 'today' | 'tenant' | 'book'>;
 
 export interface CallHeaders {
   readonly requestId: string | undefined;
@@ -153,12 +163,18 @@ interface Verb {
 }
 
 type Handler<Path extends string, Options> = (
-  call: (Options extends { who: 'anyone' } ? OpenCall : Options extends { who: 'person' } ? PersonCall : Call) & {
+  call: (Options extends { who: 'anyone' }
+    ? OpenCall
+    : Options extends { who: 'person' }
+      ? PersonCall
+      : Options extends { apart: true }
+        ? ApartCall
+        : Call) & {
     readonly params: Params<Path>;
     readonly body: Options extends { body: Reader<infer Body> } ? Body : undefined;
     readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;
   },
-) => Options extends { ownWrites: true } ? unknown : Finished;
+) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished;
 
 /** Anything but a promise: what runs in a transaction has finished when it returns. */
 // biome-ignore lint/suspicious/noConfusingVoidType: a handler may return nothing

@@ -1,10 +1,9 @@
-import { Readable } from 'node:stream';
 import { isRecord } from '../../packages/shared/record.ts';
 import { flag, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
+import { defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { checkBackup, restoreBackup } from '../ledger/backup/backup.ts';
-import { makeBackup, piecesOf } from '../ledger/backup/backup-file.ts';
+import { makeBackup } from '../ledger/backup/backup-file.ts';
 
 /** The books of years in one file: some 150,000 sales, and nearly as long as a text can be. */
 const WHOLE_BOOKS = 480 * 1024 * 1024;
@@ -24,12 +23,7 @@ const restore = record({
 
 /** A business's books as a file, and back. */
 export default defineRoutes(
-  get('/backup', { ownWrites: true }, async (call) => {
-    const backup = await makeBackup(call);
-    return new Reply(Readable.from(piecesOf(backup)), {
-      headers: { 'content-type': 'application/json; charset=utf-8' },
-    });
-  }),
+  get('/backup', { apart: true }, makeBackup),
 
   post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, body: file }, (call) =>
     checkBackup(call, call.body),

@@ -4,12 +4,13 @@ import { insert } from '../../packages/database/insert.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, Reply } from '../http/route.ts';
-import { makeBackup } from '../ledger/backup/backup-file.ts';
 
 /** Backups that the server itself keeps, for whoever has lost their file. */
 
 /** The older ones make room. */
 const KEPT = 7;
+/** So far a backup speaks of itself, in bytes. */
+const HEAD = 64 * 1024;
 
 export const migrations = [
   {
@@ -30,10 +31,12 @@ export default defineRoutes(
   get('/cloud-backups', (call) => ({ backups: listBackups(call) })),
 
   post('/cloud-backups', { ownWrites: true }, async (call) => {
-    const backup = await makeBackup(call);
-    const { created_at, row_count } = backup;
+    const backup = await call.readApart('/backup');
     const id = uuidv7();
-    const content = await promisify(gzip)(JSON.stringify(backup));
+    const created_at = call.now.toISOString();
+    // It stands before the rows themselves, and to read those takes seconds.
+    const row_count = Number(/"row_count":(\d+)/.exec(backup.toString('latin1', 0, HEAD))?.[1]);
+    const content = await promisify(gzip)(backup);
     return call.write(() => {
       insert(call.book, 'server_cloud_backups', { id, created_at, row_count, content });
       call.book.run(

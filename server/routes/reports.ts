@@ -32,10 +32,12 @@ const designation = record({
 export const migrations = [notesMigration];
 
 export default defineRoutes(
-  get('/reports/financial-statements', { query: periods }, (call) => readFinancialStatements(call, call.query)),
-  get('/reports/journal-lines', { query: record(period) }, (call) => readJournalLines(call, call.query)),
+  get('/reports/financial-statements', { apart: true, query: periods }, (call) =>
+    readFinancialStatements(call, call.query),
+  ),
+  get('/reports/journal-lines', { apart: true, query: record(period) }, (call) => readJournalLines(call, call.query)),
 
-  get('/reports/statement-notes', { query: periods }, (call) => readChecklist(call, call.query)),
+  get('/reports/statement-notes', { apart: true, query: periods }, (call) => readChecklist(call, call.query)),
   get('/reports/statement-notes/history', { query: record(note) }, (call) => noteHistory(call, call.query)),
   post('/reports/statement-notes', { body: wording }, (call) => writeNote(call, call.body)),
   get('/reports/statement-designations', tellDesignations),

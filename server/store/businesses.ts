@@ -39,6 +39,8 @@ export interface Tenant extends BusinessProfile {
 export interface Businesses {
   openBusiness(tenantId: string): Tenant;
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
+  /** The file of an open book, which another thread is going to read. */
+  fileToRead(tenantId: string): string;
   /**
    * A book in memory that `fill` writes in the form of an earlier release, brought up to date since. Whoever asks for it
    * closes it.
@@ -81,7 +83,7 @@ export function createBusinesses(
     closeUnused();
     const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
-      if (tenantId === lastBook.before || existsSync(markOf(tenantId))) checkBook(tenantId, book);
+      if (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId))) checkBook(tenantId, book);
       // Without it a REPLACE deletes posted rows behind the back of their guards.
       book.exec('PRAGMA recursive_triggers = ON');
       bringUpToDate(book, tenantId);
@@ -150,6 +152,10 @@ export function createBusinesses(
         fill(tenant);
       });
       return tenant;
+    },
+    fileToRead(tenantId) {
+      lastBook.enterApart(tenantId);
+      return fileOf(tenantId);
     },
     async draftBook(tenantId, form, fill) {
       const book = openSqlite(':memory:');

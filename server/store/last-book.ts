@@ -2,28 +2,32 @@ import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 
 /** Notes which book was in use, so that a sudden end of the server can be laid to it. */
 export interface LastBook {
-  /** The one that was in use when the server ended without being asked to. */
-  readonly before: string | undefined;
+  /** Those that were in use when the server ended without being asked to. */
+  readonly before: readonly string[];
   enter(tenantId: string): void;
+  /** The same for the one that another thread reads meanwhile. */
+  enterApart(tenantId: string): void;
   close(): void;
 }
 
 export function openLastBook(path: string): LastBook {
   const before = readBefore(path);
   let file: number | undefined;
-  let current = '';
+  const current = ['', ''];
+  const note = (place: 0 | 1) => (tenantId: string) => {
+    if (tenantId === current[place]) return;
+    current[place] = tenantId;
+    try {
+      file ??= openSync(path, 'w', 0o600);
+      writeSync(file, tenantId, place * tenantId.length);
+    } catch {
+      // On a full disk the books can still be read.
+    }
+  };
   return {
     before,
-    enter(tenantId) {
-      if (tenantId === current) return;
-      current = tenantId;
-      try {
-        file ??= openSync(path, 'w', 0o600);
-        writeSync(file, tenantId, 0);
-      } catch {
-        // On a full disk the books can still be read.
-      }
-    },
+    enter: note(0),
+    enterApart: note(1),
     close() {
       if (file !== undefined) closeSync(file);
       rmSync(path, { force: true });
@@ -31,10 +35,10 @@ export function openLastBook(path: string): LastBook {
   };
 }
 
-function readBefore(path: string): string | undefined {
+function readBefore(path: string): string[] {
   try {
-    return readFileSync(path, 'utf8');
+    return readFileSync(path, 'utf8').match(/[0-9a-f-]{36}/g) ?? [];
   } catch {
-    return undefined;
+    return [];
   }
 }

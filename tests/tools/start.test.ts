@@ -47,18 +47,30 @@ test('a damaged letter in one book ends the server only for a moment, and that b
     const answer = await fetch(`${addressIn(line)}/api/auth/signup`, { method: 'POST', headers, body });
     const cookie = String(answer.headers.get('set-cookie'));
     const { user } = await answer.json();
-    return { id: user.tenant_id, me: () => fetch(`${addressIn(line)}/api/auth/me`, { headers: { cookie } }) };
+    return {
+      get: (path: string) => fetch(`${addressIn(line)}/api${path}`, { headers: { cookie } }),
+      damage(change: string) {
+        const book = openSqlite(join(program.data, 'businesses', `${user.tenant_id}.sqlite`));
+        book.run(`${change} = CAST(x'416cff' AS TEXT)`);
+        book.close();
+      },
+    };
   };
-  const [ali, zoya] = [await signUp('Ali'), await signUp('Zoya')];
-  const book = openSqlite(join(program.data, 'businesses', `${ali.id}.sqlite`));
-  book.run("UPDATE server_business SET name = CAST(x'416cff' AS TEXT)");
-  book.close();
-
-  const again = once(program.stdout, 'data');
-  await expect(ali.me()).rejects.toThrow();
-  expect(addressIn(await again)).toBe(addressIn(line));
-  expect(await (await ali.me()).json()).toMatchObject({ code: 'BOOK_DAMAGED', error: expect.stringContaining('"Al') });
-  expect(await (await zoya.me()).json()).toMatchObject({ shop_name: 'Zoya & sons' });
+  const [ali, sana, zoya] = [await signUp('Ali'), await signUp('Sana'), await signUp('Zoya')];
+  // The second is met by the thread for long reads.
+  for (const [owner, change, path] of [
+    [ali, 'UPDATE server_business SET name', '/auth/me'],
+    [sana, 'UPDATE accounts SET name', '/backup'],
+  ] as const) {
+    expect((await owner.get(path)).status).toBe(200);
+    owner.damage(change);
+    const again = once(program.stdout, 'data');
+    await expect(owner.get(path)).rejects.toThrow();
+    expect(addressIn(await again)).toBe(addressIn(line));
+    expect(await (await owner.get(path)).json()).toMatchObject({ code: 'BOOK_DAMAGED' });
+    expect(await (await zoya.get('/auth/me')).json()).toMatchObject({ shop_name: 'Zoya & sons' });
+  }
+  expect(await (await ali.get('/auth/me')).json()).toMatchObject({ error: expect.stringContaining('"Al') });
 });
 
 test('what the person can mend is one sentence', async () => {

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import type { Call } from '../../http/route.ts';
+import { piecesOf } from '../../http/json.ts';
+import type { ApartCall, Call } from '../../http/route.ts';
 import { takeTurns } from '../../http/turns.ts';
 import type { BookForm } from '../../store/businesses.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
@@ -29,8 +30,14 @@ interface TableRows {
 const FORMAT = 'zarlen-backup-v1';
 const ROWS_AT_ONCE = 500;
 
-export async function makeBackup({ book, tenant, now }: Call): Promise<Backup> {
-  const data = Object.fromEntries(bookTables(book).map((table) => [table, readTable(book, table)]));
+/** Of a book to which nothing is written meanwhile. */
+export async function makeBackup({ book, tenant, now }: ApartCall): Promise<Backup> {
+  const letOthers = takeTurns();
+  const data: Record<string, TableRows> = {};
+  for (const table of bookTables(book)) {
+    data[table] = readTable(book, table);
+    await letOthers();
+  }
   const content = {
     format: FORMAT,
     tenant_id: tenant.id,
@@ -137,23 +144,4 @@ async function checksumOf(content: Omit<Backup, 'checksum'>): Promise<string> {
     await letOthers();
   }
   return hash.digest('hex');
-}
-
-/** The text of `JSON.stringify`, some rows at a time. */
-export function* piecesOf(value: unknown): Generator<string> {
-  if (Array.isArray(value)) {
-    yield '[';
-    for (let at = 0; at < value.length; at += ROWS_AT_ONCE) {
-      yield (at ? ',' : '') + JSON.stringify(value.slice(at, at + ROWS_AT_ONCE)).slice(1, -1);
-    }
-    yield ']';
-  } else if (isRecord(value)) {
-    let before = '{';
-    for (const [name, member] of Object.entries(value)) {
-      yield `${before}${JSON.stringify(name)}:`;
-      yield* piecesOf(member);
-      before = ',';
-    }
-    yield before === '{' ? '{}' : '}';
-  } else yield JSON.stringify(value);
 }
