@@ -18,6 +18,21 @@ const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
 const FALLBACK = 'ur-PK';
 const NAMELESS_MONTH = /M\d\d/;
 
+/**
+ * What begins with a figure and has several parts. Among Arabic letters they change places: 0300-1234567 would read
+ * 1234567-0300, and 27 Dec 2026 would read Dec 2026 27.
+ */
+const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()][^\p{Script=Arabic}]*$/u;
+
+/** Values whose parts stay in their order among Arabic letters. */
+export function inOrder(values: MessageValues | undefined): MessageValues | undefined {
+  const kept = Object.entries(values ?? {}).map(([name, value]) => [
+    name,
+    typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value,
+  ]);
+  return values && Object.fromEntries(kept);
+}
+
 /** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */
 export function fillMessage(english: string, translation: string, values: MessageValues | undefined): string {
   if (slotsOf(english) !== slotsOf(translation)) throw new Error('Translated message placeholders differ');

@@ -1,4 +1,5 @@
 import { element } from './element.ts';
+import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
 import { fillMessage, type MessageValues } from './messages.ts';
 
@@ -12,6 +13,12 @@ export function say(phrase: Phrase): string {
   if (typeof phrase === 'string') return language?.translate(phrase) ?? phrase;
   const [message, values] = phrase;
   return language?.formatMessage(message, values) ?? fillMessage(message, message, values);
+}
+
+/** True where the person's language is read from the right. */
+export function isReadFromRight(): boolean {
+  const code = globalThis.ZarlenI18n?.language?.();
+  return languages.some((language) => language.code === code && language.dir === 'rtl');
 }
 
 /** Writes phrases one after the other. They follow the person when the language is switched. */

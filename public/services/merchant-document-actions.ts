@@ -129,7 +129,9 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     <dl class="record-fields">${safeHtml(totals.map(total).join(''))}</dl>`;
 }
 
-const fileName = ({ title, date = '' }: DocumentContent) => `${`${title}_${date}`.replace(/[^\w-]/g, '_')}.pdf`;
+/** Of an Urdu title its number is left. */
+const fileName = ({ title, date = '' }: DocumentContent) =>
+  `${`${title}_${date}`.replace(/[^\w-]/g, '_').replace(/^_+/, '')}.pdf`;
 
 function mustBe(active: boolean): void {
   if (!active) throw new Error('The document has changed; review it again before printing.');

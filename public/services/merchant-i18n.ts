@@ -1,5 +1,5 @@
 import { type Language, type LanguageCode, languages } from '../core/languages.ts';
-import { dayIn, fillMessage, type MessageValues } from '../core/messages.ts';
+import { dayIn, fillMessage, inOrder, type MessageValues } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
@@ -50,7 +50,7 @@ export function createMerchantI18n(platform: Platform): MerchantI18n {
   const find = (key: string) => dictionaries.of(current.code).get(key);
   const translate = (key: string) => find(String(key)) ?? String(key);
   const formatMessage: MerchantI18n['formatMessage'] = (key, values) =>
-    fillMessage(String(key), translate(key), values);
+    fillMessage(String(key), translate(key), current.code === 'en' ? values : inOrder(values));
   const formatDate: MerchantI18n['formatDate'] = (day) => dayIn(current.code, day);
   const translator = createPageTranslator({
     isEnglish: () => current.code === 'en',

@@ -3,11 +3,9 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import type { DocumentContent } from '../../services/merchant-document-actions.ts';
 import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import { COMMITMENT } from '../../services/papers/commitment-document.ts';
 import type { DocumentSelection } from '../../services/papers/commitment-source.ts';
 import { fetchOrder, type OrderPath, type OrderRecord } from './order-record.ts';
-
-const COMMITMENT =
-  'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
 
 /** What stands below every order: that nothing is invoiced by it, and its paper. */
 export function addOrderPapers(

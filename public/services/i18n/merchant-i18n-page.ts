@@ -50,7 +50,7 @@ const translated: Say = (speech, key) => speech.translate(key);
 const MARKS: readonly { name: string; say: Say; attribute?: string }[] = [
   { name: 'data-i18n', say: translated },
   { name: 'data-i18n-date', say: (speech, day) => speech.formatDate(day) },
-  { name: 'data-i18n-template', say: (speech, key, element) => speech.formatMessage(key, valuesOf(speech, element)) },
+  { name: 'data-i18n-template', say: (speech, key, element) => speech.formatMessage(key, valuesOf(element)) },
   { name: 'data-i18n-placeholder', say: translated, attribute: 'placeholder' },
   { name: 'data-i18n-aria-label', say: translated, attribute: 'aria-label' },
   { name: 'data-i18n-title', say: translated, attribute: 'title' },
@@ -58,18 +58,7 @@ const MARKS: readonly { name: string; say: Say; attribute?: string }[] = [
 const MARKED = MARKS.map(({ name }) => `[${name}]`).join();
 const VALUES = 'data-i18n-values';
 
-/**
- * What begins with a figure and has several parts. Among Arabic letters they change places: 0300-1234567 would read
- * 1234567-0300, and 27 Dec 2026 would read Dec 2026 27.
- */
-const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()][^\p{Script=Arabic}]*$/u;
-const keepOrder = (value: unknown) =>
-  typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value;
-
-function valuesOf(speech: Speech, element: Element): MessageValues {
-  const reviver = speech.isEnglish() ? undefined : (_name: string, value: unknown) => keepOrder(value);
-  return JSON.parse(element.getAttribute(VALUES) || '{}', reviver);
-}
+const valuesOf = (element: Element): MessageValues => JSON.parse(element.getAttribute(VALUES) || '{}');
 
 /** What a text was in English, and what stands on the page instead. */
 interface Shown {

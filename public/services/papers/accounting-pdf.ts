@@ -1,7 +1,9 @@
 import { PDFDocument, type PDFImage, type PDFPage, rgb } from 'pdf-lib';
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import { isReadFromRight, say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { embedLogo } from './letterhead.ts';
+import { pageNumber } from './page-number.ts';
 import { type PdfTextFonts, type PdfTextOptions, pdfTextFonts } from './pdf-text.ts';
 import { type TextLine, wrapText } from './pdf-text-wrap.ts';
 
@@ -71,7 +73,8 @@ const FOOTER: Setting = { size: 8, step: 11, after: 0 };
 
 /**
  * Draws a document as A4 pages and gives the whole file. A factory that hands out the same PDF each time puts several
- * documents into one file, one after the other; each counts its own pages.
+ * documents into one file, one after the other; each counts its own pages. Headings are in the person's language, and the
+ * page is laid out as that is read.
  */
 export async function renderAccountingPdf(
   model: AccountingDocumentModel,
@@ -86,8 +89,21 @@ export async function renderAccountingPdf(
 
   const scope = `${date}  ${currency}`;
   const rows = model.rows.map((row) => row.map((cell) => String(cell ?? '')));
-  const totals = model.totals.map(([label, amount]) => `${label}  ${currency} ${amount}`);
-  const texts = [business, title, party, scope, notes, ...lines, footer, ...model.columns, ...rows.flat(), ...totals];
+  const headings = model.columns.map(say);
+  const totals = model.totals.map(([label, amount]) => `${say(label)}  ${currency} ${amount}`);
+  const texts = [
+    business,
+    title,
+    party,
+    scope,
+    notes,
+    ...lines,
+    footer,
+    ...headings,
+    ...rows.flat(),
+    ...totals,
+    pageNumber(1, 1),
+  ];
   const pdf = await createPdf();
   const fonts = await pdfTextFonts(pdf, texts, options);
   const wrap = (text: string, { size }: Setting, width = BODY_WIDTH, keepWords = false) =>
@@ -95,10 +111,10 @@ export async function renderAccountingPdf(
 
   const columns = placeColumns(model).map((column, at) => ({
     ...column,
-    heading: wrap(model.columns[at] ?? '', HEADING, column.right - column.left),
+    heading: wrap(headings[at] ?? '', HEADING, column.right - column.left),
   }));
   const logo = await embedLogo(pdf, identity?.logo ?? '');
-  const isFromRight = fonts.rtl(business);
+  const isFromRight = isReadFromRight() || fonts.rtl(business);
   const firstSpan = besideLogo(logo, isFromRight);
   const firstWidth = firstSpan.right - firstSpan.left;
   const letterhead = lines.flatMap((line) => wrap(line, LETTERHEAD, firstWidth));
@@ -141,6 +157,7 @@ class Sheets {
   private page: PDFPage;
   /** The baseline of what comes next. */
   private y = TOP;
+  private readonly isFromRight = isReadFromRight();
 
   constructor(
     private readonly pdf: PDFDocument,
@@ -169,8 +186,7 @@ class Sheets {
 
   number(): void {
     this.pages.forEach((page, at) => {
-      const text = `Page ${at + 1} of ${this.pages.length}`;
-      page.drawText(text, { x: BODY.right - 65, y: MARGIN - 9, size: 8, font: this.fonts.latin });
+      this.fonts.draw(page, pageNumber(at + 1, this.pages.length), { x: BODY.right - 65, y: MARGIN - 9, size: 8 });
     });
   }
 
@@ -226,7 +242,7 @@ class Sheets {
   }
 
   private put({ text, rtl }: TextLine, y: number, size: number, { left, right }: Span, isAtRight: boolean): void {
-    const x = isAtRight ? right - this.fonts.width(text, size) : left;
+    const x = isAtRight || this.isFromRight ? right - this.fonts.width(text, size) : left;
     this.fonts.draw(this.page, text, { x, y, size, rtl });
   }
 }
@@ -256,11 +272,12 @@ function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocume
   if (!widths.every((width) => width >= 35) || !(Math.abs(total - BODY_WIDTH) <= 1)) {
     throw new Error('Invalid PDF column widths');
   }
-  let left = BODY.left;
+  const isFromRight = isReadFromRight();
+  let before = 0;
   return widths.map((width, at) => {
-    const column = { left, right: left + width - GAP, isAmount: amountColumns.includes(at) };
-    left += width;
-    return column;
+    const left = isFromRight ? BODY.right - before - width + GAP : BODY.left + before;
+    before += width;
+    return { left, right: left + width - GAP, isAmount: amountColumns.includes(at) };
   });
 }
 

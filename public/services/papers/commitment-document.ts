@@ -1,4 +1,5 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { quantityRemaining, quantityTotal, saleLineTotal, saleQuantity } from '../pos-cart-values.ts';
 import { type Fields, isIdentityText, isPresent, must, refuse } from '../values/answer-reading.ts';
@@ -50,7 +51,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
   if (discount > net || net - discount !== committed) refuse('Purchase order commitment does not reconcile');
   return {
     kind: 'purchase order',
-    title: `Purchase order · ${reference}`,
+    title: `${say('Purchase order')} · ${reference}`,
     party: partyOf(order, 'supplier_name'),
     currency,
     date,
@@ -62,9 +63,15 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
       ['Header discount', amounts.write(discount)],
       ['Ordered commitment', amounts.write(committed)],
     ],
-    notes: `${basis} Final bill and tax are calculated on receipt. This order does not record a purchase or payment. ${about}`,
+    notes: `${say(basis)} ${say(RECEIPT_DECIDES)} ${about}`,
   };
 }
+
+const RECEIPT_DECIDES =
+  'Final bill and tax are calculated on receipt. This order does not record a purchase or payment.';
+/** What every customer's order says of itself. */
+export const COMMITMENT =
+  'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate.';
 
 const BASES: ReadonlyMap<unknown, string> = new Map([
   ['inclusive_prices', 'Inclusive ordered prices.'],
@@ -107,7 +114,7 @@ function customerOrderContent(
   }
   return {
     kind: 'report',
-    title: `${title} · ${reference}`,
+    title: `${say(title)} · ${reference}`,
     party: partyOf(order, 'customer_name'),
     currency,
     date,
@@ -121,7 +128,7 @@ function customerOrderContent(
       ['Header tax', amounts.write(tax)],
       ['Order commitment', amounts.write(total)],
     ],
-    notes: `This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate. ${about}`,
+    notes: `${say(COMMITMENT)} ${about}`,
   };
 }
 

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import { orderState } from '../../shared/order-states.ts';
 import {
   dayOr,
@@ -42,7 +43,7 @@ export function selectedSource(record: unknown, numberField: string, selection: 
 
 export function partyOf(record: Fields, nameField: 'customer_name' | 'supplier_name'): string {
   const { party_id: id, party_name: name } = record;
-  if (!isPresent(id)) return 'Walk-in customer';
+  if (!isPresent(id)) return say('Walk-in customer');
   must(isUuid, 'Document party identity is unavailable')(id);
   return must(isIdentityText, 'Document party name is unavailable')(name ?? record[nameField]);
 }
@@ -53,7 +54,11 @@ export function readOrderTerms(order: Fields): { date: string; about: string } {
   const date = documentDay(order.order_date);
   const expected = optional(documentDay)(order.expected_date);
   const notes = order.notes === '' ? null : optional(must(isIdentityText, 'Order notes is unavailable'))(order.notes);
-  const said = [`Status: ${state}.`, expected && `Expected date: ${expected}.`, notes && `Notes: ${notes}`];
+  const said = [
+    say(['Status: {status}.', { status: say(state) }]),
+    expected && say(['Expected date: {date}.', { date: expected }]),
+    notes && say(['Notes: {notes}', { notes }]),
+  ];
   return { date, about: said.filter(Boolean).join(' ') };
 }
 

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { isIdentityText, isList, isOneOf, must, optional, readRows, refuse } from '../values/answer-reading.ts';
 import { amountsOf, type DocumentSelection, documentDay, partyOf, selectedSource } from './commitment-source.ts';
@@ -28,7 +29,7 @@ export function creditNoteContent(record: unknown, selection: DocumentSelection)
       const used = amountsOf(currency, on).minor(amount);
       if (!isUuid(id) || !isNew(id) || !isUuid(entry_id) || used === 0n || on < date) unavailable();
       needDecimals(on);
-      return { used, row: [on, 'Recorded credit use', amounts.write(used)] };
+      return { used, row: [on, say('Recorded credit use'), amounts.write(used)] };
     },
     'redemptions',
   );
@@ -43,24 +44,25 @@ export function creditNoteContent(record: unknown, selection: DocumentSelection)
   }
 
   const said = [
-    `This document records issued credit and its current use. It is not a cash payment receipt. Status: ${status}.`,
+    say('This document records issued credit and its current use. It is not a cash payment receipt.'),
+    say(['Status: {status}.', { status: say(String(status)) }]),
   ];
   if (isVoid) {
     const reason = must(isIdentityText, 'Credit cancellation reason is unavailable')(note.void_reason);
-    said.push(`Voided on ${documentDay(note.voided_at)}. Reason: ${reason}.`);
+    said.push(say(['Voided on {date}. Reason: {reason}.', { date: documentDay(note.voided_at), reason }]));
   }
   const reason =
     note.reason === '' ? null : optional(must(isIdentityText, 'Credit issue reason is unavailable'))(note.reason);
-  if (reason) said.push(`Issue reason: ${reason}`);
+  if (reason) said.push(say(['Issue reason: {reason}', { reason }]));
   return {
     kind: 'report',
-    title: `Credit note · ${reference}`,
+    title: `${say('Credit note')} · ${reference}`,
     party: partyOf(note, 'customer_name'),
     currency,
     date,
     columns: ['Date', 'Event', 'Amount'],
     amountColumns: [2],
-    rows: [[date, 'Credit issued', amounts.write(issued)], ...uses.map(({ row }) => row)],
+    rows: [[date, say('Credit issued'), amounts.write(issued)], ...uses.map(({ row }) => row)],
     totals: [
       ['Original credit', amounts.write(issued)],
       ['Recorded credit use', amounts.write(used)],

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { ui } from '../../core/ui.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -41,7 +41,7 @@ export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest)
 
   part(el, '[data-download]').addEventListener('click', async () => {
     if (!isCurrent()) return;
-    const lines = ['Payment receipt', ...facts.map(([name, value]) => `${name}: ${value}`)];
+    const lines = [say('Payment receipt'), ...facts.map(([name, value]) => `${say(name)}: ${value}`)];
     const file = new Blob([lines.join('\n')], { type: 'text/plain;charset=utf-8' });
     try {
       await saveFile(file, `payment-receipt-${body.id}.txt`);
@@ -71,6 +71,6 @@ const factsOf = (receipt: Fields): (readonly [name: string, value: unknown])[] =
   ['Amount', `${receipt.currency} ${receipt.amount}`],
   ['Date', receipt.payment_date],
   ['Source / received into', receipt.cash_account_name],
-  ['Reference', receipt.reference ?? 'None supplied'],
+  ['Reference', receipt.reference ?? say('None supplied')],
   ['Receipt ID', receipt.id],
 ];

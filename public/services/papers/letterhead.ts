@@ -104,7 +104,7 @@ export function identityHeaderHtml(
   const text = (value: string) => safeHtml(safe(value));
   const picture = logo && html`<img src="${text(logo)}" alt="">`;
   const heading = name && html`<h1>${text(name)}</h1>`;
-  const lines = linesBelowName(identity, '  ·  ').map((line) => html`<p>${text(line)}</p>`);
+  const lines = linesBelowName(identity, '  ·  ').map((line) => html`<p><bdi>${text(line)}</bdi></p>`);
   return html`<div class="doc-identity" data-no-i18n>${safeHtml([picture, heading, ...lines].join(''))}</div>`;
 }
 
@@ -113,7 +113,7 @@ export function identityFooterHtml(
   safe: (value: unknown) => string,
 ): string {
   if (!identity?.footer) return '';
-  return html`<p class="doc-identity-footer" data-no-i18n>${safeHtml(safe(identity.footer))}</p>`;
+  return html`<p class="doc-identity-footer" data-no-i18n><bdi>${safeHtml(safe(identity.footer))}</bdi></p>`;
 }
 
 /** What stands below the name in a PDF. */

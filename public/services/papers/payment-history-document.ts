@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import {
   dayOr,
@@ -31,9 +32,9 @@ export interface PaymentSelection {
 
 /** What the voucher of each kind of payment says. */
 const WORDS = {
-  settlement: { title: 'Document settlement', row: 'Applied to document for', total: 'Applied amount' },
-  customer: { title: 'Receipt voucher', row: 'Received from', total: 'Received' },
-  supplier: { title: 'Payment voucher', row: 'Paid to', total: 'Paid' },
+  settlement: { title: 'Document settlement', row: 'Applied to document for {name}', total: 'Applied amount' },
+  customer: { title: 'Receipt voucher', row: 'Received from {name}', total: 'Received' },
+  supplier: { title: 'Payment voucher', row: 'Paid to {name}', total: 'Paid' },
 } as const;
 
 const SETTLEMENT = 'document settlement';
@@ -59,19 +60,19 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
   const words = WORDS[settlement ? 'settlement' : type];
   return {
     kind: 'voucher',
-    title: `${words.title} · ${reference}`,
+    title: `${say(words.title)} · ${reference}`,
     party: name,
     currency,
     date,
     columns: ['Description', 'Method', 'Amount'],
     columnWidths: [283, 120, 120],
     amountColumns: [2],
-    rows: [[`${words.row} ${name}`, method, amount]],
+    rows: [[say([words.row, { name }]), say(method), amount]],
     totals: [[settlement || status === 'posted' ? words.total : 'Recorded amount', amount]],
     notes: [
       meaningOf(status, settlement),
-      `Source: ${ledgerSource(payment)}`,
-      `External reference: ${externalReference(payment)}`,
+      say(['Source: {source}', { source: ledgerSource(payment) }]),
+      say(['External reference: {reference}', { reference: externalReference(payment) }]),
     ].join('\n'),
   };
 }
@@ -90,22 +91,24 @@ function findPayment(source: unknown, { id, reference, currency, settlement }: P
 
 function meaningOf(status: string, settlement: boolean): string {
   if (settlement) {
-    return 'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.';
+    return say(
+      'Recorded application against this invoice or bill. Its public reference is the document number, not a separate payment receipt.',
+    );
   }
   return status === 'posted'
-    ? 'Status: posted. This voucher records the saved payment; it does not verify a provider transfer.'
-    : `Status: ${status}. This is not a posted payment.`;
+    ? say('Status: posted. This voucher records the saved payment; it does not verify a provider transfer.')
+    : say(['Status: {status}. This is not a posted payment.', { status: say(status) }]);
 }
 
 /** The account that the money went through. */
 function ledgerSource({ cash_account_id: id, cash_account_name: name }: Fields): string {
-  if (!isPresent(id) && !isPresent(name)) return 'unavailable; review the original journal';
+  if (!isPresent(id) && !isPresent(name)) return say('unavailable; review the original journal');
   must(isUuid, 'Payment source identity is unavailable')(id);
   return must(isIdentityText, 'Payment source name is unavailable')(name);
 }
 
 function externalReference(payment: Fields): string {
-  if (!('reference' in payment)) return 'unavailable';
+  if (!('reference' in payment)) return say('unavailable');
   const text = optional(must(isText, 'Payment external reference is unavailable'))(payment.reference);
-  return text?.trim() || 'none recorded';
+  return text?.trim() || say('none recorded');
 }

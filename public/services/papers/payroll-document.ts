@@ -1,4 +1,5 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import {
   type Fields,
@@ -55,15 +56,19 @@ export function payrollSlipModel(
   const slip = slips.find(({ id }) => id === slipId) ?? refuse('Selected payslip is unavailable');
   const amount = payrollAmounts(currency, period, money);
   return underLetterhead(identity, {
-    title: `Payslip · ${number}`,
+    title: `${say('Payslip')} · ${number}`,
     party: `${slip.employee_no} · ${slip.name}`,
     currency,
-    date: `${period.start} to ${period.end}`,
+    date: say(['{from} to {to}', { from: period.start, to: period.end }]),
     columns: ['Pay component', 'Amount'],
     amountColumns: [1],
-    rows: PAY.map(([name, field]) => [name, amount(slip[field])]),
+    rows: PAY.map(([name, field]) => [say(name), amount(slip[field])]),
     totals: [],
-    notes: `${MEANING[status]} Status: ${status}. Scheduled payment date: ${period.payday}.`,
+    notes: [
+      say(MEANING[status]),
+      say(['Status: {status}.', { status: say(status) }]),
+      say(['Scheduled payment date: {date}.', { date: period.payday }]),
+    ].join(' '),
   });
 }
 

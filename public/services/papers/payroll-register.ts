@@ -1,4 +1,5 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { fieldsOf, readRows, refuse } from '../values/answer-reading.ts';
 import type { DocumentIdentity } from './letterhead.ts';
@@ -37,16 +38,19 @@ export function payrollRegisterModel(
   const runs = readRegister(entries, currency, money);
   const columns = FIGURES.map(([name]) => name);
   return underLetterhead(identity, {
-    title: 'Posted payroll register',
-    party: 'Posted and paid runs in the displayed latest 100 runs',
+    title: say('Posted payroll register'),
+    party: say('Posted and paid runs in the displayed latest 100 runs'),
     currency,
-    date: `Generated ${new Date().toISOString()}`,
+    date: say(['Generated {time}', { time: new Date().toISOString() }]),
     columns: ['Run / period', ...columns],
     columnWidths: [123, ...columns.map(() => 80)],
     amountColumns: columns.map((_, at) => at + 1),
-    rows: runs.map(({ number, period, amounts }) => [`${number} · ${period.start} to ${period.end}`, ...amounts]),
+    rows: runs.map(({ number, period, amounts }) => [
+      `${number} · ${say(['{from} to {to}', { from: period.start, to: period.end }])}`,
+      ...amounts,
+    ]),
     totals: columns.map((name, at) => [name, money.format(sumOf(runs.map(({ minor }) => minor[at] ?? 0n)), currency)]),
-    notes: 'Calculated and reversed runs are excluded. Accrued wages and recorded cash settlement are separate.',
+    notes: say('Calculated and reversed runs are excluded. Accrued wages and recorded cash settlement are separate.'),
   });
 }
 

@@ -1,4 +1,8 @@
+import { say } from '../../core/phrases.ts';
 import { onRelease } from '../../shared/release-events.ts';
+
+/** The sheets of A4, as the print styles name them. */
+const NUMBERED = ['report', 'report-wide', 'sale-a4'];
 
 /** Pages that empty their print area by themselves. */
 const tended = new WeakSet<Document>();
@@ -19,7 +23,19 @@ export function preparePrintArea(page: Document = document): HTMLElement {
   }
   // The print styles leave out everything beside it.
   if (area.parentElement !== page.body) page.body.append(area);
+  numberSheets(page);
   return area;
+}
+
+/** Writes the number at the foot of every sheet, in the person's language. */
+function numberSheets(page: Document): void {
+  const parts = say('Page {page} of {pages}').split(/[{}]/);
+  const number = parts.map((part, at) => (at % 2 === 0 ? JSON.stringify(part) : `counter(${part})`)).join(' ');
+  const style = page.querySelector('style[data-sheet-numbers]') ?? page.createElement('style');
+  style.setAttribute('data-sheet-numbers', '');
+  const rules = NUMBERED.map((name) => `@page ${name} { @bottom-right { content: ${number}; font-size: 8pt } }`);
+  style.textContent = rules.join('');
+  page.head.append(style);
 }
 
 function clearPrintArea(page: Document): void {

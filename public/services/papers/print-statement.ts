@@ -40,7 +40,7 @@ export function printDisplayedStatement(
   ]);
   const head = identity && html`<header>${safeHtml(identityHeaderHtml(identity, esc))}</header>`;
   const note = identity && identityNote && html`<p>${inMarkup(identityNote)}</p>`;
-  copy.insertAdjacentHTML('afterbegin', `${note || ''}${head || ''}${html`<p>${time}</p>`}`);
+  copy.insertAdjacentHTML('afterbegin', `${note || ''}${head || ''}${html`<p class="statement-time">${time}</p>`}`);
   if (identity)
     copy.insertAdjacentHTML('beforeend', html`<footer>${safeHtml(identityFooterHtml(identity, esc))}</footer>`);
 
@@ -78,7 +78,10 @@ export function printAccountingDocumentModel(
       <tbody>${safeHtml(rows.map((row) => html`<tr>${cells('td', row)}</tr>`).join(''))}</tbody></table>
     ${safeHtml(
       totals
-        .map(([label, amount]) => html`<p>${inMarkup(label)}: <span class="num" data-no-i18n>${amount}</span></p>`)
+        .map(
+          ([label, amount]) =>
+            html`<p class="statement-total"><span>${inMarkup(label)}:</span> <span class="num" data-no-i18n>${amount}</span></p>`,
+        )
         .join(''),
     )}`;
   printDisplayedStatement(section, { ready: model, identity, document: root.document, print: () => root.print() });

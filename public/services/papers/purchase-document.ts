@@ -1,4 +1,5 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
+import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import {
@@ -47,8 +48,8 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
   );
   return {
     kind: 'bill',
-    title: `Purchase ${number}`,
-    party: isNamed ? supplier : 'No supplier linked',
+    title: say(['Purchase {number}', { number }]),
+    party: isNamed ? supplier : say('No supplier linked'),
     currency,
     date,
     columns: ['Item', 'Quantity', 'Unit cost', 'Saved line amount'],
@@ -59,6 +60,9 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
       ['Saved purchase total', amount(purchase.total_exact)],
       ['Saved tax', amount(purchase.tax_amount)],
     ],
-    notes: `Current saved purchase. Status: ${status}. Supplier payment allocation is reviewed in the supplier ledger.`,
+    notes: say([
+      'Current saved purchase. Status: {status}. Supplier payment allocation is reviewed in the supplier ledger.',
+      { status: say(status) },
+    ]),
   };
 }

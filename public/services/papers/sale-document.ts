@@ -1,4 +1,5 @@
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import { say } from '../../core/phrases.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -80,6 +81,14 @@ const CHOICES = {
   thermal58: { kind: 'receipt', paper: '58mm' },
 } as const;
 
+const TITLES = {
+  invoice: ['Invoice', 'Void invoice'],
+  receipt: ['Receipt', 'Void receipt'],
+} as const;
+
+/** What heads the papers of a sale. Nobody may take those of one that was taken back for valid ones. */
+export const saleTitle = (kind: SaleDocumentKind, isVoid: boolean) => TITLES[kind][isVoid ? 1 : 0];
+
 /** What a choice of paper on the screen prints. */
 export function salePaper(choice: string): { kind: SaleDocumentKind; paper: SalePaperName } {
   if (!Object.hasOwn(CHOICES, choice)) throw new Error('Choose A4, 80 mm or 58 mm paper');
@@ -119,13 +128,13 @@ export function saleDocument(
     isVoid: sale.status === 'void',
     currency,
     business,
-    party: isIdentityText(customer) ? customer : 'Walk-in customer',
+    party: isIdentityText(customer) ? customer : say('Walk-in customer'),
     letterhead: {
       logo: kind === 'invoice' ? identity.logo : '',
       lines: pdfIdentityLines(identity),
       footer: identity.footer,
     },
-    taxClassification: savedTaxLabel(sale.tax_snapshot),
+    taxClassification: savedTaxLabel(sale.tax_snapshot).split(' · ').map(say).join(' · '),
     lines,
     subtotal: exact(sale.subtotal_exact),
     discount: exact(sale.discount_exact),

@@ -1,7 +1,7 @@
 import type { PDFImage } from 'pdf-lib';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
-import { type Block, centered, drawRule, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
+import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
 
 export interface SaleLogo {
   readonly image: PDFImage;
@@ -11,12 +11,12 @@ export interface SaleLogo {
 
 /** What stands above the items on a roll. */
 export function rollHead(sheet: Sheet, title: string, document: SaleDocument): Block[] {
-  const { ink, left, right, inner, size, small, lead } = sheet;
-  const number = ink.line(`No. ${document.number}`, size);
+  const { ink, start, end, inner, size, small, lead, words } = sheet;
+  const number = ink.line(`${words.number} ${document.number}`, size);
   const date = ink.line(document.date, size);
   mustFit(inner, number, ink.line('  ', size), date);
   const plain = (text: string, textSize: number) =>
-    ink.wrap(text, textSize, inner).map((line) => lineBlock(sheet, line, lead / size, left));
+    ink.wrap(text, textSize, inner).map((line) => lineBlock(sheet, line, lead / size, start.x, start.align));
   return [
     ...centered(sheet, document.business, sheet.name, { strong: true, spread: 1.25 }),
     ...document.letterhead.lines.flatMap((line) => centered(sheet, line, small)),
@@ -25,27 +25,24 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
     {
       height: lead,
       draw(page, top) {
-        ink.put(page, number, left, top - size);
-        ink.put(page, date, right, top - size, 'right');
+        ink.put(page, number, start.x, top - size, start.align);
+        ink.put(page, date, end.x, top - size, end.align);
       },
     },
-    ...plain(`Customer: ${document.party}`, size),
-    ...plain(`Amounts in ${document.currency}`, small),
+    ...plain(`${words.customer}: ${document.party}`, size),
+    ...plain(`${words.currency} ${document.currency}`, small),
     ruled(sheet, 5, 0.6),
   ];
 }
 
-/** What stands above the items on A4: the letterhead on the side from which its name is read, the title opposite. */
+/** What stands above the items on A4: the letterhead on the side from which the paper or its name is read, the title opposite. */
 export function pageHead(sheet: Sheet, title: string, document: SaleDocument, logo: SaleLogo | null): Block[] {
-  const { ink, left, right, inner, size, small } = sheet;
-  const isFromRight = ink.rtl(document.business);
+  const { ink, left, right, inner, size, small, words } = sheet;
+  const isFromRight = sheet.isFromRight || ink.rtl(document.business);
+  const [start, end] = endsOf(sheet, isFromRight);
   const width = inner * 0.58;
-  const near = { x: isFromRight ? right : left, align: isFromRight ? 'right' : 'left', width } as const;
-  const far = {
-    x: isFromRight ? left : right,
-    align: isFromRight ? 'left' : 'right',
-    width: inner - width - 10,
-  } as const;
+  const near = { ...start, width };
+  const far = { ...end, width: inner - width - 10 };
   const lines = (side: typeof near | typeof far, text: string, textSize: number, spread: number, strong = false) =>
     ink.wrap(text, textSize, side.width, strong).map((line) => lineBlock(sheet, line, spread, side.x, side.align));
 
@@ -56,39 +53,42 @@ export function pageHead(sheet: Sheet, title: string, document: SaleDocument, lo
   ]);
   const name = pile([
     ...lines(far, title, sheet.title, 1.3, true),
-    ...lines(far, `No. ${document.number}`, size, 1.5),
-    ...lines(far, `Date ${document.date}`, size, 1.5),
+    ...lines(far, `${words.number} ${document.number}`, size, 1.5),
+    ...lines(far, `${words.date} ${document.date}`, size, 1.5),
   ]);
-  const party = pile([...lines(near, 'Bill to', small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
-  const currency = pile(lines(far, `Amounts in ${document.currency}`, small, 1.4));
+  const party = pile([...lines(near, words.billTo, small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
+  const currency = pile(lines(far, `${words.currency} ${document.currency}`, small, 1.4));
   return [beside(letterhead, name), ruled(sheet, 14, 1), beside(party, currency), gap(10)];
 }
 
 /** What the items come to. */
 export function totals(sheet: Sheet, document: SaleDocument): Block {
-  const { ink, isPage, left, right, inner, size, small, lead } = sheet;
+  const { ink, isPage, left, right, inner, size, small, lead, isFromRight, words } = sheet;
   const width = isPage ? Math.min(250, inner) : inner;
-  const box = { left: right - width, right };
+  const box = isFromRight ? { left, right: left + width } : { left: right - width, right };
+  const [start, end] = endsOf(box, isFromRight);
   const row = (label: string, value: string, textSize = size, strong = false): Block => {
     const [name, amount] = [ink.line(label, textSize, strong), ink.line(value, textSize, strong)];
     mustFit(width, name, ink.line('  ', textSize, strong), amount);
     return {
       height: lead,
       draw(page, top) {
-        ink.put(page, name, box.left, top - textSize);
-        ink.put(page, amount, right, top - textSize, 'right');
+        ink.put(page, name, start.x, top - textSize, start.align);
+        ink.put(page, amount, end.x, top - textSize, end.align);
       },
     };
   };
   const grand = size + (isPage ? 3 : 2);
-  const total = row('Total', `${document.currency} ${document.total}`, grand, true);
-  const classification = document.taxClassification && `Tax status: ${document.taxClassification}`;
+  const total = row(words.total, `${document.currency} ${document.total}`, grand, true);
+  const classification = document.taxClassification && `${words.taxStatus} ${document.taxClassification}`;
   return pile([
     gap(6),
-    ...(classification ? ink.wrap(classification, small, inner) : []).map((line) => lineBlock(sheet, line, 1.4, left)),
-    row('Subtotal', document.subtotal),
-    ...(/[1-9]/.test(document.discount) ? [row('Discount', `-${document.discount}`)] : []),
-    row('Tax', document.tax),
+    ...(classification ? ink.wrap(classification, small, inner) : []).map((line) =>
+      lineBlock(sheet, line, 1.4, sheet.start.x, sheet.start.align),
+    ),
+    row(words.subtotal, document.subtotal),
+    ...(/[1-9]/.test(document.discount) ? [row(words.discount, `-${document.discount}`)] : []),
+    row(words.tax, document.tax),
     {
       height: grand * 1.9,
       draw(page, top) {
@@ -97,8 +97,8 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
         drawRule(page, box, top - grand * 1.7, 1);
       },
     },
-    row('Paid', document.paid),
-    row('Balance due', document.balance),
+    row(words.paid, document.paid),
+    row(words.balance, document.balance),
     gap(4),
   ]);
 }

@@ -1,6 +1,8 @@
 import { type PDFPage, rgb } from 'pdf-lib';
+import { isReadFromRight } from '../../core/phrases.ts';
 import { SALE_PAPER, type SalePaperName } from './sale-document.ts';
 import type { Align, Ink, SetLine } from './sale-pdf-ink.ts';
+import type { SaleWords } from './sale-pdf-words.ts';
 
 /** The paper of one document, between its margins. */
 export interface Sheet {
@@ -10,12 +12,22 @@ export interface Sheet {
   readonly left: number;
   readonly right: number;
   readonly inner: number;
+  /** Where lines begin and end, as the person reads. */
+  readonly start: Edge;
+  readonly end: Edge;
+  readonly isFromRight: boolean;
+  readonly words: SaleWords;
   readonly size: number;
   /** For what matters less. */
   readonly small: number;
   readonly lead: number;
   readonly title: number;
   readonly name: number;
+}
+
+export interface Edge {
+  readonly x: number;
+  readonly align: 'left' | 'right';
 }
 
 /** What stays together on one page. Blocks are laid one below the other. */
@@ -28,18 +40,34 @@ export interface Block {
 
 const GREY = rgb(0.6, 0.6, 0.6);
 
-export function sheetOf(paper: SalePaperName, ink: Ink): Sheet {
+export function sheetOf(paper: SalePaperName, ink: Ink, words: SaleWords): Sheet {
   const { width, margin, ...sizes } = SALE_PAPER[paper];
   const small = sizes.size - 1;
+  const [left, right] = [margin, width - margin];
+  const isFromRight = isReadFromRight();
+  const [start, end] = endsOf({ left, right }, isFromRight);
   return {
     ...sizes,
     ink,
     small,
     isPage: paper === 'a4',
-    left: margin,
-    right: width - margin,
-    inner: width - 2 * margin,
+    left,
+    right,
+    inner: right - left,
+    isFromRight,
+    start,
+    end,
+    words,
   };
+}
+
+/** Where a line between these points begins, and where it ends. */
+export function endsOf({ left, right }: Pick<Sheet, 'left' | 'right'>, isFromRight: boolean): [Edge, Edge] {
+  const [near, far]: [Edge, Edge] = [
+    { x: left, align: 'left' },
+    { x: right, align: 'right' },
+  ];
+  return isFromRight ? [far, near] : [near, far];
 }
 
 /** One line, with `spread` times its size to itself. */

@@ -1,11 +1,14 @@
 import { PDFDocument, type PDFPage, radians, rgb } from 'pdf-lib';
+import { say } from '../../core/phrases.ts';
 import { embedLogo } from './letterhead.ts';
+import { pageNumber } from './page-number.ts';
 import type { PdfTextOptions } from './pdf-text.ts';
-import { SALE_PAPER, type SaleDocument, type SalePaperName } from './sale-document.ts';
+import { SALE_PAPER, type SaleDocument, type SalePaperName, saleTitle } from './sale-document.ts';
 import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
 import { saleInk } from './sale-pdf-ink.ts';
 import { type Block, heightOf, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
 import { itemTable } from './sale-pdf-table.ts';
+import { saleWords } from './sale-pdf-words.ts';
 
 /** The tallest page, in points, that readers of PDFs take. */
 export const MAX_PAGE = 14_400;
@@ -25,12 +28,14 @@ export async function renderSalePdf(
   if (!(kind === 'invoice' || kind === 'receipt') || !Array.isArray(lines)) {
     throw new Error('Complete sale document is unavailable');
   }
-  const title = `${document.isVoid ? 'VOID ' : ''}${kind.toUpperCase()}`;
+  const title = say(saleTitle(kind, document.isVoid)).toUpperCase();
+  const words = saleWords();
   const pdf = await createPdf();
   const { business, number, party, letterhead, taxClassification } = document;
-  const written = [business, number, party, ...letterhead.lines, letterhead.footer, taxClassification];
+  const own = [business, number, party, ...letterhead.lines, letterhead.footer, taxClassification];
+  const written = [...own, title, pageNumber(1, 1), ...Object.values(words)];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
-  const sheet = sheetOf(paperOf(document), ink);
+  const sheet = sheetOf(paperOf(document), ink, words);
   const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
   const blocks = [
     ...(sheet.isPage ? pageHead(sheet, title, document, logo) : rollHead(sheet, title, document)),
@@ -88,12 +93,12 @@ function layOut(
     lay(pages.at(-1), block);
   });
   if (!isNumbered) return;
-  for (const [at, page] of pages.entries()) numberPage(page, sheet, name, `Page ${at + 1} of ${pages.length}`);
+  for (const [at, page] of pages.entries()) numberPage(page, sheet, name, pageNumber(at + 1, pages.length));
 }
 
-function numberPage(page: PDFPage, { ink, left, right, small }: Sheet, name: string, number: string): void {
-  ink.put(page, ink.line(name, small), left, left);
-  ink.put(page, ink.line(number, small), right, left, 'right');
+function numberPage(page: PDFPage, { ink, left, start, end, small }: Sheet, name: string, number: string): void {
+  ink.put(page, ink.line(name, small), start.x, left, start.align);
+  ink.put(page, ink.line(number, small), end.x, left, end.align);
 }
 
 /** Across the page, under everything that is written on it. */

@@ -16,7 +16,7 @@ import {
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact } from './receipt-share.ts';
-import { type SavedSale, salePaper } from './sale-document.ts';
+import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
 
 /** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
 export interface PrintedSale extends SavedSale {
@@ -89,7 +89,7 @@ export function fillPrintArea(
     <header>
       <div>${safeHtml(identityNote && html`<p>${inMarkup(identityNote)}</p>`)}${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div>
-        <h2>${inMarkup(isInvoice ? 'Invoice' : 'Receipt')}</h2>
+        <h2>${inMarkup(saleTitle(kind, sale.status === 'void'))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
         <p><time dir="ltr" data-no-i18n>${date}</time></p>
       </div>

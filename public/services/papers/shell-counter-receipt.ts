@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
@@ -79,15 +80,15 @@ export function counterReceiptDocument(
     ['Discount', disc],
     ['Tax', tax],
     ['Total', total],
-    [`Paid (${payName})`, cash ? total : majorOf(0n)],
+    [say(['Paid ({method})', { method: say(payName) }]), cash ? total : majorOf(0n)],
     ['Change', majorOf(change)],
   ];
   const ifAny = ['Discount', 'Tax', 'Change'];
   return {
     kind: 'invoice',
     business,
-    title: `Sales receipt ${no}`,
-    party: party ?? 'Walk-in customer',
+    title: say(['Sales receipt {number}', { number: no }]),
+    party: party ?? say('Walk-in customer'),
     date,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
@@ -95,7 +96,7 @@ export function counterReceiptDocument(
     amountColumns: [2, 3],
     rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
     totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
-    notes: online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.',
+    notes: say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),
   };
 }
 

@@ -42,7 +42,7 @@ test('a letterhead holds what the business entered, and nothing else', () => {
     identity: { lines },
   });
   expect(withPdfIdentity({ business: 'Till' }, documentIdentity({})).business).toBe('Till');
-  expect(identityHeaderHtml(identity, esc)).toContain('<h1>Karim &amp; Sons</h1><p>Main Bazaar</p>');
+  expect(identityHeaderHtml(identity, esc)).toContain('<h1>Karim &amp; Sons</h1><p><bdi>Main Bazaar</bdi></p>');
   expect(identityHeaderHtml(identity, esc)).toContain('NTN: 12-3  ·  Reg. No: 77');
 
   vi.stubGlobal('__ZARLEN_ME__', { businessName: 'Signed-in shop' });

@@ -1,5 +1,6 @@
 import { PDFDocument } from 'pdf-lib';
 import { afterEach, expect, test, vi } from 'vitest';
+import { fillMessage, type MessageValues } from '../../../public/core/messages.ts';
 import {
   exportSavedSalePdf,
   type SalePaperName,
@@ -106,6 +107,20 @@ test('an Urdu invoice is headed from the right, and its figures stay where they 
   expect(xOf('INVOICE')).toBe(40);
   expect(xOf('INVOICE', english.drawn)).toBeGreaterThan(400);
   expect(xOf('1250.00')).toBe(xOf('1250.00', english.drawn));
+});
+
+test('in Urdu an invoice has its words, begins at the right and ends with the amounts at the left', async () => {
+  const words: Readonly<Record<string, string>> = { Invoice: 'انوائس', Amount: 'رقم' };
+  vi.stubGlobal('ZarlenI18n', {
+    language: () => 'ur',
+    translate: (key: string) => words[key] ?? key,
+    formatMessage: (key: string, values: MessageValues) => fillMessage(key, key, values),
+  });
+  const { drawn, texts } = await print({}, 'a4');
+  const xOf = (text: string) => drawn.find((one) => one.text === text)?.x;
+  expect(texts).not.toContain('INVOICE');
+  expect(xOf('Sugar')).toBeGreaterThan(500);
+  expect(xOf('2500.00')).toBeCloseTo(40);
 });
 
 test('nobody takes a voided sale for a valid one, on any page', async () => {

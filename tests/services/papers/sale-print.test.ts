@@ -41,6 +41,11 @@ test('an invoice numbers its lines, and a draft says that it is one', () => {
   expect(printed()).toMatch(/Draft tax classification — review before posting.*Discount: −5\.00/);
 });
 
+test('a sale that was taken back says so on its papers', () => {
+  fillPrintArea({ ...sale, status: 'void' }, settings);
+  expect(printed()).toContain('Void receipt No. INV-7');
+});
+
 test.each<[string, Partial<PrintedSale>, PrintOptions?]>([
   ['Choose A4, 80 mm or 58 mm paper', {}, { layout: 'a5' as 'a4' }],
   ['Receipt lines are unavailable', { items: [] }],

@@ -1,0 +1,4 @@
+import { say } from '../../core/phrases.ts';
+
+/** What stands at the foot of a PDF's page. */
+export const pageNumber = (page: number, pages: number): string => say(['Page {page} of {pages}', { page, pages }]);

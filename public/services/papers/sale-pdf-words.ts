@@ -1,0 +1,27 @@
+import { say } from '../../core/phrases.ts';
+
+export type SaleWords = ReturnType<typeof saleWords>;
+
+/** What the PDF of a sale says besides the sale's own texts, in the person's language. */
+export const saleWords = () => ({
+  number: say('No.'),
+  date: say('Date'),
+  customer: label('Customer'),
+  billTo: say('Bill to'),
+  currency: say('Amounts in'),
+  item: say('Item'),
+  quantity: say('Qty'),
+  rate: say('Rate'),
+  amount: say('Amount'),
+  stacked: say('Item · Qty x Rate'),
+  taxStatus: say('Tax status:'),
+  subtotal: label('Subtotal'),
+  discount: label('Discount'),
+  tax: label('Tax'),
+  total: say('Total'),
+  paid: label('Paid'),
+  balance: label('Balance due'),
+});
+
+/** Printed papers have a colon behind these words, and are translated with it. */
+const label = (word: string) => say(`${word}:`).replace(/:$/, '');
