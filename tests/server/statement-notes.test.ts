@@ -76,9 +76,7 @@ test('a schedule is drawn from what the accountant designates, until it is withd
   await expect(designate({ ...bank, account_id: idOf('4900'), expected_revision: 0 })).rejects.toMatchObject({
     code: 'ACCOUNT_TYPE',
   });
-  expect((await noteIn(owner, 'finance_cost')).content.lines).toEqual([
-    { account: 'Bank Charges', amount: '7.50', comparative_amount: null },
-  ]);
+  expect((await noteIn(owner, 'finance_cost')).content.lines).toEqual([{ account: 'Bank Charges', amount: '7.50' }]);
   expect((await noteIn(owner, 'related_parties')).content.lines).toMatchObject([
     { party: 'Bilal', relationship: 'Brother of the owner', debits: '40.00', closing_balance: '40.00' },
   ]);

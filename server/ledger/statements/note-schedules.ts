@@ -59,7 +59,7 @@ export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative:
       .map(([{ account }, amount]) => ({
         [name]: account.name,
         amount: money(amount),
-        comparative_amount: comparative ? money(earlier.get(account.id) ?? 0n) : null,
+        ...(comparative && { comparative_amount: money(earlier.get(account.id) ?? 0n) }),
       }));
   }
 
