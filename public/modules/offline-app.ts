@@ -34,6 +34,8 @@ import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
 import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
 import { installDailyActions } from './offline-app/daily/daily-actions.ts';
 import { installDailyControls } from './offline-app/daily/daily-controls.ts';
+import { installMessageSheet } from './offline-app/daily/message-sheet.ts';
+import { installMessageWording } from './offline-app/daily/message-wording.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
@@ -144,6 +146,8 @@ const SECTIONS: readonly Section[] = [
   installDailyActions,
   installBottomBar,
   installMoreScreen,
+  installMessageSheet,
+  installMessageWording,
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.

@@ -24,7 +24,6 @@ export interface PromisedFunctions {
   renderDailySetup(): void;
   renderCOA(): void;
   renderParties(): void;
-  dailyCloseReminderReview(): void;
 
   // Reports, registers, dashboard
   renderGRN(): void;

@@ -4324,4 +4324,54 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   cash: 'نقد',
   bank: 'بینک',
   credit: 'ادھار',
+  // Messages that people send by hand
+  'WhatsApp requested. Review and send the message there. Delivery is unconfirmed.':
+    'واٹس ایپ کھل رہا ہے۔ پیغام وہاں دیکھ کر خود بھیجیں۔ پہنچنے کی تصدیق نہیں۔',
+  'Message composer requested. Review and send the message there. Delivery is unconfirmed.':
+    'پیغام کی ایپ کھل رہی ہے۔ وہاں دیکھ کر خود بھیجیں۔ پہنچنے کی تصدیق نہیں۔',
+  'Share cancelled. Nothing was confirmed as sent.': 'شیئر نہیں کیا گیا۔ کچھ بھیجنے کی تصدیق نہیں۔',
+  'The share action failed. Choose Copy or try again.': 'شیئر نہیں ہوا۔ کاپی کریں یا دوبارہ کوشش کریں۔',
+  'The message view has changed; reopen it': 'یہ پیغام اب بند ہو چکا ہے؛ دوبارہ کھولیں',
+  'Wait for the current share action to finish': 'پہلا شیئر مکمل ہونے دیں',
+  'The SMS recipient is invalid': 'ایس ایم ایس کا نمبر درست نہیں',
+  'The email recipient is invalid': 'ای میل کا پتہ درست نہیں',
+  'The WhatsApp destination is invalid': 'واٹس ایپ کا لنک درست نہیں',
+  'Schedule WhatsApp draft': 'واٹس ایپ کا پیغام بعد کے لیے رکھیں',
+  'Schedule all reviewed drafts': 'سب دیکھے ہوئے پیغام بعد کے لیے رکھیں',
+  'Review scheduled drafts': 'رکھے ہوئے پیغام دیکھیں',
+  'Review the updated draft before sharing. Delivery is unconfirmed.':
+    'نیا پیغام بھیجنے سے پہلے دیکھ لیں۔ پہنچنے کی تصدیق نہیں۔',
+  'Connect and sign in to read document references.': 'بلوں کے نمبر لانے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Loading current document references…': 'بلوں کے نمبر آ رہے ہیں…',
+  'Recent invoice and sale references added. Older documents may be missing; review before sharing.':
+    'حالیہ بلوں کے نمبر شامل ہو گئے۔ پرانے بل رہ سکتے ہیں؛ بھیجنے سے پہلے دیکھ لیں۔',
+  'No open documents in the recent invoice and sale lists. The draft is unchanged.':
+    'حالیہ بلوں میں کوئی بقایا نہیں۔ پیغام ویسا ہی ہے۔',
+  'Document references unavailable: {reason}. The reviewed draft was preserved.':
+    'بلوں کے نمبر نہیں ملے: {reason}۔ پیغام ویسا ہی ہے۔',
+  'Choose an available message category': 'پیغام کی ایک قسم چنیں',
+  'The customer name is unavailable': 'گاہک کا نام نہیں ملا',
+  'The message date is unavailable': 'پیغام کی تاریخ نہیں ملی',
+  'A posted payment reference is required': 'لکھی ہوئی ادائیگی کا نمبر چاہیے',
+  'Reminder amount is unavailable': 'یاد دہانی کی رقم نہیں ملی',
+  'Reminder amount must be positive': 'یاد دہانی کی رقم صفر سے زیادہ ہونی چاہیے',
+  'Write a message of at most 2000 characters': 'پیغام لکھیں، زیادہ سے زیادہ 2000 حروف',
+  'Choose a review date and time': 'تاریخ اور وقت چنیں',
+  'Choose a valid local review time': 'ایسی تاریخ اور وقت چنیں جو کیلنڈر میں ہو',
+  'Reminder data is incomplete': 'یاد دہانی کا ریکارڈ ادھورا ہے',
+  'The server did not confirm the reviewed reminder': 'سرور نے یاد دہانی محفوظ ہونے کی تصدیق نہیں کی',
+  'The server did not confirm every draft': 'سرور نے ہر پیغام کی تصدیق نہیں کی',
+
+  // What the server says of customers and suppliers
+  'Server balances are incomplete': 'سرور سے بقایا پورے نہیں آئے',
+  'The server balance currency differs from this business': 'سرور کے بقایا کی کرنسی اس کاروبار سے مختلف ہے',
+  'A server party balance is incomplete': 'کسی گاہک یا سپلائر کا بقایا ادھورا آیا',
+  'A server party balance has an invalid or duplicate identity': 'کسی گاہک یا سپلائر کی پہچان غلط یا دو بار آئی',
+  'Party due figures are incomplete': 'بقایا کی تاریخیں پوری نہیں آئیں',
+  'Party information is incomplete': 'گاہک یا سپلائر کی معلومات ادھوری آئیں',
+  'The profile does not confirm the selected party': 'سرور نے چنے ہوئے گاہک یا سپلائر کی تصدیق نہیں کی',
+  'Recent activity is unavailable': 'حالیہ لین دین نہیں ملا',
+  'The first activity page was not confirmed': 'حالیہ لین دین کا پہلا صفحہ پورا نہیں آیا',
+  'The activity belongs to another party or has duplicate identities': 'یہ لین دین کسی اور کا ہے یا دو بار آیا',
+  'The exact activity amount is unavailable': 'لین دین کی ٹھیک رقم نہیں ملی',
 });

@@ -14,6 +14,7 @@ const CHAT_HOST = 'wa.me';
 const ANY_CHAT = `https://${CHAT_HOST}/`;
 
 const CHANGED = 'The message view has changed; reopen it';
+const NO_COPY = 'Copy is unavailable on this device; select the draft text to copy it';
 const NO_SHARE_SHEET = 'The device share sheet is unavailable; choose Copy instead';
 const NO_BROWSER_SHARE = 'Sharing is unavailable in this browser; choose Copy instead';
 
@@ -47,11 +48,13 @@ function create(page: MessagePage, active: () => boolean): ManualDelivery {
     sms: (text, { recipient = '' }) => open(`sms:${smsNumber(recipient)}?body=${encodeURIComponent(text)}`),
     email: (text, options) => open(emailLink(text, options)),
     async copy(text) {
-      const { clipboard } = page.navigator;
-      if (!clipboard) return refuse('Copy is unavailable on this device; select the draft text to copy it');
-      await clipboard.writeText(text);
+      // A browser that forbids it says so in a programmer's words.
+      const isCopied = await page.navigator.clipboard?.writeText(text).then(
+        () => true,
+        () => false,
+      );
       assertActive();
-      return { status: 'copied' };
+      return isCopied ? { status: 'copied' } : refuse(NO_COPY);
     },
     async share(text, { title }) {
       try {

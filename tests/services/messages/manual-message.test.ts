@@ -78,6 +78,15 @@ test('the person may dismiss the share sheet, and one message goes out at a time
   expect(delivery.isBusy()).toBe(false);
 });
 
+test('a text counts as copied once the clipboard has it', async () => {
+  const writeText = vi.fn(async () => undefined);
+  const { delivery } = page({ clipboard: { writeText } });
+  expect(await delivery.deliver('copy', 'Due ')).toEqual({ status: 'copied' });
+  expect(writeText).toHaveBeenCalledWith('Due');
+  writeText.mockRejectedValue(new Error('Write permission denied.'));
+  await expect(delivery.deliver('copy', 'Due')).rejects.toThrow('select the draft text to copy it');
+});
+
 test('the phone application shares through the phone, not through its page', async () => {
   const share = vi.fn(async () => undefined);
   vi.stubGlobal('ZarlenPhone', { isNative: true, platform: 'android', share: { share } });

@@ -50,6 +50,7 @@ export function installSheets(shell: Shell): SheetFunctions {
       callIfThere('stopFormUndo');
       callIfThere('stopPosScanner');
       callIfThere('qvHalt');
+      callIfThere('dailyCloseReminderReview');
       const isClosed = globalThis.ZarlenTenantSession?.context() && callIfThere('bookIsOpen') === false;
       const gate = callIfThere('bookLocked') || isClosed ? $('#pinSheet') : null;
       for (const sheet of $$('.sheetwrap')) if (sheet !== gate) sheet.classList.remove('on');
