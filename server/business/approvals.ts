@@ -1,5 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
+import { exponentOf } from '../../packages/shared/currency.ts';
+import { writeDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refusalOf } from '../http/errors.ts';
 import { refuse } from '../http/refusal.ts';
@@ -138,11 +140,23 @@ const tellRequest = ({ book, tenant }: Call, row: SqlRow) => ({
   body: JSON.parse(String(row.body)),
   // People know the document by its number, and a return by what it is worth.
   reference: anyNameOf(book, correctedBy(row)),
-  total: row.total,
+  total: row.total ?? totalOfReversed(book, row, tenant.currency),
   currency: tenant.currency,
   created_at: row.created_at,
   status: row.status,
 });
+
+const TOTALS = ['sales', 'purchases', 'server_documents']
+  .map((table) => `SELECT total_minor AS minor FROM ${table} WHERE id = ?1`)
+  .concat(['payments', 'expenses'].map((table) => `SELECT amount_minor FROM ${table} WHERE id = ?1`))
+  .join(' UNION ALL ');
+
+/** What the document comes to that somebody wants taken back. */
+function totalOfReversed(book: SqliteLike, { params }: SqlRow, currency: string): string | null {
+  const { id } = JSON.parse(String(params));
+  const document = book.get(TOTALS, [id ?? null]);
+  return document ? writeDecimal(BigInt(Number(document.minor)), exponentOf(currency)) : null;
+}
 
 /** The id of what a correction changes: a document, or a party who gets money back. */
 function correctedBy({ params, body }: SqlRow): string {

@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
@@ -49,11 +50,15 @@ export default defineRoutes(
     (call) => {
       needReversalDay(call, call.body.expected_reversal_date);
       const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
+      // Whoever asked for another one would wait for it in vain.
+      if (call.body.id && reversal !== call.body.id) {
+        refuse(409, 'ALREADY_REVERSED', 'This transfer was taken back already.');
+      }
       if (!replayed) recordChange(call, { entity: 'stock_transfer', id: call.params.id, action: 'reverse' });
       return {
         ...readStockTransfer(call, reversal),
         replayed,
-        already_reversed: replayed && reversal !== call.body.id,
+        already_reversed: replayed && !call.body.id,
       };
     },
   ),

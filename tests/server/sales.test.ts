@@ -144,7 +144,7 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   const manager = await server.hire(owner, 'manager');
   await expect(cashier.get('/correction-approvals')).rejects.toMatchObject({ status: 403 });
   expect(await manager.get('/correction-approvals')).toMatchObject({
-    items: [{ id: held.approval_id, path: `/sales/${id}/reverse`, body: reversal, own: false }],
+    items: [{ id: held.approval_id, path: `/sales/${id}/reverse`, body: reversal, own: false, total: '135.00' }],
   });
   server.pass({ days: 1 });
   const approve = () => manager.post(`/correction-approvals/${held.approval_id}/approve`, {});

@@ -3,6 +3,7 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
 import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import { reasonMarkup } from './return-reasons.ts';
 
 /** A correction that somebody asked for. */
 export interface CorrectionRequest {
@@ -12,7 +13,7 @@ export interface CorrectionRequest {
   /** How much, and when on the clock of whoever reads it. */
   readonly details: TrustedMarkup;
   /** Why, as whoever asks for it wrote. */
-  readonly reason: string;
+  readonly reason: string | TrustedMarkup;
   readonly status: unknown;
   /** All that the server says of it. */
   readonly sent: Fields;
@@ -33,21 +34,24 @@ export function readRequests(answer: unknown): CorrectionRequest[] {
 
 function readRequest(row: unknown): CorrectionRequest {
   const sent = fieldsOf(row);
-  const { currency, total, reference, created_at: at } = sent;
-  const body = fieldsOf(sent.body);
+  const { currency, reference, created_at: at } = sent;
+  const { amount, ...body } = fieldsOf(sent.body);
+  const total = textOf(sent.total ?? amount);
   const created = at ? `${fmt.date(at)} ${fmt.time(at)}` : undefined;
   const path = textOf(sent.path);
-  const summary = summaryOf({ path, body: { currency, total, ...body }, created });
+  const reason = textOf(body.reason);
+  const summary = summaryOf({ path, body, created });
   const kind = KINDS.find(([pattern]) => pattern.test(path))?.[1];
-  const [summed = '', ...details] = summary.map((part) =>
+  const [summed = '', ...others] = summary.map((part) =>
     part.map(({ text, isWord }) => html`${isWord ? inMarkup(text) : ownText(text)}`).join(' '),
   );
+  const details = total ? [html`${ownText(fmt.money(total, textOf(currency)))}`, ...others] : others;
   const what = kind ? html`${inMarkup(kind)}` : summed;
   return {
     id: textOf(sent.id),
     title: safeHtml(reference ? `${what} · ${html`${ownText(textOf(reference))}`}` : what),
     details: safeHtml(details.join(' · ')),
-    reason: textOf(body.reason),
+    reason: reason && reasonMarkup(reason),
     status: sent.status,
     sent,
   };

@@ -23,6 +23,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { REASONS } from './return-reasons.ts';
 
 /** What an instruction to take goods back came to, or the document that the person has on the screen. */
 export interface ReturnDraft {
@@ -72,8 +73,6 @@ const KINDS = {
     day: 'purchase_date',
   },
 } as const;
-
-const REASONS = ['Defective / damaged', 'Wrong item sent', 'Customer changed mind', 'Expired', 'Other'];
 
 /** So many documents are offered at a time; older ones are found by their number. */
 const OFFERED = '100';

@@ -9,6 +9,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, isOffline } from '../../core.ts';
 import { readReturnDocument } from '../../services/papers/return-document.ts';
 import { printReviewedReport } from '../../services/reviewed-report-print.ts';
+import { reasonMarkup } from './return-reasons.ts';
 
 type StoredReturn = ReturnType<typeof readReturnDocument>;
 
@@ -37,7 +38,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
         ['Party', goods.party_name || '—'],
         ['Date', dateMarkup(date)],
         ['Currency', currency],
-        ['Reason', goods.reason || '—'],
+        ['Reason', reasonMarkup(goods.reason || '—')],
         ...(creditNote ? [['Credit note', creditNote] as const] : []),
       ]);
       lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });

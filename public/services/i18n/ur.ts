@@ -2909,6 +2909,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Returns & Credit Notes': 'واپسی اور کریڈٹ نوٹ',
   'Review posted goods returns and separately issued credit notes':
     'واپس آیا ہوا مال اور الگ سے دیے گئے کریڈٹ نوٹ دیکھیں',
+  Return: 'واپسی',
   'Process Return': 'مال واپس لیں',
   'Search returns': 'واپسی تلاش کریں',
   'Search return #, customer, reason…': 'واپسی نمبر، گاہک یا وجہ تلاش کریں…',

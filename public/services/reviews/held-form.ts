@@ -200,6 +200,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
     last = { sentences: [text], isFailure: false };
     button.hidden = true;
     leave.textContent = 'Close';
+    // On a small screen the head of a long form is out of sight.
+    leave.classList.remove('btn--ghost');
+    button.after(leave);
   }
 
   /** Whatever fails from here on, the posting is saved, and nothing may look as if it had to be sent again. */
