@@ -23,6 +23,8 @@ export interface SealedBytes {
 
 /** Seals with the key that it was given, whatever has become of the lock since. */
 export interface HeldKey {
+  /** Of a value, whose store holds bytes as they are, the caller has the JSON text. */
+  sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
 }
 
@@ -46,8 +48,6 @@ export interface BookLock {
   /** Lets the business go; its PIN stays. */
   reset(): void;
   seal(storageKey: string, value: unknown): Promise<SealedValue>;
-  /** The same for a large value, of which the caller has the JSON text, and whose store holds bytes as they are. */
-  sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
   open(storageKey: string, sealed: SealedValue<string | Bytes>): Promise<unknown>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;

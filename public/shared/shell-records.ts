@@ -366,7 +366,8 @@ export interface StockMove {
 
 /**
  * The shell's working copy of a business's lists. There is one for the life of the page: its lists are changed or
- * replaced, the record never is. A list that may be missing is made by whoever first writes it.
+ * replaced, the record never is. A list that may be missing is made by whoever first writes it. What is nested in a row is
+ * replaced, never changed in place: a save finds by it what has changed.
  */
 export interface ShellBook {
   accounts: AccountHead[];

@@ -186,9 +186,9 @@ export function createBookLock(platform: Platform): BookLock {
     return { alg: 'AES-256-GCM', iv: toBase64(iv), bytes: sealed };
   }
 
-  async function sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>> {
+  async function sealText(key: CryptoKey, storageKey: string, json: Bytes): Promise<SealedValue<Bytes>> {
     const iv = random.bytes(12);
-    const data = await encrypt(bookKey(), iv, 'value', storageKey, json);
+    const data = await encrypt(key, iv, 'value', storageKey, json);
     return { alg: 'AES-256-GCM', iv: toBase64(iv), data };
   }
 
@@ -206,10 +206,9 @@ export function createBookLock(platform: Platform): BookLock {
       notify();
     },
     async seal(storageKey, value) {
-      const sealed = await sealJson(storageKey, new TextEncoder().encode(JSON.stringify(value)));
+      const sealed = await sealText(bookKey(), storageKey, new TextEncoder().encode(JSON.stringify(value)));
       return { ...sealed, data: toBase64(sealed.data) };
     },
-    sealJson,
     async open(storageKey, { iv, data }) {
       const key = bookKey();
       try {
@@ -232,7 +231,10 @@ export function createBookLock(platform: Platform): BookLock {
     holdKey() {
       if (!sealing() && !locked()) return null;
       const key = bookKey();
-      return { sealBytes: (storageKey, bytes) => sealImage(key, storageKey, bytes) };
+      return {
+        sealJson: (storageKey, json) => sealText(key, storageKey, json),
+        sealBytes: (storageKey, bytes) => sealImage(key, storageKey, bytes),
+      };
     },
     whenOpen,
     status,

@@ -14,27 +14,50 @@ export type VaultRecord = { saved_at: string } & (
   | { v: 2; sealed: SealedValue<string | Bytes> }
 );
 
+/** The parts that belong to a record, each a record of its own. */
+export interface RecordParts {
+  readonly names: readonly string[];
+  /** Those that no place has yet. */
+  readonly added: ReadonlyMap<string, VaultRecord>;
+}
+
+/** The place has lost parts of a book, so it needs all of them. */
+export class PartsGone extends Error {
+  constructor() {
+    super('Parts of the saved books are gone');
+  }
+}
+
 /** A place on this device that keeps a copy of each record. Any call may fail. */
-export interface Backend {
+interface Place {
   readonly name: VaultBackend;
-  put(key: string, record: VaultRecord): Promise<void>;
   /** Undefined when there is no usable copy. A failure leaves open whether there is one. */
   get(key: string): Promise<VaultRecord | undefined>;
   /** There is a record. It isn't read for this. */
   has(key: string): Promise<boolean>;
+  /** Its parts go, too. */
   delete(key: string): Promise<void>;
 }
 
-/** Accepts a record at once and may write it later, unless it is told that no other place holds it. */
-export interface LazyBackend extends Backend {
+/** One that holds a whole book with ease, also in parts. */
+export interface Backend extends Place {
+  /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
+  put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
+  getPart(key: string, name: string): Promise<VaultRecord | undefined>;
+}
+
+/** One that accepts a record at once and may write it later, unless it is told that no other place holds it. */
+export interface LazyBackend extends Place {
   put(key: string, record: VaultRecord, alone?: boolean): Promise<void>;
 }
 
 /** Writing a whole book to local storage blocks the page, so it happens only so often. */
 const LS_MIN_INTERVAL_MS = 15_000;
 const KV = 'kv';
+/** Stands between the key of a record and the name of its part, where both make one file name. */
+const PART = '.part.';
 
-/** The places that hold a whole book with ease, the preferred one first. */
+/** The preferred one first. */
 export function durableBackends(platform: Platform): Backend[] {
   const files = platform.phone?.files;
   return [...(globalThis.indexedDB ? [indexedBackend(platform)] : []), ...(files ? [fileBackend(files)] : [])];
@@ -45,40 +68,90 @@ function indexedBackend({ timers }: Platform): Backend {
   /** A store that didn't open once is left alone: each try could hold up a save for seconds. */
   let opened: Promise<unknown> | undefined;
 
-  async function transact<Result>(mode: 'readonly' | 'readwrite', work: (kv: IDBObjectStore) => IDBRequest<Result>) {
+  async function transact<Result>(mode: 'readonly' | 'readwrite', work: (kv: IDBObjectStore) => Promise<Result>) {
     opened ??= store.transact(KV, 'readonly', () => {});
     await opened;
-    return store.transact(KV, mode, (transaction) => answerOf(work(transaction.objectStore(KV))));
+    return store.transact(KV, mode, (transaction) => work(transaction.objectStore(KV)));
   }
+  const ask = <Result>(work: (kv: IDBObjectStore) => IDBRequest<Result>) =>
+    transact('readonly', (kv) => answerOf(work(kv)));
 
   return {
     name: 'indexeddb',
-    put: async (key, record) => void (await transact('readwrite', (kv) => kv.put(record, key))),
+    put: (key, record, parts) =>
+      transact('readwrite', async (kv) => {
+        if (parts) {
+          const held = (await answerOf(kv.getAllKeys(partsOf(key)))).map((place) => String((place as string[])[1]));
+          for (const name of outdated(held, parts)) kv.delete([key, name]);
+          for (const [name, part] of parts.added) kv.put(part, [key, name]);
+        }
+        await answerOf(kv.put(record, key));
+      }),
+    getPart: async (key, name) => readRecord(await ask((kv) => kv.get([key, name]))),
     async get(key) {
       // Somebody waits for this book, so it is worth another try.
       opened = undefined;
-      return readRecord(await transact('readonly', (kv) => kv.get(key)));
+      return readRecord(await ask((kv) => kv.get(key)));
     },
-    has: async (key) => (await transact('readonly', (kv) => kv.getKey(key))) !== undefined,
-    delete: (key) => transact('readwrite', (kv) => kv.delete(key)),
+    has: async (key) => (await ask((kv) => kv.getKey(key))) !== undefined,
+    delete: (key) =>
+      transact('readwrite', async (kv) => {
+        kv.delete(partsOf(key));
+        await answerOf(kv.delete(key));
+      }),
   };
+}
+
+const partsOf = (key: string) => IDBKeyRange.bound([key], [key, []]);
+
+/** What a place holds beyond these parts. */
+function outdated(held: readonly string[], { names, added }: RecordParts): string[] {
+  const [there, wanted] = [new Set(held), new Set(names)];
+  if (names.some((name) => !there.has(name) && !added.has(name))) throw new PartsGone();
+  return held.filter((name) => !wanted.has(name));
 }
 
 function fileBackend(files: AppFiles): Backend {
   const pathOf = (key: string) => `vault/${key}.json`;
+  const partOf = (key: string, name: string) => pathOf(`${key}${PART}${name}`);
+
+  async function read(path: string): Promise<VaultRecord | undefined> {
+    try {
+      return parseRecord(await files.read('DATA', path));
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw error;
+    }
+  }
+
+  async function partsOf(key: string): Promise<string[]> {
+    const [start, end] = [`${key}${PART}`, '.json'];
+    const all = await files.list('DATA', 'vault').catch(() => []);
+    return all
+      .filter((file) => file.startsWith(start) && file.endsWith(end))
+      .map((file) => file.slice(start.length, -end.length));
+  }
+
+  async function deleteParts(key: string, names: readonly string[]): Promise<void> {
+    for (const name of names) await files.delete('DATA', partOf(key, name));
+  }
+
   return {
     name: 'filesystem',
-    put: (key, record) => replaceFile(files, pathOf(key), textOf(record)),
-    async get(key) {
-      try {
-        return parseRecord(await files.read('DATA', pathOf(key)));
-      } catch (error) {
-        if (isMissing(error)) return undefined;
-        throw error;
-      }
+    async put(key, record, parts) {
+      const old = parts ? outdated(await partsOf(key), parts) : [];
+      for (const [name, part] of parts?.added ?? []) await replaceFile(files, partOf(key, name), textOf(part));
+      await replaceFile(files, pathOf(key), textOf(record));
+      // The new record stands by now, and needs none of them.
+      await deleteParts(key, old).catch(() => {});
     },
+    get: (key) => read(pathOf(key)),
+    getPart: (key, name) => read(partOf(key, name)),
     has: async (key) => (await files.stat('DATA', pathOf(key))).size > 0,
-    delete: (key) => files.delete('DATA', pathOf(key)),
+    async delete(key) {
+      await files.delete('DATA', pathOf(key));
+      await deleteParts(key, await partsOf(key));
+    },
   };
 }
 

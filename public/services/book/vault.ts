@@ -2,10 +2,20 @@ import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes } from '../../shared/book-lock.ts';
+import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { Vault, VaultBackend, VaultLoadResult, VaultSaveResult, VaultSource } from '../../shared/vault.ts';
-import { type Backend, durableBackends, localBackend, parseRecord, type VaultRecord } from './vault-backends.ts';
+import { isHead, joinParts, makePart, type Part, takeParts } from './book-parts.ts';
+import {
+  type Backend,
+  durableBackends,
+  localBackend,
+  PartsGone,
+  parseRecord,
+  type RecordParts,
+  type VaultRecord,
+} from './vault-backends.ts';
 
 /** What some browsers offer besides their stores. */
 type BrowserStorage = Partial<Pick<StorageManager, 'estimate' | 'persist' | 'persisted'>>;
@@ -15,6 +25,13 @@ interface Entry {
   readonly record: VaultRecord;
   /** Names the content of a sealed one, whose bytes differ each time. */
   readonly digest?: string;
+  readonly inParts?: {
+    /** Most places have some of them already. */
+    readonly parts: readonly Part[];
+    recordOf(part: Part): Promise<VaultRecord>;
+    /** The same book in one piece. */
+    whole(): Promise<VaultRecord>;
+  };
 }
 
 /** A save that waits for its turn. */
@@ -31,9 +48,13 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   const { clock, phone } = platform;
   const durable = durableBackends(platform);
   const local = localBackend(platform);
-  const backends: Backend[] = [...durable, local];
+  const backends = [...durable, local];
   /** Records that may not be kept on disk; as text, so that nobody changes them afterwards. */
-  const session = new Map<string, string>();
+  const session = new Map<string, { readonly text: string; readonly parts: readonly Part[] }>();
+  /** The parts of a large book as it was last saved or read: of the next save, these needn't be made again. */
+  const books = new Map<string, readonly Part[]>();
+  /** The names of the parts that every place has. */
+  const landedParts = new Map<string, ReadonlySet<string>>();
   /** The newest stamp known under each key. */
   const stamps = new Map<string, number>();
   const turns = new Map<string, Promise<unknown>>();
@@ -66,14 +87,24 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     return new Date(stamp).toISOString();
   }
 
-  /** Sealed before anything is waited for: later the key may be that of another business. */
-  async function entryOf(key: string, saved_at: string, payload: unknown): Promise<Entry> {
+  /** Takes the key before anything is waited for: later it may be that of another business. */
+  async function entryOf(key: string, saved_at: string, payload: unknown, parts?: readonly Part[]): Promise<Entry> {
     const lock = globalThis.ZarlenBookLock;
     if (lock?.locked()) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
-    if (!lock?.sealing()) return { record: { v: 1, saved_at, payload: structuredClone(payload) } };
-    const json = new TextEncoder().encode(JSON.stringify(payload));
-    const [sealed, digest] = await Promise.all([lock.sealJson(key, json), digestOf(json)]);
-    return { record: { v: 2, saved_at, sealed }, digest };
+    const held = lock?.holdKey();
+
+    async function seal(place: string, value: unknown): Promise<Pick<Entry, 'record' | 'digest'>> {
+      if (!held) return { record: { v: 1, saved_at, payload: structuredClone(value) } };
+      const json = new TextEncoder().encode(JSON.stringify(value));
+      const [sealed, digest] = await Promise.all([held.sealJson(place, json), digestOf(json)]);
+      return { record: { v: 2, saved_at, sealed }, digest };
+    }
+
+    if (!parts) return seal(key, payload);
+    const head = JSON.stringify(payload);
+    const recordOf = async ({ name, copies }: Part) => (await seal(partKey(key, name), copies)).record;
+    const whole = async () => (await seal(key, joinParts(JSON.parse(head), parts.map(asTaken)))).record;
+    return { ...(await seal(key, payload)), inParts: { parts, recordOf, whole } };
   }
 
   /** A later save holds all that an earlier one does, so of those that wait only the last is written. */
@@ -96,11 +127,12 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   }
 
   /** Writes nothing where all copies hold this very content already. */
-  async function write(key: string, { record, digest }: Entry): Promise<VaultSaveResult> {
+  async function write(key: string, entry: Entry): Promise<VaultSaveResult> {
+    const { digest } = entry;
     const last = landed.get(key);
     if (last && last.digest === digest && (await areThere(key, last.result))) return { ...last.result };
     landed.delete(key);
-    const result = await writeAll(key, record);
+    const result = await writeAll(key, entry);
     if (digest && result.ok && result.failed.length === 0) landed.set(key, { digest, result });
     return result;
   }
@@ -112,11 +144,30 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     return answers.every(Boolean);
   }
 
-  async function writeAll(key: string, record: VaultRecord): Promise<VaultSaveResult> {
-    const answers = await Promise.all(durable.map((backend) => attempt(backend, () => backend.put(key, record))));
+  async function writeAll(key: string, entry: Entry): Promise<VaultSaveResult> {
+    const { record, inParts } = entry;
+    const known = landedParts.get(key);
+    // A book that was large may be small again: then no part is left.
+    const added = inParts || known ? await recordsOf(entry, known) : undefined;
+    const put = async (backend: Backend) => {
+      try {
+        await backend.put(key, record, added);
+      } catch (error) {
+        if (!(error instanceof PartsGone)) throw error;
+        await backend.put(key, record, await recordsOf(entry));
+      }
+    };
+    const answers = await Promise.all(durable.map((backend) => attempt(backend, () => put(backend))));
+    landedParts.delete(key);
+    if (inParts && answers.every(({ ok }) => ok)) landedParts.set(key, new Set(added?.names));
+
     const alone = !answers.some(({ ok }) => ok);
     const isSmall = !('sealed' in record) || record.sealed.data.length <= MOST_IN_LOCAL_STORAGE;
-    if (alone || isSmall) answers.push(await attempt(local, () => local.put(key, record, alone)));
+    // The shell paints its first screen from there, and knows no parts.
+    if (alone || (isSmall && !inParts)) {
+      const whole = inParts ? await inParts.whole() : record;
+      answers.push(await attempt(local, () => local.put(key, whole, alone)));
+    }
 
     const wrote = answers.filter(({ ok }) => ok).map(({ name }) => name);
     const failed = answers.filter((answer) => !answer.ok);
@@ -128,6 +179,31 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     return { ok: wrote.length > 0, wrote, failed, saved_at: record.saved_at, sealed: record.v === 2 };
   }
 
+  /** What has to be written of a book in parts, where these are there already. */
+  async function recordsOf({ inParts }: Entry, known: ReadonlySet<string> = new Set()) {
+    const added = new Map<string, VaultRecord>();
+    const { parts = [], recordOf } = inParts ?? {};
+    for (const part of parts) if (recordOf && !known.has(part.name)) added.set(part.name, await recordOf(part));
+    return { names: parts.map(({ name }) => name), added } satisfies RecordParts;
+  }
+
+  /** Puts a book together that lies in parts. The page answers in between: each is opened in a turn of its own. */
+  async function wholeOf(key: string, head: unknown, rowsOf: (name: string) => Promise<unknown>): Promise<unknown> {
+    books.delete(key);
+    landedParts.delete(key);
+    if (!isHead(head)) return head;
+    const parts: Part[] = [];
+    for (const [list, names] of Object.entries(head.parts)) {
+      for (const name of names) {
+        const rows = await rowsOf(name);
+        if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
+        parts.push(makePart(list, rows, name));
+      }
+    }
+    books.set(key, parts);
+    return joinParts(head, parts);
+  }
+
   async function load(key: string): Promise<VaultLoadResult> {
     const unanswered: VaultBackend[] = [];
     const copies: { name: VaultSource; record: VaultRecord | undefined }[] = await Promise.all(
@@ -135,7 +211,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     );
     const missing = backends.map(({ name }) => name).filter((_, at) => !copies[at]?.record);
     const kept = session.get(key);
-    if (kept) copies.push({ name: 'session', record: parseRecord(kept) });
+    if (kept) copies.push({ name: 'session', record: parseRecord(kept.text) });
 
     const found = copies.flatMap(({ name, record }) => (record ? [{ name, record }] : []));
     const newest = found.reduce<(typeof found)[number] | undefined>(
@@ -152,24 +228,41 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     stamps.set(key, Math.max(stamps.get(key) ?? 0, Date.parse(saved_at) || 0));
     const stale = found.filter((copy) => copy.record.saved_at < saved_at).map(({ name }) => name);
     const result = { found: true, from, saved_at, stale, missing } as const;
-    if ('payload' in record) {
-      return { ...result, payload: record.payload, plain: true, sessionOnly: from === 'session' };
-    }
     const lock = globalThis.ZarlenBookLock;
-    if (!lock || lock.locked()) return { found: false, locked: true, payload: null, from, saved_at };
-    return { ...result, payload: await lock.open(key, record.sealed) };
+    const open = async (place: string, one: VaultRecord | undefined) =>
+      one && 'sealed' in one ? lock?.open(place, one.sealed) : one?.payload;
+    if ('sealed' in record && (!lock || lock.locked())) {
+      return { found: false, locked: true, payload: null, from, saved_at };
+    }
+    const place = durable.find(({ name }) => name === from);
+    const payload = await wholeOf(key, await open(key, record), async (name) =>
+      place
+        ? open(partKey(key, name), await place.getPart(key, name))
+        : kept?.parts.find((part) => part.name === name)?.copies.map((row) => ({ ...row })),
+    );
+    const isEverywhere = place && durable.every(({ name }) => !missing.includes(name) && !stale.includes(name));
+    if (isEverywhere && books.has(key)) landedParts.set(key, new Set(books.get(key)?.map(({ name }) => name)));
+    return 'sealed' in record
+      ? { ...result, payload }
+      : { ...result, payload, plain: true, sessionOnly: from === 'session' };
   }
+
+  // A save under way has what it needs of them.
+  listen(platform.page, 'zarlen:tenant-reset', () => books.clear());
 
   return {
     async save(key, payload) {
       const saved_at = nextStamp(key);
       const lock = globalThis.ZarlenBookLock;
+      const taken = takeParts(payload, books.get(key), () => platform.random.uuid());
+      if (taken) books.set(key, taken.parts);
+      const { head, parts } = taken ?? { head: payload };
       if (lock && !lock.locked() && !lock.persistAllowed()) {
-        const text = JSON.stringify({ v: 1, saved_at, payload } satisfies VaultRecord);
-        await between(key, async () => session.set(key, text));
+        const text = JSON.stringify({ v: 1, saved_at, payload: head } satisfies VaultRecord);
+        await between(key, async () => session.set(key, { text, parts: parts ?? [] }));
         return { ok: true, wrote: ['session'], failed: [], saved_at, sealed: false, sessionOnly: true };
       }
-      const own: Waiting = { entry: entryOf(key, saved_at, payload) };
+      const own: Waiting = { entry: entryOf(key, saved_at, head, parts) };
       // Its failure is told when its turn has come.
       own.entry.catch(() => {});
       const run = runs.get(key) ?? new Set();
@@ -180,6 +273,8 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     remove: (key) =>
       between(key, async () => {
         session.delete(key);
+        books.delete(key);
+        landedParts.delete(key);
         await Promise.allSettled(backends.map((backend) => backend.delete(key)));
         return true as const;
       }),
@@ -216,11 +311,17 @@ const NO_PROMISE = 'This browser cannot guarantee storage; export backups regula
 const NOT_GRANTED =
   'Not granted — this browser only grants it to installed sites. Add Zarlen to your home screen (browser menu → Add to Home screen) and ask again, or use the Android app, which stores the books in app-private files that are never reclaimed. Until then the books are still saved; export a backup regularly.';
 
+/** Under which a part is sealed: a part of another book doesn't open in its place. */
+const partKey = (key: string, name: string) => `${key}.part.${name}`;
+
+/** As it stood when the save was asked for. */
+const asTaken = (part: Part): Part => ({ ...part, rows: part.copies });
+
 const digestOf = async (bytes: Bytes) => toBase64(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
 
 type Answer = { name: VaultBackend; ok: true } | { name: VaultBackend; ok: false; error: string };
 
-async function attempt({ name }: Backend, work: () => Promise<void>): Promise<Answer> {
+async function attempt({ name }: { readonly name: VaultBackend }, work: () => Promise<void>): Promise<Answer> {
   try {
     await work();
     return { name, ok: true };

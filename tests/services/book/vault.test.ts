@@ -301,6 +301,126 @@ describe('a large book costs one writing for each change:', () => {
   });
 });
 
+describe('a large book lies in parts:', () => {
+  interface Row {
+    no: string;
+    st?: string;
+  }
+  const bookOf = (count: number) => {
+    const invoices: Row[] = Array.from({ length: count }, (_, at) => ({ no: `INV-${at}` }));
+    return { v: 1, tenantId: 'shop', data: { invoices, bills: [{ no: 'BILL-1' }] } };
+  };
+  /** How many rows went to the indexed store since the last call. */
+  const writtenParts = () => {
+    const puts = vi.spyOn(IDBObjectStore.prototype, 'put');
+    return () => puts.mock.calls.splice(0).filter(([, key]) => Array.isArray(key)).length;
+  };
+  const partsOnDisk = async () => {
+    const places = await new Promise<IDBValidKey[]>((resolve) => {
+      const open = indexedDB.open('dodevav_vault', 1);
+      open.onsuccess = () => {
+        const all = open.result.transaction('kv').objectStore('kv').getAllKeys();
+        all.onsuccess = () => resolve(all.result);
+      };
+    });
+    const files = await phone.bridge.files?.list('DATA', 'vault');
+    return [places.filter(Array.isArray).length, files?.filter((name) => name.includes('.part.')).length ?? 0];
+  };
+  afterEach(() => vi.restoreAllMocks());
+
+  test.each([true, false])(
+    'a change costs its own part, and any place has the whole book; sealed: %s',
+    async (sealed) => {
+      if (sealed) await setPin();
+      const written = writtenParts();
+      const saved = bookOf(3_000);
+      expect(await vault.save(KEY, saved)).toMatchObject({ wrote: ['indexeddb', 'filesystem'], failed: [], sealed });
+      expect([written(), await partsOnDisk()]).toEqual([6, [6, 6]]);
+
+      // The page goes on with what it has read.
+      vault = createVault(platform);
+      const { payload: book } = (await vault.load(KEY)) as { payload: typeof saved };
+      expect(book).toEqual(saved);
+      const { invoices } = book.data;
+      // Sales come one by one, at the front; downloads at the end.
+      for (const no of ['A', 'B', 'C']) {
+        invoices.unshift({ no });
+        invoices.push({ no: `${no}2` });
+        await vault.save(KEY, book);
+        expect(written()).toBe(2);
+      }
+      Object.assign(invoices[1_700] ?? {}, { st: 'void' });
+      invoices.splice(700, 1);
+      await vault.save(KEY, book);
+      expect([written(), await partsOnDisk()]).toEqual([2, [8, 8]]);
+      await vault.save(KEY, book);
+      expect(written()).toBe(0);
+
+      expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
+      vi.stubGlobal('indexedDB', new IDBFactory());
+      const cleared = createVault(platform);
+      expect(await cleared.load(KEY)).toMatchObject({
+        payload: book,
+        from: 'filesystem',
+        missing: ['indexeddb', 'localstorage'],
+      });
+    },
+  );
+
+  test('a place that was cleared under the open page gets all of it again', async () => {
+    await setPin();
+    const book = bookOf(2_000);
+    await vault.save(KEY, book);
+    await new Promise((resolve) => {
+      const open = indexedDB.open('dodevav_vault', 1);
+      open.onsuccess = () => {
+        open.result.transaction('kv', 'readwrite').objectStore('kv').clear().onsuccess = resolve;
+      };
+    });
+    book.data.invoices.push({ no: 'new' });
+    expect(await vault.save(KEY, book)).toMatchObject({ wrote: ['indexeddb', 'filesystem'] });
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
+  });
+
+  test('it moves whole from the memory of the page to the disk, and leaves nothing when it is small again', async () => {
+    platform = fakePlatform();
+    const lock = createBookLock(platform);
+    vi.stubGlobal('ZarlenBookLock', lock);
+    await lock.configure('shop');
+    vault = createVault(platform);
+    const book = bookOf(2_000);
+    await vault.save(KEY, book);
+    const taken = structuredClone(book);
+    Object.assign(book.data.invoices[3] ?? {}, { st: 'void' });
+    expect(await vault.load(KEY)).toMatchObject({ payload: taken, from: 'session' });
+
+    await lock.setPin('482916');
+    await vault.save(KEY, book);
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
+    book.data.invoices.length = 10;
+    await vault.save(KEY, book);
+    expect([await partsOnDisk(), await createVault(platform).load(KEY)]).toMatchObject([[0, 0], { payload: book }]);
+  });
+
+  test('a part that is missing is no smaller book', async () => {
+    await vault.save(KEY, bookOf(2_000));
+    const [file = ''] =
+      (await phone.bridge.files?.list('DATA', 'vault'))?.filter((name) => name.includes('.part.')) ?? [];
+    await disk.delete(`DATA/vault/${file}`);
+    vi.stubGlobal('indexedDB', new IDBFactory());
+    await expect(createVault(platform).load(KEY)).rejects.toMatchObject({ code: 'BOOK_NOT_READ' });
+  });
+
+  test('where only local storage is left, it gets the book in one piece', async () => {
+    breakIndexedStore();
+    platform = fakePlatform();
+    vault = createVault(platform);
+    const book = bookOf(1_200);
+    expect(await vault.save(KEY, book)).toMatchObject({ wrote: ['localstorage'] });
+    expect(painted()).toMatchObject({ payload: book });
+  });
+});
+
 describe('the person is told whether the browser may evict the books', () => {
   const busy = async (): Promise<boolean> => {
     throw new Error('busy');

@@ -42,6 +42,8 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const altered = Object.entries(fields).filter(
       ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
     );
+    // That it is still so is not worth a change: all that this row's part of the book holds would be saved anew.
+    if (altered.every(([field]) => field === 'sy') && fieldOf(row, 'sy')) return;
     // Two ways bring the same document, and one knows more of it: what was only missing is no news, nor is an amount
     // that stands here as it was typed.
     const isNews = ([field, value]: [string, unknown]) => {
