@@ -16,8 +16,8 @@ const withMore = <Page extends { readonly page: number; readonly total: number }
 });
 
 export default defineRoutes(
-  get('/reports/collections', (call) => readCollections(call, 'customer')),
-  get('/reports/supplier-collections', (call) => readCollections(call, 'supplier')),
+  get('/reports/collections', { apart: true }, (call) => readCollections(call, 'customer')),
+  get('/reports/supplier-collections', { apart: true }, (call) => readCollections(call, 'supplier')),
 
   get('/customers/:id/sales', { query }, (call) => {
     const { id: customer_id } = readParty(call, call.params.id, 'customer');
