@@ -12,6 +12,7 @@ import type { Route } from './route.ts';
 declare module 'fastify' {
   interface FastifyRequest {
     session: Session | undefined;
+    begunAt: number;
   }
 }
 
@@ -26,12 +27,16 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
     async (api) => {
       readBodies(api);
       api.decorateRequest('session', undefined);
+      api.decorateRequest('begunAt', 0);
       api.setErrorHandler(answerError);
-      api.addHook('onSend', async (_request, answer) => {
+      api.addHook('onRequest', async (request) => {
+        request.begunAt = performance.now();
+      });
+      api.addHook('onSend', async (request, answer) => {
         answer.headers({
           'cache-control': 'no-store',
           'x-content-type-options': 'nosniff',
-          'server-timing': `app;dur=${answer.elapsedTime.toFixed(1)}`,
+          'server-timing': `app;dur=${(performance.now() - request.begunAt).toFixed(1)}`,
         });
       });
 

@@ -191,6 +191,7 @@ test('a long answer travels compressed to whoever takes that, and reads the same
   const key = { 'idempotency-key': 'long-1' };
   const ask = async (method: string, path: string, accepted: string, body?: unknown) => {
     const answer = await shop.send(method, path, body, { 'accept-encoding': accepted, ...(body ? key : {}) });
+    expect(Number.parseFloat(answer.headers.get('server-timing')?.split('=')[1] ?? '')).toBeGreaterThan(0);
     return [answer.headers.get('content-encoding'), await answer.text()];
   };
   const text = 'چائے'.repeat(5);
