@@ -43,6 +43,10 @@ export function bindExportMenu(host: ParentNode): () => void {
 
   function show(isShown: boolean): void {
     list.hidden = !isShown;
+    list.classList.remove('is-from-start');
+    // On a phone the button may stand at the other side.
+    const { left, right } = list.getBoundingClientRect();
+    list.classList.toggle('is-from-start', left < 0 || right > page.documentElement.clientWidth);
     toggle.ariaExpanded = String(isShown);
     menu?.classList.toggle('is-open', isShown);
   }

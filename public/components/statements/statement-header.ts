@@ -6,7 +6,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import look from '../../styles/statement.css';
 
 /**
- * How every financial statement presents itself. A screen draws, around a table of the class `statement`:
+ * How every financial statement presents itself. A screen draws, around a table of the classes `table statement`:
  *
  *   view.innerHTML = statementHeader({ title: inMarkup('Trial Balance'), currency, asOf, controls, status }) + table;
  *   enhanceDateFields(view);
