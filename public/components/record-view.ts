@@ -35,7 +35,7 @@ export interface RecordView {
 export function openRecordView(dialog: Dialog, { title, state, draw, buttons, actions = {} }: RecordView): Modal {
   const modal = dialog.open(html`<div class="dialog">
     <div class="dialog__head">
-      <h2>${inMarkup(title)} ${state}</h2>
+      <h2 class="stmt-head">${inMarkup(title)} ${state}</h2>
       <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
     </div>
     <div class="dialog" data-body></div>

@@ -6,7 +6,7 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html, isOffline } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { readReturnDocument } from '../../services/papers/return-document.ts';
 import { printReviewedReport } from '../../services/reviewed-report-print.ts';
 import { reasonMarkup } from './return-reasons.ts';
@@ -29,10 +29,9 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
   ]);
   const dialog = place.dialog();
   const { el } = openRecordView(dialog, {
-    title: 'Goods return',
+    title: ['Goods return {number}', { number }],
     draw(body) {
-      body.innerHTML = html`<h3 class="stmt-head" data-no-i18n>${number}</h3>`;
-      body.innerHTML += factList([
+      const facts = factList([
         ['Kind', inMarkup(type === 'customer' ? 'Customer return' : 'Supplier return')],
         ['Status', status === 'posted' ? badge('Posted', 'ok') : badge('Voided')],
         ['Party', goods.party_name || '—'],
@@ -41,20 +40,20 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
         ['Reason', reasonMarkup(goods.reason || '—')],
         ...(creditNote ? [['Credit note', creditNote] as const] : []),
       ]);
+      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>`;
       lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });
       body.insertAdjacentHTML(
         'beforeend',
         // The lines are without it.
-        factList([
-          ...(/[1-9]/.test(tax ?? '') ? [['Tax', money(String(tax))] as const] : []),
-          ['Total', money(total)],
-        ]) + html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,
+        (/[1-9]/.test(tax ?? '') ? sum('Tax', money(String(tax))) : '') +
+          sum('Total', money(total)) +
+          html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,
       );
     },
     buttons: actionButton('print', 'Print', { icon: 'printer' }),
     actions: {
       print: () =>
-        printReviewedReport(part(el, '[data-body]'), {
+        printReviewedReport(part(el, '.dialog'), {
           ready: true,
           isCurrent: dialog.active,
           getSettings: () => dialog.get('/settings'),
@@ -63,5 +62,8 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
     },
   });
 }
+
+const sum = (label: string, amount: string) =>
+  html`<p class="totals__row"><b>${inMarkup(label)}</b> <span class="num">${amount}</span></p>`;
 
 const NO_PAYOUT = 'This is a goods return record. It does not confirm a cash payout or credit-note redemption.';

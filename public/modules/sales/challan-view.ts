@@ -2,7 +2,7 @@ import { actionButton, serveActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { factList } from '../../components/record-view.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type GoodsDispatchedNote, readGoodsDispatchedNote } from '../../services/papers/goods-dispatched-note.ts';
@@ -92,4 +92,4 @@ function markupOf(note: GoodsDispatchedNote): string {
 }
 
 const lineOf = ({ product_name: name, quantity }: GoodsDispatchedNote['lines'][number]) =>
-  html`<tr><td data-no-i18n dir="auto">${name}</td><td class="num"><bdi data-no-i18n>${quantity}</bdi> ${inMarkup('units')}</td></tr>`;
+  html`<tr><td>${ownText(name)}</td><td class="num"><bdi data-no-i18n>${quantity}</bdi> ${inMarkup('units')}</td></tr>`;

@@ -2932,7 +2932,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Void: 'منسوخ کریں',
   balance: 'باقی',
   'Returned goods': 'واپس آیا مال',
-  'Goods return': 'مال کی واپسی',
+  'Goods return {number}': 'مال کی واپسی {number}',
   'No returns yet': 'ابھی کوئی واپسی نہیں',
   'When a customer brings something back, process it here': 'گاہک کچھ واپس لائے تو یہاں درج کریں',
   'No open credit': 'کوئی کریڈٹ باقی نہیں',

@@ -99,7 +99,9 @@ function copyOf(root: HTMLElement): HTMLElement {
     scope.textContent = scopeOf(shown[at]);
     control.replaceWith(scope);
   });
-  for (const idle of copy.querySelectorAll('button, .report-cell-label, .preset-chips, .date-field__text'))
+  for (const idle of copy.querySelectorAll(
+    'button, .dialog__actions, .report-cell-label, .preset-chips, .date-field__text',
+  ))
     idle.remove();
   for (const named of [copy, ...copy.querySelectorAll('[id]')]) named.removeAttribute('id');
   const widest = Math.max(0, ...[...copy.querySelectorAll('table')].map(({ rows }) => rows[0]?.cells.length ?? 0));
