@@ -42,12 +42,13 @@ async function openTill(server: TestServer) {
   const ticket: OpenTicket = {
     cart: [await line('8961006010010', '2'), await line('bread', '1')],
     date: TODAY,
-    dueDate: '2026-04-09',
+    dueDate: '',
     customerId: '',
     discount: '10',
     method: 'Cash',
     tender: '500',
     tax: readTaxRules(await cashier.get('/tax/rates'), await cashier.get('/tax/location'), undefined),
+    notes: 'POS',
   };
   return { owner, customer, cashier, ticket };
 }
@@ -65,7 +66,13 @@ test('the server posts what the till shows, however the goods are taxed and paid
   const { customer, cashier, ticket } = await openTill(server);
   const [tea, bread] = ticket.cart;
   if (!tea || !bread) throw new Error('The bill is empty');
-  const onCredit = { ...ticket, method: 'Credit', tender: '0', customerId: customer.id } as const;
+  const onCredit = {
+    ...ticket,
+    method: 'Credit',
+    tender: '0',
+    customerId: customer.id,
+    dueDate: '2026-04-09',
+  } as const;
 
   // 199.98 and 80.00, less 10.00 shared by amount: 17.5 % of 192.84.
   expect(await sell(cashier, ticket)).toMatchObject({
@@ -88,7 +95,13 @@ test('a cashier gives no more discount than the business allows', async ({ serve
 
 test('a cashier gives no more credit than the customer has', async ({ server }) => {
   const { owner, customer, cashier, ticket } = await openTill(server);
-  const onCredit = { ...ticket, method: 'Credit', tender: '0', customerId: customer.id } as const;
+  const onCredit = {
+    ...ticket,
+    method: 'Credit',
+    tender: '0',
+    customerId: customer.id,
+    dueDate: '2026-04-09',
+  } as const;
   await sell(cashier, onCredit);
   const refused = { status: 409, code: 'CREDIT_LIMIT' };
   await expect(sell(cashier, onCredit)).rejects.toMatchObject(refused);

@@ -5,12 +5,12 @@ import { clearStickyDocumentId } from '../../services/document-identity.ts';
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
-import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createLines, type Lines } from './lines.ts';
-import { CREDIT_DAYS, field, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
-import { type OpenTicket, type PosSaleIntent, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+import { field, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
+import { type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
 export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
@@ -29,6 +29,33 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
   renderCart(): void;
 }
 
+/** What a form has beyond the fields of the till. */
+export interface BillForm {
+  /** What the button says, also while it works. */
+  readonly send: string;
+  readonly sending: string;
+  /** Prices can be changed, too. */
+  readonly hasRates: boolean;
+  /** The rest of the ticket, as its fields have it. */
+  read(): Partial<OpenTicket>;
+  /** Writes that rest into its fields. */
+  show(ticket: OpenTicket): void;
+  /** Fails while nothing can be computed yet. */
+  check(): void;
+  /** After every computation. */
+  drawn(isComputed: boolean): void;
+}
+
+const TILL: BillForm = {
+  send: 'Complete Sale',
+  sending: 'Complete Sale',
+  hasRates: false,
+  read: () => ({}),
+  show() {},
+  check() {},
+  drawn() {},
+};
+
 const KEPT =
   'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.';
 /** What the owner can settle where the tax rules are reviewed. */
@@ -38,7 +65,7 @@ const TAX_REVIEWS: ReadonlySet<string> = new Set([
   'TAX_RULE_RATE_CHANGED',
 ]);
 
-export function createBill(page: TillPage): Bill {
+export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   const { root, active, review } = page;
   const customer = part<HTMLSelectElement>(page, '[name="customer"]');
   const date = field(page, 'date');
@@ -57,6 +84,7 @@ export function createBill(page: TillPage): Bill {
 
   const isOpen = () => active() && !review.busy && !review.intent;
   const lines = createLines(page, {
+    hasRates: form.hasRates,
     day: () => date.value,
     isOpen,
     changed() {
@@ -70,14 +98,20 @@ export function createBill(page: TillPage): Bill {
   const ticket = (): OpenTicket => ({
     cart: lines.all(),
     date: date.value,
-    dueDate: due.value,
+    // What isn't shown isn't meant.
+    dueDate: due.closest('[hidden]') ? '' : due.value,
     customerId: customer.value || awaitedCustomer,
     discount: typedNumber(discount.value),
     method,
     tender: method === 'Credit' ? '0' : typedNumber(tender.value) || '0',
     tax,
+    notes: 'POS',
+    ...form.read(),
   });
-  const preview = () => ticketFigures(ticket());
+  const preview = () => {
+    form.check();
+    return ticketFigures(ticket());
+  };
 
   function renderCart(): void {
     if (!active()) return;
@@ -96,7 +130,7 @@ export function createBill(page: TillPage): Bill {
     try {
       const figures = kept?.preview ?? preview();
       const { currency, total } = figures;
-      const given = kept?.tender ?? ticket().tender;
+      const given = kept?.ticket.tender ?? ticket().tender;
       const applied = kept?.body.amount_received ?? cartPaymentAmount(total, given, method, currency, day);
       const change = cartChange(total, given, currency, day);
       const money = (amount: string) => fmt.money(amount, currency, day);
@@ -115,10 +149,12 @@ export function createBill(page: TillPage): Bill {
       part(page, '[data-figure="change"]').classList.toggle('is-covered', change.covered && change.hasTender);
       showProblem(failure);
       complete.disabled = review.busy || lines.all().length === 0;
+      form.drawn(true);
     } catch (error) {
       paint({});
       showProblem(reasonOf(error), error instanceof CodedError ? error.code : '');
       complete.disabled = true;
+      form.drawn(false);
     }
   }
 
@@ -145,7 +181,7 @@ export function createBill(page: TillPage): Bill {
     const notice = part(page, '[data-retry]');
     notice.hidden = !isKept;
     write(notice, isKept ? KEPT : '');
-    write(complete, isKept ? 'Retry same sale' : 'Complete Sale');
+    write(complete, isKept ? 'Retry same sale' : busy ? form.sending : form.send);
     complete.setAttribute('aria-busy', String(busy));
     write(part(page, '[data-tender-label]'), method === 'Cash' ? 'Cash tender' : 'Amount paid');
     root.toggleAttribute('data-submission-retained', isKept);
@@ -208,16 +244,17 @@ export function createBill(page: TillPage): Bill {
     recalc();
   });
 
-  const last = review.intent ? ticketOf(review.intent) : review.openTicket?.();
+  const last = review.intent?.ticket ?? review.openTicket?.();
   const left = last?.cart.length ? last : undefined;
   if (left) {
     lines.replace(left.cart);
     date.value = left.date;
-    due.value = left.dueDate;
+    if (left.dueDate) due.value = left.dueDate;
     discount.value = left.discount;
     tender.value = left.tender;
     choose(left.method);
     awaitedCustomer = left.customerId;
+    form.show(left);
   }
   review.openTicket = () => ({ ...ticket(), date: date.value === today ? fiscalToday() : date.value });
   review.hasDraft = () => !review.intent && lines.all().length > 0;
@@ -256,17 +293,6 @@ export function createBill(page: TillPage): Bill {
     renderCart,
   };
 }
-
-const ticketOf = ({ body, cart, payment, tender }: PosSaleIntent): OpenTicket => ({
-  cart,
-  date: body.sale_date,
-  dueDate: body.due_date ?? addCalendarDays(body.sale_date, CREDIT_DAYS),
-  customerId: body.customer_id ?? '',
-  discount: body.discount,
-  method: payment,
-  tender,
-  tax: null,
-});
 
 /** Only what is new: a screen reader says it again whenever it is written. */
 function write(place: HTMLElement, text: string): boolean {

@@ -3,7 +3,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import { noProducts, productTile } from './markup.ts';
 import { field, part, type TillPage } from './page.ts';
-import { productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
+import { productLine, productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
 
 /** The catalogue, and the ways from it to the bill. */
 export interface Goods {
@@ -18,10 +18,17 @@ export interface Goods {
   focusFirstTile(): void;
 }
 
+interface GoodsOptions {
+  /** Where the goods lie that are sold; the main place when it gives none. */
+  place?(): string;
+  /** Reads what the tiles show. Only the newest answer is given to `show`. */
+  load?(path: string, show: (answer: unknown) => void): Promise<void>;
+}
+
 const MOST_TILES = 24;
 const AFTER_TYPING_MS = 250;
 
-export function createGoods(page: TillPage, bill: Bill): Goods {
+export function createGoods(page: TillPage, bill: Bill, { place = () => '', load }: GoodsOptions = {}): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
   const tiles = part(page, '[data-tiles]');
@@ -29,16 +36,23 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
   let shownFor: string | undefined;
   let revision = 0;
 
-  const ask = async (text: string, more = '') =>
-    readProducts(await page.get(`/products?q=${encodeURIComponent(text)}${more}`));
+  const pathOf = (text: string, more = '') => {
+    const at = place();
+    return `/products?q=${encodeURIComponent(text)}${more}${at && `&location=${encodeURIComponent(at)}`}`;
+  };
+  const ask = async (text: string) => readProducts(await page.get(pathOf(text)));
 
-  async function loadProducts(): Promise<void> {
-    revision += 1;
-    const own = revision;
+  function loadProducts(): Promise<void> {
     const text = search.value.trim();
     // A shop may have thousands of goods; only so many are drawn.
-    const found = await ask(text, `&pageSize=${MOST_TILES}`);
-    if (own === revision) show(text, found);
+    return (load ?? loadNewest)(pathOf(text, `&pageSize=${MOST_TILES}`), (answer) => show(text, readProducts(answer)));
+  }
+
+  async function loadNewest(path: string, showAnswer: (answer: unknown) => void): Promise<void> {
+    revision += 1;
+    const own = revision;
+    const answer = await page.get(path);
+    if (own === revision) showAnswer(answer);
   }
 
   function show(text: string, found: readonly TillProduct[]): void {
@@ -58,7 +72,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
   }
 
   function addFound(product: TillProduct): boolean {
-    if (product.isInStock) return bill.add(product);
+    if (product.isInStock) return bill.add(productLine(product));
     toast(['"{name}" is out of stock', { name: product.name }], 'warn');
     return false;
   }
@@ -108,7 +122,7 @@ export function createGoods(page: TillPage, bill: Bill): Goods {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-product]') : null;
     if (!tile || !bill.isOpen()) return;
     const product = shown.find(({ id }) => id === tile.dataset.product);
-    if (product?.isInStock) bill.add(product);
+    if (product?.isInStock) bill.add(productLine(product));
     else toast('Item unavailable; search again', 'warn');
   });
   search.addEventListener(

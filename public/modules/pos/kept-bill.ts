@@ -7,8 +7,8 @@ import { recordOwner } from '../../services/recovery/sealed-store.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { CREDIT_DAYS, type TillPage } from './page.ts';
-import { readProducts } from './products.ts';
-import type { OpenTicket, PosCartLine } from './ticket.ts';
+import { productLine, readProducts } from './products.ts';
+import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
@@ -32,7 +32,7 @@ export async function keepBill(page: TillPage, platform: Surroundings): Promise<
     // What was sent must never lie there again.
     if (!ticket?.cart.length || review.intent || review.busy) return undefined;
     const { cart, customerId, discount, method, tender } = ticket;
-    const lines = cart.map(({ product_id, name, qty }) => ({ product_id, name, qty }));
+    const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
     return { customerId, discount, method, tender, lines } satisfies KeptBill;
   });
 
@@ -52,7 +52,14 @@ export async function keepBill(page: TillPage, platform: Surroundings): Promise<
   if (!review.openTicket && isKeptBill(kept)) {
     const cart = await Promise.all(kept.lines.map((line) => lineNow(line, page)));
     const date = fiscalToday();
-    const ticket = { ...kept, cart: cart.flat(), date, dueDate: addCalendarDays(date, CREDIT_DAYS), tax: null };
+    const ticket = {
+      ...kept,
+      cart: cart.flat(),
+      date,
+      dueDate: addCalendarDays(date, CREDIT_DAYS),
+      tax: null,
+      notes: 'POS',
+    };
     review.openTicket = () => ticket;
   }
   review.isKept = keeper.isKept;
@@ -88,8 +95,7 @@ async function lineNow({ product_id, name, qty }: KeptBill['lines'][number], { g
     toast(['No active product matching "{code}"', { code: name }], 'warn');
     return [];
   }
-  const { unit, stock, price, isZeroRated } = product;
-  return [{ product_id, name: product.name, unit, stock, unit_price: price, zero_rated: isZeroRated, qty }];
+  return [{ ...productLine(product), qty }];
 }
 
 const isKeptBill = (value: unknown): value is KeptBill => isRecord(value) && Array.isArray(value.lines);

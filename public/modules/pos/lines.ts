@@ -2,26 +2,26 @@ import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
-import { summaryCurrency } from '../../services/financial-summary.ts';
-import { cartLineTotal, cartQuantity, stepCartQuantity } from '../../services/pos-cart-values.ts';
+import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';
-import type { TillProduct } from './products.ts';
-import type { PosCartLine } from './ticket.ts';
+import { type CartLine, lineQuantity, lineTotal, soldId } from './ticket.ts';
 
 /** The lines of the current sale, as they are and as they are drawn. */
 export interface Lines {
-  all(): readonly PosCartLine[];
-  replace(lines: readonly PosCartLine[]): void;
+  all(): readonly CartLine[];
+  replace(lines: readonly CartLine[]): void;
   /** Puts one more on the bill. False when there is no more of it. */
-  add(product: TillProduct): boolean;
+  add(line: CartLine): boolean;
   /** Of the line that was changed last; false when there is none. */
   stepLast(step: 1 | -1): boolean;
   draw(): void;
 }
 
 interface Surroundings {
+  /** Prices can be changed, too. */
+  readonly hasRates: boolean;
   day(): string;
   /** Lines can be changed now. */
   isOpen(): boolean;
@@ -29,17 +29,17 @@ interface Surroundings {
   changed(): void;
 }
 
-export function createLines(page: TillPage, { day, isOpen, changed }: Surroundings): Lines {
+export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: Surroundings): Lines {
   const rows = part(page, '[data-cart]');
-  let cart: PosCartLine[] = [];
+  let cart: CartLine[] = [];
   let lastChanged: string | undefined;
 
-  const lineOf = (id: string | undefined) => cart.find(({ product_id }) => product_id === id);
+  const lineOf = (id: string | undefined) => cart.find((line) => soldId(line) === id);
   const rowOf = (id: string) => `[data-line="${CSS.escape(id)}"]`;
 
-  function lineDisplay({ unit_price, qty, stock }: PosCartLine): string {
+  function lineDisplay(line: CartLine): string {
     try {
-      return fmt.money(cartLineTotal(unit_price, qty, stock, summaryCurrency() ?? '', day()), undefined, day());
+      return fmt.money(lineTotal(line, day()), undefined, day());
     } catch {
       return UNKNOWN;
     }
@@ -48,7 +48,7 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
   function draw(): void {
     const hadFocus = rows.contains(document.activeElement);
     keepingFocus(rows, () => {
-      const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line)));
+      const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line), hasRates));
       rows.innerHTML = drawn.join('') || emptyCart();
     });
     // The line has gone: the next thing is sold from there.
@@ -56,11 +56,11 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
     for (const line of cart) checkQuantity(line);
   }
 
-  function checkQuantity({ product_id: id, qty, stock }: PosCartLine): void {
-    const input = rows.querySelector<HTMLInputElement>(`${rowOf(id)} input`);
+  function checkQuantity(line: CartLine): void {
+    const input = rows.querySelector<HTMLInputElement>(`${rowOf(soldId(line))} .stepper > input`);
     let refusal = '';
     try {
-      cartQuantity(qty, stock);
+      lineQuantity(line);
     } catch (error) {
       refusal = reasonOf(error);
     }
@@ -68,21 +68,22 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
     input?.setCustomValidity(say(refusal));
   }
 
-  function step(line: PosCartLine, by: 1 | -1): boolean {
+  function step(line: CartLine, by: 1 | -1): boolean {
     try {
-      const qty = stepCartQuantity(line.qty, by, line.stock);
+      const { qty: before, stock } = line;
+      const qty = stock === undefined ? stepSaleQuantity(before, by) : stepCartQuantity(before, by, stock);
       if (qty === undefined) return remove(line);
       line.qty = qty;
     } catch (error) {
       page.toast(reasonOf(error), 'warn');
       return false;
     }
-    lastChanged = line.product_id;
+    lastChanged = soldId(line);
     changed();
     return true;
   }
 
-  function remove(line: PosCartLine): true {
+  function remove(line: CartLine): true {
     cart = cart.filter((other) => other !== line);
     changed();
     return true;
@@ -101,8 +102,9 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
     const row = target instanceof Element ? target.closest<HTMLElement>('[data-line]') : null;
     const line = lineOf(row?.dataset.line);
     if (!row || !line || !(target instanceof HTMLInputElement) || !isOpen()) return;
-    line.qty = typedNumber(target.value);
-    lastChanged = line.product_id;
+    if (target.matches('.rate-in')) line.unit_price = typedNumber(target.value);
+    else line.qty = typedNumber(target.value);
+    lastChanged = soldId(line);
     checkQuantity(line);
     const total = row.querySelector('.cart-row__total');
     if (total) total.textContent = lineDisplay(line);
@@ -114,11 +116,11 @@ export function createLines(page: TillPage, { day, isOpen, changed }: Surroundin
       cart = structuredClone([...lines]);
       lastChanged = undefined;
     },
-    add({ id, name, unit, stock, price, isZeroRated }) {
-      const known = lineOf(id);
+    add(line) {
+      const known = lineOf(soldId(line));
       if (known) return step(known, 1);
-      cart.push({ product_id: id, name, unit, stock, unit_price: price, zero_rated: isZeroRated, qty: '1' });
-      lastChanged = id;
+      cart.push(line);
+      lastChanged = soldId(line);
       changed();
       return true;
     },

@@ -5,7 +5,7 @@ import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import { hasScreen } from '../../services/staff/hosted-menu.ts';
 import type { TillProduct } from './products.ts';
-import type { PosCartLine } from './ticket.ts';
+import { type CartLine, isService, soldId } from './ticket.ts';
 
 /** What the till is drawn with. Names and units are the business's own words. */
 
@@ -87,19 +87,23 @@ export const tillMarkup = ({
     </div>
   </div>`;
 
-export function productTile({ id, name, sku, image, price, stock, unit, isInStock }: TillProduct): string {
+export function productTile(product: TillProduct): string {
+  const { id, name, sku, image, price, isInStock } = product;
   const face = image
     ? html`<img src="${image}" alt="" loading="lazy" />`
     : html`<span aria-hidden="true">${[...name][0]?.toUpperCase() ?? '?'}</span>`;
-  const left = isInStock
-    ? html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${unit}</bdi>`
-    : html`<span class="chip chip--out">Out</span>`;
   return html`<button type="button" class="tile" data-product="${id}"${safeHtml(isInStock ? '' : ' disabled')}>
     <b data-no-i18n><bdi>${name}</bdi></b>
     <small data-no-i18n><bdi>${sku}</bdi></small>
     <span class="num">${fmt.money(price)}</span>
-    <span class="till__left">${safeHtml(left)}<span class="till__face" data-no-i18n>${safeHtml(face)}</span></span>
+    <span class="till__left">${safeHtml(leftOf(product))}<span class="till__face" data-no-i18n>${safeHtml(face)}</span></span>
   </button>`;
+}
+
+function leftOf({ stock, unit, isInStock }: TillProduct): string {
+  if (!isInStock) return html`<span class="chip chip--out">Out</span>`;
+  if (stock === undefined) return html`<span class="chip">${inMarkup('Non-stock item')}</span>`;
+  return html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${unit}</bdi>`;
 }
 
 export function noProducts(search: string): string {
@@ -109,12 +113,18 @@ export function noProducts(search: string): string {
 
 export const emptyCart = () => html`<p class="till__empty">Tap a product to add it</p>`;
 
-export function cartRow(line: PosCartLine, day: string, total: string): string {
-  const { product_id, name, unit, unit_price, qty } = line;
-  return html`<div class="cart-row" data-line="${product_id}">
+export function cartRow(line: CartLine, day: string, total: string, hasRate: boolean): string {
+  const { name, unit, unit_price, qty, stock } = line;
+  const price = hasRate ? '' : `${fmt.money(unit_price, undefined, day)} / `;
+  const kind = isService(line) ? 'Service · no stock' : 'Non-stock item';
+  const isUncounted = hasRate && stock === undefined;
+  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-no-i18n>${price}${unit}</bdi>`);
+  const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" value="${unit_price}" data-no-voice />`;
+  return html`<div class="cart-row" data-line="${soldId(line)}">
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>
-      <small data-no-i18n><bdi class="num">${fmt.money(unit_price, undefined, day)} / ${unit}</bdi></small></span>
+      <small>${about}</small></span>
     <b class="cart-row__total num">${total}</b>
+    ${safeHtml(hasRate ? rate : '')}
     <span class="stepper">
       <button type="button" data-step="-1" aria-label="Decrease quantity">−</button>
       <input type="text" inputmode="decimal" autocomplete="off" aria-label="Quantity" value="${qty}" data-no-voice />

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validators } from '../../services/response-validators.ts';
+import type { PosCartLine } from './ticket.ts';
 
 /** A product as it is sold at the till. Amounts and quantities are the server's exact texts. */
 export interface TillProduct {
@@ -10,7 +11,8 @@ export interface TillProduct {
   readonly image: string;
   readonly unit: string;
   readonly price: string;
-  readonly stock: string;
+  /** Absent where nobody counts it. */
+  readonly stock?: string | undefined;
   readonly isInStock: boolean;
   readonly isZeroRated: boolean;
 }
@@ -25,6 +27,7 @@ export function readProducts(answer: unknown): TillProduct[] {
       const text = (...names: string[]) => String(names.map((name) => row[name]).find((value) => value != null) ?? '');
       // What lies in the godown can't be sold at the counter; a server without places only knows the whole stock.
       const stock = text('sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
+      const isCounted = row.track_stock !== false && row.track_stock !== 0;
       return {
         id: text('id'),
         name: text('name'),
@@ -33,8 +36,8 @@ export function readProducts(answer: unknown): TillProduct[] {
         image: text('image'),
         unit: text('unit'),
         price: text('selling_price_exact', 'selling_price'),
-        stock,
-        isInStock: Number(stock) > 0,
+        stock: isCounted ? stock : undefined,
+        isInStock: !isCounted || Number(stock) > 0,
         isZeroRated: row.tax_class === 'zero',
       };
     });
@@ -51,3 +54,14 @@ export function productNamed(text: string, found: readonly TillProduct[]): TillP
     productWithCode(text, found) ?? found.find(({ sku }) => sku.toLowerCase() === code) ?? (another ? undefined : only)
   );
 }
+
+/** One of it, for a bill. */
+export const productLine = ({ id, name, unit, stock, price, isZeroRated }: TillProduct): PosCartLine => ({
+  product_id: id,
+  name,
+  unit,
+  stock,
+  unit_price: price,
+  zero_rated: isZeroRated,
+  qty: '1',
+});

@@ -112,7 +112,7 @@ function checkPosted({ status, sale_date, currency, total_exact: total, paid_exa
 
 function markupOf(
   { invoice_no: number, total }: Record<string, unknown>,
-  { body, preview, payment, tender }: PosSale,
+  { body, preview, ticket: { method, tender } }: PosSale,
   { phone, shares }: { phone: boolean; shares: boolean },
 ): string {
   const { currency } = preview;
@@ -121,8 +121,8 @@ function markupOf(
     html`<p class="till-done__line"><span>${label}</span>: <b class="num">${money(amount)}</b></p>`;
   const action = (name: string, label: string) =>
     html`<button type="button" class="btn" data-do="${name}">${label}</button>`;
-  const change = payment === 'Cash' && cartChange(preview.total, tender, currency, body.sale_date).amount;
-  const owed = payment === 'Credit' ? total : preview.due;
+  const change = method === 'Cash' && cartChange(preview.total, tender, currency, body.sale_date).amount;
+  const owed = method === 'Credit' ? total : preview.due;
   const isOwed = amountMinor(owed, currency, body.sale_date) > 0n;
   const settled = (change ? line('Change to return', change) : '') + (isOwed ? line(OWED, owed) : '');
   return html`<div class="dialog till-done">

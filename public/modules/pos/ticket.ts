@@ -5,32 +5,49 @@ import { decimalString, quantityString } from '../../services/exact-input.ts';
 import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import {
-  cartLineTotal,
   cartPaymentAmount,
+  cartQuantity,
   cartTenderProblem,
+  saleLineTotal,
+  saleQuantity,
   saleTaxPercent,
   type TenderMethod,
 } from '../../services/pos-cart-values.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {
+  lineTaxCode,
   percentToPpm,
   type SaleTaxTerms,
   saleTaxTerms,
+  serviceTaxCode,
   taxLocationOn,
   taxReviewProblem,
 } from '../../services/tax-review-policy.ts';
 
-/** A product on the bill. Figures are texts, as the server has them and as the cashier typed the quantity. */
-export interface PosCartLine {
-  readonly product_id: string;
+/** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
+interface BillLine {
   readonly name: string;
   readonly unit: string;
-  /** All there is of it. */
-  readonly stock: string;
-  readonly unit_price: string;
+  /** All there is of it; absent where nobody counts it. */
+  readonly stock?: string | undefined;
+  unit_price: string;
   readonly zero_rated: boolean;
   qty: string;
 }
+
+export interface PosCartLine extends BillLine {
+  readonly product_id: string;
+}
+
+export interface ServiceCartLine extends BillLine {
+  readonly service_id: string;
+  readonly non_taxable: boolean;
+}
+
+export type CartLine = PosCartLine | ServiceCartLine;
+
+export const isService = (line: CartLine): line is ServiceCartLine => 'service_id' in line;
+export const soldId = (line: CartLine): string => (isService(line) ? line.service_id : line.product_id);
 
 /** The business's tax rules as the server answered them. */
 export interface TaxRules extends Pick<TaxContext, 'rates' | 'locations'> {
@@ -46,12 +63,22 @@ export interface PosTaxTerms {
   readonly percent: string;
   readonly terms: Pick<SaleTaxTerms, 'tax_code' | 'tax_rate_ppm' | 'mixed'>;
   readonly taxContext?: TaxContext;
-  readonly cart: readonly PosCartLine[];
+  readonly cart: readonly TaxedLine[];
+}
+
+/** `tax_code` where it isn't taxed as the rest of the bill. */
+type TaxedLine = CartLine & { readonly tax_code?: string | undefined };
+
+/** A part of what the customer pays, and the account that it goes to. */
+export interface NamedReceipt {
+  payment_method: string;
+  cash_account_id: string;
+  amount: string;
 }
 
 /** The bill as it stands in the page's fields. */
 export interface OpenTicket {
-  readonly cart: readonly PosCartLine[];
+  readonly cart: readonly CartLine[];
   readonly date: string;
   readonly dueDate: string;
   readonly customerId: string;
@@ -60,6 +87,13 @@ export interface OpenTicket {
   /** "0" for a sale on credit. */
   readonly tender: string;
   readonly tax: TaxReads;
+  /** As the person chose them; without them the products and the rules of the day decide. */
+  readonly treatment?: string;
+  readonly percent?: string;
+  /** Where the goods lie; the main place when there is none. */
+  readonly placeId?: string;
+  readonly receipts?: readonly NamedReceipt[];
+  readonly notes: string;
 }
 
 /** A sale as the till sends it. */
@@ -76,9 +110,8 @@ export interface PosSale extends ReviewedRequest {
   readonly body: SaleBody;
   /** The figures that the cashier saw. */
   readonly preview: SaleBreakdown;
-  readonly cart: readonly PosCartLine[];
-  readonly payment: TenderMethod;
-  readonly tender: string;
+  /** What stood in the fields. */
+  readonly ticket: OpenTicket;
 }
 
 /** The kept ticket: until its outcome is known it can only be sent again as it is. */
@@ -90,8 +123,8 @@ export function readTaxRules(rates: unknown, location: unknown, hasOwnCalculator
   return { rates, locations: history, calculatesDocuments: hasOwnCalculator ?? version === 2 };
 }
 
-/** The reviewed tax rule of the day, or the reason why this bill can't be taxed. */
-export function posTax({ cart, date, discount, tax }: OpenTicket): PosTaxTerms {
+/** The reviewed tax rules of the day, or the reason why this bill can't be taxed. */
+export function posTax({ cart, date, discount, tax, treatment, percent: typed }: OpenTicket): PosTaxTerms {
   if (cart.length === 0) return { percent: '0', terms: { tax_code: 'STD', tax_rate_ppm: 0, mixed: false }, cart };
   if (tax instanceof Error) {
     throw new Error(tax.message || 'Tax rules could not be read. Connect and reopen the till; the bill is kept.');
@@ -100,11 +133,18 @@ export function posTax({ cart, date, discount, tax }: OpenTicket): PosTaxTerms {
 
   const { rates, locations, calculatesDocuments } = tax;
   const isUnregistered = taxLocationOn(locations, date)?.registration_status === 'not_registered';
-  const percent = isUnregistered ? '0' : saleTaxPercent(rates, date);
-  const selection = isUnregistered ? 'not_registered' : 'auto';
-  const terms = saleTaxTerms(selection, cart, locations, date, percentToPpm(percent));
-  const codes = terms.mixed ? [...new Set(cart.map((line) => (line.zero_rated ? 'ZERO' : 'STD')))] : [terms.tax_code];
-  const problem = taxReviewProblem(locations, rates, date, codes, { STD: terms.tax_rate_ppm, ZERO: 0 });
+  const percent = typed ?? (isUnregistered ? '0' : saleTaxPercent(rates, date));
+  const selection = treatment ?? (isUnregistered ? 'not_registered' : 'auto');
+  const serviceCode = selection === 'auto' || selection === 'standard' ? serviceTaxCode(rates, date) : null;
+  const coded = cart.map((line) => ({
+    ...line,
+    zero_rated: selection === 'auto' && line.zero_rated,
+    tax_code: serviceCode && isService(line) && !line.non_taxable ? serviceCode : undefined,
+  }));
+  const terms = saleTaxTerms(selection, coded, locations, date, percentToPpm(percent));
+  const codes = terms.mixed ? [...new Set(coded.map((line) => lineTaxCode(line)))] : [terms.tax_code];
+  const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
+  const problem = taxReviewProblem(locations, rates, date, codes, expected);
   if (problem) throw new CodedError(problem.code, problem.message);
 
   const needsCalculator =
@@ -119,7 +159,7 @@ export function posTax({ cart, date, discount, tax }: OpenTicket): PosTaxTerms {
     percent,
     terms,
     taxContext: { rates, locations, taxCode: terms.tax_code },
-    cart: cart.map((line) => ({ ...line, zero_rated: terms.mixed && line.zero_rated })),
+    cart: terms.mixed ? coded : cart.map((line) => ({ ...line, zero_rated: false })),
   };
 }
 
@@ -128,7 +168,7 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
   const { cart, date, discount, tender } = ticket;
   if (!date) throw new Error('Choose the sale date');
   const currency = summaryCurrency();
-  for (const { unit_price, qty, stock } of cart) cartLineTotal(unit_price, qty, stock, currency ?? '', date);
+  for (const line of cart) lineTotal(line, date);
   const { percent, taxContext, cart: taxed } = posTax(ticket);
   return exactSaleBreakdown(taxed, {
     discount,
@@ -140,6 +180,13 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
   });
 }
 
+/** Fails for a quantity that can't be sold. */
+export const lineQuantity = ({ qty, stock }: CartLine): string =>
+  stock === undefined ? saleQuantity(qty) : cartQuantity(qty, stock);
+
+export const lineTotal = (line: CartLine, day: string): string =>
+  saleLineTotal(line.unit_price, lineQuantity(line), summaryCurrency() ?? '', day);
+
 /** Why the bill can't be completed with what was paid, or empty text. */
 export const tenderProblem = (
   { tender, method, customerId, date: asOf }: OpenTicket,
@@ -148,10 +195,19 @@ export const tenderProblem = (
 
 /** The request that posts the bill under this id, with what the cashier saw. */
 export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): PosSale {
-  const { cart, date, dueDate, customerId, method, tender, tax } = ticket;
-  const { terms, cart: taxed } = posTax(ticket);
+  const { date, dueDate, customerId, method, tender, tax, placeId, receipts = [], notes } = ticket;
+  const { terms, cart } = posTax(ticket);
   const { tax_code, tax_rate_ppm, mixed } = terms;
-  const taxOf = ({ zero_rated }: PosCartLine) => (zero_rated ? { tax_code: 'ZERO' } : { tax_rate_ppm });
+  const taxOf = (line: TaxedLine) => {
+    const code = lineTaxCode(line);
+    return code === 'STD' ? { tax_rate_ppm } : { tax_code: code };
+  };
+  const termsOf = (line: TaxedLine) => ({
+    qty: quantityString(line.qty),
+    unit_price: decimalString(line.unit_price),
+    ...(mixed && taxOf(line)),
+  });
+  const services = cart.filter(isService);
   const hasVersion2 = tax !== null && 'calculatesDocuments' in tax && tax.calculatesDocuments;
   return {
     path: '/sales',
@@ -160,23 +216,21 @@ export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): 
       id,
       currency: preview.currency,
       customer_id: customerId || null,
+      ...(placeId && { warehouse_id: placeId }),
       sale_date: date,
-      due_date: (method === 'Credit' && dueDate) || null,
-      items: taxed.map((line) => ({
-        product_id: line.product_id,
-        qty: quantityString(line.qty),
-        unit_price: decimalString(line.unit_price),
-        ...(mixed && taxOf(line)),
-      })),
+      due_date: dueDate || null,
+      items: cart.flatMap((line) => (isService(line) ? [] : [{ product_id: line.product_id, ...termsOf(line) }])),
+      ...(services.length > 0 && {
+        service_items: services.map((line) => ({ service_id: line.service_id, ...termsOf(line) })),
+      }),
       discount: decimalString(ticket.discount),
       ...(!mixed && { tax_rate_ppm, tax_code }),
       payment_method: method,
       amount_received: cartPaymentAmount(preview.total, tender, method, preview.currency, date),
-      notes: 'POS',
+      ...(receipts.length > 0 && { payment_splits: structuredClone(receipts) }),
+      notes,
     },
     preview,
-    cart: structuredClone(cart),
-    payment: method,
-    tender,
+    ticket: { ...ticket, cart: structuredClone(ticket.cart), tax: null },
   };
 }

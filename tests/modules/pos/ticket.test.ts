@@ -37,12 +37,13 @@ const bread = { ...tea, product_id: 'bread', zero_rated: true };
 const ticket: OpenTicket = {
   cart: [tea],
   date: '2026-03-10',
-  dueDate: '2026-04-09',
+  dueDate: '',
   customerId: '',
   discount: '0',
   method: 'Cash',
   tender: '0',
   tax: rules([rate, zero]),
+  notes: 'POS',
 };
 
 test.each<[string, Partial<OpenTicket>, string]>([
