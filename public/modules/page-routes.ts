@@ -22,6 +22,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/sales': async () => (await import('./sales.ts')).salesPage,
+  '/sales/new': async () => (await import('./sales/new-sale.ts')).newSalePage,
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
 };
 

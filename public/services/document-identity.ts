@@ -112,6 +112,9 @@ export function stickyDocumentId(holder: unknown): string {
   return id;
 }
 
+/** Gives a form that is found again the id that it had. */
+export const restoreDocumentId = (holder: object, id: string): void => void stickyIds.set(holder, id);
+
 /** Forgets the id of a confirmed save, given the form or button that holds it or the body that was sent. */
 export function clearStickyDocumentId(holder: unknown): void {
   if (typeof holder !== 'object' || holder === null) return;

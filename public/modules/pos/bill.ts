@@ -10,7 +10,7 @@ import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createLines, type Lines } from './lines.ts';
 import { field, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
-import { type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
 export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
@@ -22,6 +22,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast'> {
   setTax(tax: TaxReads): void;
   /** Chooses the customer of the bill that the till was left with, once the list is there. */
   restoreCustomer(): void;
+  /** Puts these on it in place of what was there. */
+  setLines(lines: readonly CartLine[]): void;
   /** An empty bill for the next customer. */
   clear(): void;
   /** Says why the sale wasn't completed, until something is changed. */
@@ -40,6 +42,8 @@ export interface BillForm {
   read(): Partial<OpenTicket>;
   /** Writes that rest into its fields. */
   show(ticket: OpenTicket): void;
+  /** Empties those fields. The next sale is then to nobody in particular; without it, to the last one's customer. */
+  readonly clear?: () => void;
   /** Fails while nothing can be computed yet. */
   check(): void;
   /** After every computation. */
@@ -72,7 +76,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   const due = field(page, 'due');
   const discount = field(page, 'discount');
   const tender = field(page, 'tender');
-  const problem = part(page, '#till-problem');
+  const problem = part(page, '[data-problem]');
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
 
   let method: TenderMethod = 'Cash';
@@ -124,7 +128,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     lockReviewedTicket();
     void review.keep?.();
     // The next sale begins with the last one's customer, and the list may be out of sight.
-    part(page, '[data-buyer]').textContent = customer.selectedOptions[0]?.dataset.name ?? '';
+    const [buyer] = customer.value ? customer.selectedOptions : [];
+    part(page, '[data-buyer]').textContent = buyer ? (buyer.dataset.name ?? buyer.text) : '';
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
     try {
@@ -136,7 +141,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       const money = (amount: string) => fmt.money(amount, currency, day);
       // Short cash goes on the account of whoever is chosen, and that may be the last sale's customer.
       const isOwed = method !== 'Credit' && change.hasTender && !change.covered && customer.value !== '';
-      part(page, '[data-owed]').hidden = !isOwed;
+      for (const only of root.querySelectorAll<HTMLElement>('[data-owed]')) only.hidden = !isOwed;
       paint({
         subtotal: money(figures.subtotal),
         discount: `−${money(figures.discount)}`,
@@ -271,8 +276,12 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       renderCart();
     },
     restoreCustomer() {
-      customer.value = awaitedCustomer;
+      if (awaitedCustomer) customer.value = awaitedCustomer;
       awaitedCustomer = '';
+    },
+    setLines(given) {
+      lines.replace(given);
+      renderCart();
     },
     clear() {
       // After midnight the date moves on, unless somebody chose another one.
@@ -283,6 +292,12 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       lines.replace([]);
       tender.value = '0';
       discount.value = '0';
+      if (form.clear) {
+        form.clear();
+        customer.value = '';
+        due.value = '';
+        choose('Cash');
+      }
       forgetFailure();
       renderCart();
     },

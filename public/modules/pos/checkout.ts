@@ -1,19 +1,40 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
-import { sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
+import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, part, type TillPage } from './page.ts';
-import { showSaleComplete } from './receipt.ts';
+import { type CompletedSale, showSaleComplete } from './receipt.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
-const OFFLINE = 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.';
+/** What a form does in its own way. */
+export interface CheckoutForm {
+  /** Said on a device that can't sell without the server. */
+  readonly offline: string;
+  readonly transport: Transport;
+  /** The last question before it is sent. */
+  confirm?: (sale: PosSale) => Promise<boolean>;
+  /** Hears how far the sale is. */
+  stage(reached: SaleStage): void;
+  /** Says that it is saved. */
+  showSaved(sale: CompletedSale): void;
+}
+
+export type SaleStage = 'validating' | 'sending' | 'response' | Exclude<SubmissionResult['end'], 'nothing'> | 'editing';
+
+const tillForm = (page: TillPage): CheckoutForm => ({
+  offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
+  transport: page,
+  stage() {},
+  showSaved: showSaleComplete,
+});
 
 /** Makes one sale of the bill, however often its button is pressed. Gives back what presses it. */
-export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => void {
+export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form = tillForm(page)): () => void {
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
 
@@ -24,7 +45,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     if (problem) {
       const wrong = field(page, ticket.method === 'Credit' ? 'customer' : 'tender');
       wrong.setAttribute('aria-invalid', 'true');
-      wrong.setAttribute('aria-describedby', 'till-problem');
+      wrong.setAttribute('aria-describedby', part(page, '[data-problem]').id);
       throw new Error(problem);
     }
     return saleOf(ticket, preview, stickyDocumentId(review));
@@ -37,18 +58,22 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     const early: string[] = [];
     const saving = new AbortController();
     hearScans(document, (code) => early.push(code), saving);
+    form.stage('validating');
     const result = await submitHeld<PosSale>({
       review,
       active: page.active,
-      offline: getV6OfflineCreate() ? undefined : OFFLINE,
+      offline: getV6OfflineCreate() ? undefined : form.offline,
       build,
+      ...(form.confirm && { confirm: form.confirm }),
       async send(ticket) {
         sent = ticket;
+        form.stage('sending');
         // What may be sold by now must not wait for the next visit.
         await review.keep?.();
-        return sendThrough(page, ticket);
+        return sendThrough(form.transport, ticket);
       },
       accepts(answer, { body, preview }) {
+        form.stage('response');
         validateCartReceipt(answer, body.id, preview.currency, body.sale_date, preview.total);
         return true;
       },
@@ -56,7 +81,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     }).finally(() => saving.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     if (isSettled) clearStickyDocumentId(review);
-    if (!page.active() || result.end === 'nothing') return;
+    if (!page.active()) return;
+    form.stage(result.end === 'nothing' ? 'editing' : result.end);
+    if (result.end === 'nothing') return;
     if (result.end === 'saved') {
       startNext(result.answer, sent);
       for (const code of early) void goods.addScanned(code);
@@ -78,7 +105,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods): () => vo
     bill.clear();
     // The dialog gives the focus back to it.
     goods.search.focus();
-    if (isRecord(answer) && sale) showSaleComplete({ page, answer, ticket: sale, scanned: goods.addTyped });
+    if (isRecord(answer) && sale) form.showSaved({ page, answer, ticket: sale, scanned: goods.addTyped });
     goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }
 

@@ -66,19 +66,19 @@ export async function keepBill(page: TillPage, platform: Surroundings): Promise<
   review.keep = () => Promise.race([keeper.keep(), timers.wait(LONGEST_WAIT_MS)]);
 }
 
-/** The lock that this tab holds. */
-let held: string | undefined;
+/** The locks that this tab holds. */
+const held = new Set<string>();
 
 /** Two tabs would sell one bill twice: it belongs to the first, until that one is closed or its person has gone. */
-async function isOnlyTill({ locks, page }: Surroundings): Promise<boolean> {
-  const name = `zarlen-open-bill:${recordOwner()?.scope}`;
-  if (!locks || held === name) return true;
+export async function isOnlyTill({ locks, page }: Surroundings, kind = 'zarlen-open-bill'): Promise<boolean> {
+  const name = `${kind}:${recordOwner()?.scope}`;
+  if (!locks || held.has(name)) return true;
   const release = await locks.take(name);
   if (!release) return false;
-  held = name;
+  held.add(name);
   const stop = onRelease(page, 'record', () => {
     stop();
-    held = undefined;
+    held.delete(name);
     release();
   });
   return true;

@@ -10,21 +10,23 @@ import { type CartLine, isService, soldId } from './ticket.ts';
 /** What the till is drawn with. Names and units are the business's own words. */
 
 /** In the khata these words mean something else, so at the till they have translations of their own. */
-const atTill = (word: string) => inMarkup([`${word}{till}`, { till: '' }]);
+export const atTill = (word: string) => inMarkup([`${word}{till}`, { till: '' }]);
 
 /** What a customer takes along unpaid. */
 export const OWED = '⚠ Outstanding balance';
 
-const figures = (name: string, label: string | TrustedMarkup) =>
-  html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}"></b></div>`;
+const idMark = (id: string) => safeHtml(id && html`id="${id}"`);
 
-const method = (name: TenderMethod, label: string | TrustedMarkup) =>
+export const figures = (name: string, label: string | TrustedMarkup, id = '') =>
+  html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}" ${idMark(id)}></b></div>`;
+
+export const method = (name: TenderMethod, label: string | TrustedMarkup) =>
   html`<button type="button" class="seg__btn" data-method="${name}" aria-pressed="${name === 'Cash'}">${label}</button>`;
 
 const day = (name: string, value: string) => html`<input name="${name}" type="date" required value="${value}" />`;
 
-const amount = (name: string) =>
-  html`<input name="${name}" type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
+export const amount = (name: string, id = '') =>
+  html`<input name="${name}" ${idMark(id)} type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
 
 /** `links` are the ways to other screens. */
 export const tillMarkup = ({
@@ -76,7 +78,7 @@ export const tillMarkup = ({
           <p class="note" data-credit hidden><b>⚠ <span>Credit Sale:</span></b> <span>Payment due from customer. No cash received now.</span></p>
         </fieldset>
         <p class="note" role="status" data-retry hidden></p>
-        <p class="till__problem" id="till-problem" role="alert"></p>
+        <p class="till__problem" id="till-problem" role="alert" data-problem></p>
         <div class="till__done">
           <button type="button" class="till__sum" data-to-bill><span class="sr-only">Current Sale</span>
             <b class="num" data-figure="total"></b>

@@ -1,9 +1,9 @@
 import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { decimalString, quantityString } from '../../services/exact-input.ts';
+import { decimalString, isPositiveDecimal, quantityString } from '../../services/exact-input.ts';
 import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
-import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { amountMinor, sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
 import {
   cartPaymentAmount,
   cartQuantity,
@@ -170,7 +170,8 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
   const currency = summaryCurrency();
   for (const line of cart) lineTotal(line, date);
   const { percent, taxContext, cart: taxed } = posTax(ticket);
-  return exactSaleBreakdown(taxed, {
+  if (percent === '') throw new Error('Enter the applicable tax percentage');
+  const figures = exactSaleBreakdown(taxed, {
     discount,
     taxPercent: percent,
     received: tender,
@@ -178,6 +179,35 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
     asOf: date,
     taxContext,
   });
+  checkReceipts(ticket, figures);
+  return figures;
+}
+
+/** What the named receipts come to; empty text as long as one of them has no amount. */
+export function receiptsTotal(receipts: readonly NamedReceipt[], currency: string, day: string): string {
+  const isWhole = ({ amount, cash_account_id: source }: NamedReceipt) => source !== '' && isPositiveDecimal(amount);
+  try {
+    return receipts.every(isWhole)
+      ? sumAmounts(
+          receipts.map(({ amount }) => amount),
+          currency,
+          day,
+        )
+      : '';
+  } catch {
+    return '';
+  }
+}
+
+function checkReceipts({ receipts = [], date }: OpenTicket, { total, currency }: SaleBreakdown): void {
+  if (receipts.length === 0) return;
+  const paid = receiptsTotal(receipts, currency, date);
+  if (!paid) throw new Error('Each named receipt needs a positive exact amount and selected source.');
+  if (amountMinor(paid, currency, date) > amountMinor(total, currency, date)) {
+    throw new Error(
+      'Named receipts exceed the invoice total. Review the source amounts; no receipt is clipped or treated as change.',
+    );
+  }
 }
 
 /** Fails for a quantity that can't be sold. */

@@ -37,7 +37,7 @@ interface InvoiceOptions {
   readonly changed?: () => unknown;
 }
 
-const PAPERS = [
+export const PAPER_CHOICES = [
   ['a4', 'A4 invoice'],
   ['thermal', '80 mm thermal'],
   ['thermal58', '58 mm thermal'],
@@ -146,7 +146,7 @@ function showInvoice(
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
-      html`<select name="paper" aria-label="Paper">${wordOptions(PAPERS)}</select>` +
+      html`<select name="paper" aria-label="Paper">${wordOptions(PAPER_CHOICES)}</select>` +
       actionButton('print', 'Print', { id: 'printInv', icon: 'printer', isMain: true, isOff }),
   });
 
@@ -165,7 +165,7 @@ function showInvoice(
     async print() {
       try {
         const { value } = part<HTMLSelectElement>(el, '[name="paper"]');
-        await papers.print(value as (typeof PAPERS)[number][0]);
+        await papers.print(value as (typeof PAPER_CHOICES)[number][0]);
       } catch (error) {
         dialog.toast(['Print unavailable: {reason}', { reason: reasonOf(error) }], 'error');
       }

@@ -38,6 +38,13 @@ function numberSheets(page: Document): void {
   page.head.append(style);
 }
 
+/** Prints what a caller has put there, in the language of the screen. */
+export function printArea(): void {
+  const area = document.getElementById('print-area');
+  if (area) globalThis.ZarlenI18n?.applyTo(area);
+  globalThis.print();
+}
+
 function clearPrintArea(page: Document): void {
   page.getElementById('print-area')?.replaceChildren();
   page.body.removeAttribute('data-print-sale');

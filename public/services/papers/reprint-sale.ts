@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { LetterheadSettings } from './letterhead.ts';
+import { printArea } from './print-area.ts';
 import { exportSavedSalePdf } from './sale-document.ts';
 import { fillPrintArea } from './sale-print.ts';
 
@@ -27,7 +28,5 @@ export async function reprintSale(id: string, { get, settings, platform, assertC
   const sale = await read();
   assertCurrent();
   fillPrintArea(sale, settings);
-  const area = document.getElementById('print-area');
-  if (area) globalThis.ZarlenI18n?.applyTo(area);
-  globalThis.print();
+  printArea();
 }

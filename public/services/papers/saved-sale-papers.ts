@@ -5,6 +5,7 @@ import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { validators } from '../response-validators.ts';
 import { savedSaleCustomer } from '../sale-customer.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
+import { printArea } from './print-area.ts';
 import { reviewedDocumentIdentity } from './reviewed-letterhead.ts';
 import { exportSavedSalePdf, type SaleDocumentKind, salePaper } from './sale-document.ts';
 import { fillPrintArea, type PrintOptions } from './sale-print.ts';
@@ -57,9 +58,7 @@ export function savedSalePapers(
         return;
       }
       fillPrintArea(sale, settings, { identity, identityNote: note, layout });
-      const area = document.getElementById('print-area');
-      if (area) globalThis.ZarlenI18n?.applyTo(area);
-      globalThis.print();
+      printArea();
     },
 
     async deliver(kind: SaleDocumentKind, action: 'download' | 'share'): Promise<DeliveryResult['status']> {

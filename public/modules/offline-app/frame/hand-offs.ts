@@ -1,3 +1,4 @@
+import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
@@ -40,7 +41,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     const customers = $<HTMLSelectElement>('#mh-salesnew #saleCustomer');
     if (!customers || customers.disabled) return;
     HAND_OFF_STATE.pendingSaleCustomer = null;
-    if (![...customers.options].some(({ value }) => value === pending.id)) {
+    if (!isOffered(customers, pending.id)) {
       const sentence = 'This customer is not in the online sale form yet. Sync the customer and try again.';
       shell.toast(sentence);
       return;

@@ -1,0 +1,101 @@
+import { element } from '../../core/element.ts';
+import { part as partOf } from '../../core/part.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { isOffered, LONG_LIST, offerChoices } from '../../services/dialogs/narrow-choices.ts';
+import { locationFieldRows } from '../../services/location-field.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** A choice that a sale must not be saved without, as long as it is one that the business has. */
+interface Checked {
+  check(): void;
+}
+
+export interface CustomerField extends Checked {
+  /** Writes the list. Who was chosen before stays, also when the business has them no more. */
+  show(customers: readonly unknown[], chosen: string): void;
+  tell(status: 'loading' | 'failed'): void;
+}
+
+const CUSTOMER_GONE = 'The selected customer is no longer in the current catalogue. Review this draft.';
+
+export function bindCustomer(root: HTMLElement): CustomerField {
+  const field = partOf<HTMLSelectElement>(root, '#saleCustomer');
+  const status = partOf(root, '#saleCustomerStatus');
+  let gone = '';
+
+  return {
+    show(customers, chosen) {
+      const choices = customers.map(fieldsOf).map(({ id, name, phone }) => {
+        const text = phone ? `${name} · ${phone}` : String(name);
+        return [String(id), text, String(phone ?? '')] as const;
+      });
+      offerChoices(field, choices);
+      partOf(root, '[data-customer-search]').hidden = choices.length <= LONG_LIST;
+      const isThere = !chosen || choices.some(([id]) => id === chosen);
+      gone = isThere ? '' : chosen;
+      if (gone && !isOffered(field, gone)) {
+        field.add(new Option(say('Previously selected customer — review availability'), gone));
+      }
+      field.value = chosen;
+      field.disabled = false;
+      field.removeAttribute('aria-busy');
+      status.replaceChildren();
+    },
+    tell(reached) {
+      const isLoading = reached === 'loading';
+      field.setAttribute('aria-busy', String(isLoading));
+      tell(status, isLoading ? 'Loading customers…' : 'Customers unavailable; retry above.');
+    },
+    check() {
+      if (gone && field.value === gone) throw new Error(CUSTOMER_GONE);
+    },
+  };
+}
+
+export interface PlaceField extends Checked {
+  /** Where the goods are sold from; the main place when it is empty. */
+  value(): string;
+  choose(id: string): void;
+  show(locations: readonly unknown[]): void;
+  tellFailed(): void;
+}
+
+/** `changed` hears when the person has chosen another place. */
+export function bindPlace(root: HTMLElement, changed: () => void): PlaceField {
+  const host = root.querySelector<HTMLElement>('#saleLocationField');
+  let chosen = '';
+  let problem = '';
+
+  host?.addEventListener('change', ({ target }) => {
+    if (!(target instanceof HTMLSelectElement) || !target.value) return;
+    chosen = target.value;
+    problem = '';
+    changed();
+  });
+
+  return {
+    value: () => chosen,
+    choose(id) {
+      chosen = id;
+    },
+    show(locations) {
+      if (!host) return;
+      problem = '';
+      try {
+        host.innerHTML = locationFieldRows('saleLocation', 'Sell from', locations, { selected: chosen });
+      } catch (error) {
+        problem = reasonOf(error);
+        host.innerHTML = locationFieldRows('saleLocation', 'Sell from', locations);
+        const none = element('option', { value: '', selected: '' }, say('Choose a current location'));
+        host.querySelector('select')?.prepend(none);
+      }
+    },
+    tellFailed() {
+      tell(host, 'Stock locations unavailable. Retry above; no location has been assumed.');
+    },
+    check() {
+      if (problem) throw new Error(problem);
+    },
+  };
+}

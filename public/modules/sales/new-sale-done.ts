@@ -1,0 +1,72 @@
+import { wordOptions } from '../../components/filters.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml } from '../../core.ts';
+import { isOfflineSaleResult } from '../../services/api.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import type { PrintOptions } from '../../services/papers/sale-print.ts';
+import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
+import { cartChange } from '../../services/pos-cart-values.ts';
+import { hasScreen } from '../../services/staff/hosted-menu.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { CompletedSale } from '../pos/receipt.ts';
+import { PAPER_CHOICES } from './invoice-view.ts';
+
+/** Says that the invoice is saved, what to hand back and what is still owed, and prints it. */
+export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale): void {
+  const { id, invoice_no: number, total, balance_due: due = '0' } = answer;
+  const { body, preview, ticket } = sale;
+  const currency = String(answer.currency);
+  const money = (amount: unknown) => fmt.money(String(amount), currency, body.sale_date);
+  const isLocal = isOfflineSaleResult(answer);
+  const change =
+    ticket.method === 'Cash' && !ticket.receipts?.length
+      ? cartChange(preview.total, ticket.tender, currency, body.sale_date).amount
+      : undefined;
+  const isOwed = amountMinor(due, currency, body.sale_date) > 0n;
+  const line = (label: string, amount: unknown) =>
+    html`<p class="till-done__line">${inMarkup(label)}: <b class="num">${money(amount)}</b></p>`;
+  const inShell = globalThis.DodevaVhell?.owns === true;
+  const saved =
+    isLocal && inShell ? '#/workspace/invoices' : `#/sales?id=${encodeURIComponent(String(id))}&tab=invoices`;
+  const offersView = isLocal ? inShell : hasScreen('/sales');
+
+  const dialog = page.dialog();
+  const { el, close } = dialog.open(
+    html`<div class="dialog till-done">
+      <h2>${safeHtml(icons.check)}${inMarkup(isLocal ? 'Saved offline — pending synchronization' : 'Successfully posted')}</h2>
+      ${safeHtml(isLocal ? html`<p><span class="chip">${inMarkup('📍 LOCAL')}</span> ${inMarkup('Will sync when online')}</p>` : '')}
+      <div id="till-settled">
+        <p>${inMarkup('Invoice')} <bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
+        ${safeHtml((change ? line('Change to return', change) : '') + (isOwed ? line('Balance due', due) : ''))}
+      </div>
+      <div class="till-done__ways">
+        ${safeHtml(
+          isLocal
+            ? ''
+            : html`<select id="completedPaper" aria-label="Paper" data-no-draft>${wordOptions(PAPER_CHOICES)}</select>
+              <button type="button" class="btn" id="printNow" data-print>${safeHtml(icons.printer)}${inMarkup('Print Invoice')}</button>`,
+        )}
+        ${safeHtml(offersView ? html`<a class="btn" href="${saved}">${inMarkup('View Invoice')}</a>` : '')}
+      </div>
+      <div class="dialog__actions">
+        <button type="button" class="btn btn--primary btn--wide" id="newInvoice" data-close aria-describedby="till-settled">${inMarkup('New Invoice')}</button>
+      </div>
+    </div>`,
+    { small: true },
+  );
+
+  const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'invoice' });
+  const print = el.querySelector<HTMLButtonElement>('[data-print]');
+  print?.addEventListener('click', async () => {
+    print.disabled = true;
+    try {
+      await papers.print(part<HTMLSelectElement>(el, '#completedPaper').value as NonNullable<PrintOptions['layout']>);
+    } catch (error) {
+      dialog.toast(reasonOf(error), 'error');
+    }
+    print.disabled = false;
+  });
+  el.querySelector('a')?.addEventListener('click', close);
+  part(el, '#newInvoice').focus();
+}

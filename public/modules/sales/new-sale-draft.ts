@@ -1,0 +1,233 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { getFromServer } from '../../services/api.ts';
+import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { offlineSaleWasNotPosted } from '../../services/offline/offline-sales-checks.ts';
+import { createOfflineSaleDrafts, type OfflineSaleDraft } from '../../services/recovery/offline-sale-draft.ts';
+import { createSaleFormDraft, type SaleFormSnapshot } from '../../services/sale-form-draft.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { fullBookAllowed } from '../../shared/offline-access.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { isOnlyTill } from '../pos/kept-bill.ts';
+import type { TillPage } from '../pos/page.ts';
+import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../pos/ticket.ts';
+
+export interface SaleDrafts {
+  /** A sale was sent before the page was closed, and nobody knows what became of it. */
+  readonly isResumed: boolean;
+  /** Fails while the sale that was sent may be in the books. */
+  assertUnposted(): Promise<void>;
+}
+
+type Stored = Partial<Record<'ticket' | 'ticketId' | 'form' | 'formId', string | undefined>>;
+
+type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
+
+/** Some browsers give no answer from their storage, and the form must open and sell all the same. */
+const LONGEST_WAIT_MS = 1_000;
+
+const OTHER_CURRENCY =
+  'The saved offline draft uses another book currency. Reconcile it before starting another ticket.';
+
+const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefined };
+
+/**
+ * Keeps the open sale on this device, and gives the form what the last visit left: a sale that was sent and has no outcome
+ * is offered again as it is, one that was not is there to be finished. Belongs before the bill is made. `tell` hears whether
+ * the sale is kept.
+ */
+export async function keepSale(
+  page: TillPage,
+  platform: Surroundings,
+  tell: (isKept: boolean) => void,
+): Promise<SaleDrafts> {
+  const { review } = page;
+  const { timers } = platform;
+  const store = globalThis.ZarlenCommandDrafts;
+  if (!store) return NONE;
+  const forms = createSaleFormDraft(store);
+  const tickets = createOfflineSaleDrafts(store);
+  const owner = businessOwner();
+  const keepsForms = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
+
+  async function read() {
+    if (!(await isOnlyTill(platform, 'zarlen-open-sale'))) return undefined;
+    const ticket = await tickets.loadOfflineSaleDraft();
+    if (ticket && ticket.body.currency !== summaryCurrency()) throw new Error(OTHER_CURRENCY);
+    return { ticket, form: await forms.loadSaleFormDraft() };
+  }
+  const giveUp = () => Promise.reject(new Error('The storage gives no answer'));
+  let left: Awaited<ReturnType<typeof read>>;
+  try {
+    left = await Promise.race([read(), timers.wait(LONGEST_WAIT_MS).then(giveUp)]);
+  } catch (error) {
+    // What can't be read is never written over.
+    page.toast(reasonOf(error), 'error');
+  }
+  if (!left) return NONE;
+  const { ticket, form } = left;
+
+  /** What is stored, as text. */
+  const stored: Stored = {
+    ticket: JSON.stringify(ticket),
+    ticketId: ticket?.body.id,
+    form: JSON.stringify(form),
+    formId: form?.id,
+  };
+  let saving: Promise<void> | undefined;
+
+  async function keepTicket(): Promise<void> {
+    const { intent } = review;
+    const text = intent ? JSON.stringify(intent) : undefined;
+    if (text === stored.ticket) return;
+    // Before another one, that of a sale whose outcome is known goes.
+    if (stored.ticketId && stored.ticketId !== intent?.body.id) {
+      await tickets.clearOfflineSaleDraft(stored.ticketId);
+      stored.ticketId = undefined;
+    }
+    if (intent) {
+      await tickets.saveOfflineSaleDraft(asDraft(intent));
+      stored.ticketId = intent.body.id;
+    }
+    stored.ticket = text;
+  }
+
+  async function keepForm(): Promise<void> {
+    // What is sent stays as it was typed until the outcome is known.
+    if (!keepsForms || review.intent || review.busy) return;
+    const open = review.openTicket?.();
+    const snapshot = open?.cart.length ? snapshotOf(open, stickyDocumentId(review)) : undefined;
+    const text = JSON.stringify(snapshot);
+    if (text === stored.form) return;
+    if (snapshot && stored.formId) await forms.moveSaleFormDraft(stored.formId, snapshot);
+    else if (snapshot) await forms.saveSaleFormDraft(snapshot);
+    else if (stored.formId) await forms.clearSaleFormDraft(stored.formId);
+    Object.assign(stored, { form: text, formId: snapshot?.id });
+  }
+
+  /** One after the other: what changes meanwhile is kept after it. */
+  async function save(): Promise<void> {
+    // All that one tap changes is one change.
+    await Promise.resolve();
+    let before: string | undefined;
+    do {
+      before = JSON.stringify(stored);
+      if (!owner.holds()) break;
+      try {
+        await keepTicket();
+        await keepForm();
+        tell(true);
+      } catch (error) {
+        console.warn('[sales] the open sale could not be kept:', error);
+        tell(false);
+        break;
+      }
+    } while (JSON.stringify(stored) !== before);
+    saving = undefined;
+  }
+
+  const keep = () => {
+    saving ??= save();
+    return Promise.race([saving, timers.wait(LONGEST_WAIT_MS)]);
+  };
+  review.keep = keep;
+  if (keepsForms) review.isKept = () => !saving && owner.holds() && stored.form !== undefined;
+  // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
+  const draft = { flush: keep };
+  globalThis.DodevaValeDraft = draft;
+  page.signal.addEventListener('abort', () => {
+    if (globalThis.DodevaValeDraft === draft) globalThis.DodevaValeDraft = undefined;
+  });
+
+  if (!review.intent && !review.openTicket) {
+    if (ticket) {
+      review.intent = intentOf(ticket);
+    } else if (form && !isPosted(form.id)) {
+      restoreDocumentId(review, form.id);
+      const open = ticketOf(form);
+      review.openTicket = () => open;
+    }
+  }
+  return {
+    isResumed: ticket !== undefined && review.intent?.body.id === ticket.body.id,
+    async assertUnposted() {
+      const id = review.intent?.body.id ?? '';
+      const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions();
+      const isPending = pending?.some(({ path }) => path === '/sales') ?? true;
+      if (isPending || isPosted(id) || !(await isUnknownToServer(id))) {
+        throw new Error('Reconcile the original saved or uncertain sale before editing this ticket.');
+      }
+    },
+  };
+}
+
+/** In the device book. Where there is none, the server's word counts. */
+function isPosted(id: string): boolean {
+  try {
+    return !offlineSaleWasNotPosted(id);
+  } catch {
+    return false;
+  }
+}
+
+async function isUnknownToServer(id: string): Promise<boolean> {
+  try {
+    await getFromServer(`/sales/${encodeURIComponent(id)}`);
+    return false;
+  } catch (error) {
+    return error instanceof ApiError && error.status === 404;
+  }
+}
+
+const asDraft = (intent: PosSaleIntent): OfflineSaleDraft => {
+  const { body, preview, ticket } = intent;
+  return { ...intent, body: { ...body, currency: preview.currency }, preview, cart: ticket.cart };
+};
+
+function intentOf({ cart: _, ...kept }: OfflineSaleDraft): PosSaleIntent {
+  if (!isRecord(kept) || !('ticket' in kept) || !isRecord(kept.ticket)) {
+    throw new Error('The saved offline ticket is invalid. Nothing was reposted.');
+  }
+  return { ...(kept as unknown as PosSaleIntent), uncertain: true };
+}
+
+const snapshotOf = (ticket: OpenTicket, id: string): SaleFormSnapshot => ({
+  version: 1,
+  id,
+  currency: summaryCurrency() ?? '',
+  cart: ticket.cart,
+  method: ticket.method,
+  receipts: ticket.receipts ?? [],
+  fields: {
+    saleCustomer: ticket.customerId,
+    saleLocation: ticket.placeId ?? '',
+    // Whoever comes back on another day sells on that day.
+    saleDate: ticket.date === fiscalToday() ? '' : ticket.date,
+    saleDueDate: ticket.dueDate,
+    saleDiscount: ticket.discount,
+    saleTax: ticket.percent ?? '',
+    saleTreatment: ticket.treatment ?? '',
+    saleReceived: ticket.tender,
+    saleNotes: ticket.notes,
+  },
+});
+
+const ticketOf = ({ cart, method, receipts, fields }: SaleFormSnapshot): OpenTicket => ({
+  // Only this form writes it.
+  cart: cart as readonly CartLine[],
+  method,
+  receipts: receipts as readonly NamedReceipt[],
+  customerId: fields.saleCustomer,
+  placeId: fields.saleLocation,
+  date: fields.saleDate || fiscalToday(),
+  dueDate: fields.saleDueDate,
+  discount: fields.saleDiscount,
+  percent: fields.saleTax,
+  treatment: fields.saleTreatment,
+  tender: fields.saleReceived,
+  notes: fields.saleNotes,
+  tax: null,
+});

@@ -1,0 +1,146 @@
+import { wordOptions } from '../../components/filters.ts';
+import { pageHead } from '../../components/page-head.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { amount, atTill, figures, method } from '../pos/markup.ts';
+import { screenLink } from '../pos/page.ts';
+
+export interface SaleRights {
+  readonly goods: boolean;
+  /** The business has goods, and this person doesn't sell them. */
+  readonly othersGoods: boolean;
+  readonly services: boolean;
+}
+
+export interface Service {
+  readonly id: string;
+  readonly name: string;
+  readonly price: string;
+  readonly isTaxable: boolean;
+  readonly currency: string;
+}
+
+const TREATMENTS = [
+  ['auto', 'Use saved product tax classes'],
+  ['standard', 'Taxable / standard (0% is not zero-rated)'],
+  ['zero', 'Zero-rated — reviewed ZERO rule'],
+  ['exempt', 'Exempt — reviewed EXEMPT rule'],
+  ['outside_scope', 'Outside scope — reviewed OUTSIDE_SCOPE rule'],
+  ['not_registered', 'Business is not tax registered'],
+] as const;
+
+export function newSaleMarkup({ today, scans, rights }: { today: string; scans: boolean; rights: SaleRights }): string {
+  const head = pageHead({
+    title: 'New Sale',
+    about: 'Pick products, take payment, save the invoice',
+    buttons:
+      html`<button type="button" class="btn" id="printDraftBtn" data-draft-print disabled>${safeHtml(icons.printer)}${inMarkup('Preview draft')}</button>` +
+      screenLink('/sales', 'Cancel'),
+  });
+  return html`<div class="till new-sale">
+    ${safeHtml(head)}
+    <p class="note" data-instruction hidden></p>
+    <section id="saleReferenceStatus" class="new-sale__references">
+      <p id="saleReferenceSource" class="muted"></p>
+      <button type="button" class="btn btn--ghost" id="refreshSaleReferences">${safeHtml(icons.refresh)}${inMarkup('Refresh reference data')}</button>
+    </section>
+    <div class="sale-grid">
+      <fieldset class="panel" data-goods>${safeHtml(catalogue(rights, scans))}</fieldset>
+      <section class="panel" data-bill>
+        <h2>${inMarkup('Invoice')}</h2>
+        <fieldset class="till__sale" data-sale>${safeHtml(invoice(rights, today))}</fieldset>
+        <p class="note" role="status" id="saleRetryNotice" data-retry hidden></p>
+        <button type="button" class="btn btn--ghost" data-edit-unposted hidden>${inMarkup('Edit only if this ticket was never posted')}</button>
+        <p class="till__problem" id="saleTotalsProblem" role="alert" data-problem></p>
+        <p id="saleSaveStatus" role="status" aria-live="polite" hidden></p>
+        <div class="till__done">
+          <button type="button" class="till__sum" data-to-bill><span class="sr-only">${inMarkup('Invoice')}</span>
+            <b class="num" data-figure="total"></b>
+            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>
+          <button type="button" class="btn btn--primary btn--wide" id="saveSale" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
+        </div>
+      </section>
+    </div>
+  </div>`;
+}
+
+function catalogue({ goods, services }: SaleRights, scans: boolean): string {
+  const scan = html`<button type="button" class="btn" id="camScanBtn" data-scan title="Scan physical label with camera">${safeHtml(icons.camera)}<span>Scan</span></button>`;
+  const heading = services && goods ? html`<h2>${inMarkup('Services')}</h2>` : '';
+  return html`<div ${safeHtml(goods ? '' : 'hidden')}>
+      <div class="field-row">
+        <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
+          aria-label="Search products" placeholder="Search product or scan barcode/SKU…" data-no-voice /></div>
+        ${safeHtml(scans ? scan : '')}
+      </div>
+      <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
+    </div>
+    ${safeHtml(services ? html`${safeHtml(heading)}<div class="tiles" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
+}
+
+function invoice({ goods, othersGoods }: SaleRights, today: string): string {
+  const place = goods
+    ? html`<div id="saleLocationField"><p class="muted">${inMarkup('Loading stock locations…')}</p></div>`
+    : othersGoods
+      ? html`<p class="note">${inMarkup('Stock items are sold by the owner, a manager or a cashier. Your role can sell services here.')}</p>`
+      : '';
+  return html`<div class="f"><label for="saleCustomer">${inMarkup('Customer')}</label>
+      <span data-customer-search hidden>${safeHtml(narrowingField('saleCustomer', 'Customer: Search…'))}</span>
+      <select id="saleCustomer" name="customer" disabled aria-busy="true"><option value="" data-i18n="Walk-in customer">Walk-in customer</option></select>
+      <small id="saleCustomerStatus" class="muted" role="status">${inMarkup('Loading customers…')}</small>
+    </div>
+    ${safeHtml(place)}
+    <div class="fields">
+      <label class="f">${inMarkup('Invoice date')}<input type="date" id="saleDate" name="date" required value="${today}"></label>
+      <label class="f">${inMarkup('Due date')}<input type="date" id="saleDueDate" name="due"></label>
+    </div>
+    <div id="cartRows" data-cart></div>
+    <div>
+      <label class="totals__row">${inMarkup('Discount')}${safeHtml(amount('discount', 'saleDiscount'))}</label>
+      ${safeHtml(figures('subtotal', 'Subtotal', 'tSub') + figures('discount', 'Discount', 'tDisc'))}
+      <details class="new-sale__tax">
+        <summary>${safeHtml(figures('tax', 'Tax', 'tTax'))}</summary>
+        <label class="f">${inMarkup('Tax classification')}<select id="saleTreatment">${wordOptions(TREATMENTS)}</select></label>
+        <label class="totals__row">${inMarkup('Tax %')}<input id="saleTax" type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice></label>
+        <a href="#/settings?section=tax">${inMarkup('Review registration, location and dated tax rules')}</a>
+      </details>
+      <div class="totals__row totals__row--total"><span>${inMarkup('Total')}</span><b class="num" id="tTotal" data-figure="total"></b></div>
+    </div>
+    <div class="seg seg--wide" id="payMethod" role="group" aria-label="Payment method">
+      ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', atTill('Credit')))}
+    </div>
+    <div data-receipts hidden></div>
+    <div class="field-row" data-paid>
+      <label class="f"><span data-tender-label id="saleTenderLabel"></span>${safeHtml(amount('tender', 'saleReceived'))}</label>
+      <button type="button" class="btn" id="exactBtn" data-exact>EXACT</button>
+    </div>
+    <div>
+      ${safeHtml(figures('applied', 'Payment applied', 'saleApplied'))}
+      <div id="saleChangeRow">${safeHtml(figures('change', atTill('Change'), 'saleChange'))}</div>
+      ${safeHtml(figures('owed', 'Balance due', 'tDue'))}
+    </div>
+    <label class="f">${inMarkup('Notes')}<textarea id="saleNotes" rows="2" maxlength="2000" placeholder="Optional note…"></textarea></label>`;
+}
+
+export const serviceTile = ({ id, name, price, currency }: Service): string =>
+  html`<button type="button" class="tile" data-service="${id}">
+    <b data-no-i18n><bdi>${name}</bdi></b>
+    <small>${inMarkup('Service · no stock')}</small>
+    <span class="num">${fmt.money(price, currency || undefined)}</span>
+  </button>`;
+
+export const noServices = (): string =>
+  ui.empty({ title: 'No services yet', hint: 'Create a service to add non-stock work.' });
+
+export function readService(row: unknown): Service {
+  const { id, name, price_exact, price, taxable, currency } = fieldsOf(row);
+  return {
+    id: String(id),
+    name: String(name),
+    price: String(price_exact ?? price),
+    isTaxable: taxable !== false,
+    currency: String(currency ?? ''),
+  };
+}

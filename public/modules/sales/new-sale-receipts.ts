@@ -1,0 +1,67 @@
+import { part as partOf } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { isIdentityText, must, recordOf } from '../../services/values/answer-reading.ts';
+import type { NamedReceipt } from '../pos/ticket.ts';
+
+/** What a customer pays in parts, each from an account that was named. Such parts come only with a reviewed instruction. */
+export interface NamedReceipts {
+  all(): readonly NamedReceipt[];
+  replace(receipts: readonly NamedReceipt[], sources: readonly MoneySource[]): void;
+}
+
+export interface MoneySource {
+  readonly id: string;
+  readonly name: string;
+  readonly code: string;
+  readonly method: string;
+}
+
+const LACKING = 'A payment source lacks its name';
+const words = must(isIdentityText, LACKING);
+export const readSource = recordOf({ id: words, name: words, code: words, method: words }, LACKING);
+
+const GONE = 'A reviewed receipt source is no longer available. Interpret the sale again.';
+
+export function bindReceipts(root: HTMLElement): NamedReceipts {
+  const host = partOf(root, '[data-receipts]');
+  let receipts: NamedReceipt[] = [];
+
+  // Before the bill hears of it and computes.
+  host.addEventListener('input', ({ target }) => {
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+    const receipt = receipts[Number(target.closest<HTMLElement>('[data-receipt]')?.dataset.receipt)];
+    if (!receipt) return;
+    if (target instanceof HTMLSelectElement) receipt.cash_account_id = target.value;
+    else receipt.amount = typedNumber(target.value);
+  });
+
+  return {
+    all: () => receipts,
+    replace(given, sources) {
+      receipts = structuredClone([...given]);
+      host.hidden = receipts.length === 0;
+      host.innerHTML = receipts.map((receipt, at) => receiptRow(receipt, at, sources)).join('');
+    },
+  };
+}
+
+function receiptRow(
+  { payment_method, cash_account_id, amount }: NamedReceipt,
+  at: number,
+  all: readonly MoneySource[],
+) {
+  const sources = all.filter((source) => source.method === payment_method);
+  if (!sources.some(({ id }) => id === cash_account_id)) throw new Error(GONE);
+  const options = sources.map(({ id, name, code }) => {
+    const chosen = safeHtml(id === cash_account_id ? 'selected' : '');
+    return html`<option value="${id}" data-no-i18n ${chosen}>${name} · ${code}</option>`;
+  });
+  const method = say(payment_method === 'cash' ? 'Cash' : 'Bank');
+  const label = inMarkup(['Receipt {number} · {method}', { number: at + 1, method }]);
+  return html`<div class="fields" data-receipt="${at}">
+    <label class="f">${label}<input type="text" inputmode="decimal" autocomplete="off" value="${amount}" data-no-voice></label>
+    <label class="f">${inMarkup('Account')}<select>${safeHtml(options.join(''))}</select></label>
+  </div>`;
+}

@@ -1,0 +1,280 @@
+import { definePage } from '../../components/page.ts';
+import { addStyle } from '../../core/add-style.ts';
+import { onScreen } from '../../core/on-screen.ts';
+import { part as partOf } from '../../core/part.ts';
+import { tell } from '../../core/phrases.ts';
+import { ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { liveSaleReview } from '../../services/live-sale-review.ts';
+import { validators } from '../../services/response-validators.ts';
+import type { ReferenceSlot } from '../../services/sale-reference-load.ts';
+import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { listen, send } from '../../shared/events.ts';
+import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
+import type { PageFunction } from '../../shared/page.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import look from '../../styles/till.css';
+import { type BillForm, createBill } from '../pos/bill.ts';
+import { bindCheckout } from '../pos/checkout.ts';
+import { createGoods } from '../pos/goods.ts';
+import { bindKeys } from '../pos/keys.ts';
+import type { TillPage } from '../pos/page.ts';
+import { isService, type PosSaleIntent, receiptsTotal, type ServiceCartLine } from '../pos/ticket.ts';
+import { bindCustomer, bindPlace } from './new-sale-choices.ts';
+import { showInvoiceSaved } from './new-sale-done.ts';
+import { keepSale } from './new-sale-draft.ts';
+import {
+  newSaleMarkup,
+  noServices,
+  readService,
+  type SaleRights,
+  type Service,
+  serviceTile,
+} from './new-sale-markup.ts';
+import { previewDraft } from './new-sale-preview.ts';
+import { bindReceipts, readSource } from './new-sale-receipts.ts';
+import { readReferences, type SaleReferences } from './new-sale-references.ts';
+import { bindStatus } from './new-sale-status.ts';
+import { bindTerms } from './new-sale-terms.ts';
+
+/** An invoice for goods and services, to a known customer or whoever comes in, with or without a connection. */
+const drawNewSale = definePage(async (opened) => {
+  addStyle(look);
+  const { root } = opened;
+  const mark: NonNullable<typeof globalThis.DodevaVtartup>['mark'] = (...at) => globalThis.DodevaVtartup?.mark(...at);
+  mark('sale-open-start');
+  const rights = saleRights();
+  root.innerHTML = newSaleMarkup({
+    today: fiscalToday(),
+    scans: globalThis.openCameraBarcodeScanner !== undefined,
+    rights,
+  });
+
+  const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'invoice', signedIn()) };
+  const { review } = page;
+  const status = bindStatus(root);
+  const drafts = await keepSale(page, browserPlatform(), status.tellKept);
+  page.assertActive();
+  mark('sale-draft-checked');
+
+  const customer = bindCustomer(root);
+  const terms = bindTerms(root);
+  const receipts = bindReceipts(root);
+  const place = bindPlace(root, () => {
+    const { cart } = bill.ticket();
+    const services = cart.filter(isService);
+    // Their stock is that of the other place.
+    if (services.length < cart.length) {
+      page.toast('Location changed: the products in the cart were cleared', 'warn');
+      bill.setLines(services);
+    }
+    partOf(root, '#prodResults').replaceChildren();
+    void goods.loadProducts();
+  });
+  const date = partOf<HTMLInputElement>(root, '#saleDate');
+  const followRules = () => terms.followRules(references.taxRules(), date.value);
+  for (const field of [date, partOf(root, '#saleTreatment')]) field.addEventListener('input', followRules);
+
+  const left = review.intent?.ticket ?? review.openTicket?.();
+  if (left?.receipts?.length) {
+    const sources = validators.array(await page.get('/payment-sources'), 'GET /payment-sources');
+    receipts.replace(left.receipts, sources.map(readSource));
+  }
+
+  const form: BillForm = {
+    send: 'Save Invoice',
+    sending: 'Saving invoice…',
+    hasRates: true,
+    read() {
+      const named = receipts.all();
+      const paid = named.length > 0 && { tender: receiptsTotal(named, summaryCurrency() ?? '', date.value) || '0' };
+      return { ...terms.read(), placeId: place.value(), receipts: named, ...paid };
+    },
+    show(ticket) {
+      terms.show(ticket);
+      place.choose(ticket.placeId ?? '');
+    },
+    clear() {
+      terms.clear();
+      receipts.replace([], []);
+    },
+    check() {
+      if (!globalThis.__ZARLEN_MODULES__ && !globalThis.ZarlenTenantSession?.context()?.modules) {
+        throw new Error(NO_MODULES);
+      }
+      references.check(bill.ticket().cart.some(isService));
+      customer.check();
+      place.check();
+      if (!date.value) throw new Error('Choose the invoice date');
+      mark('sale-usable');
+    },
+    drawn(isComputed) {
+      const { cart, method } = bill.ticket();
+      const isNamed = receipts.all().length > 0;
+      const isFree = !review.busy && !review.intent;
+      partOf<HTMLButtonElement>(root, '#printDraftBtn').disabled = !isComputed || !isFree || cart.length === 0;
+      partOf(root, '#saleChangeRow').hidden = method !== 'Cash' || isNamed;
+      partOf(root, '[data-edit-unposted]').hidden = !drafts.isResumed || !review.intent || review.busy;
+      for (const control of root.querySelectorAll<HTMLButtonElement>(
+        '#payMethod button, [data-paid] :is(input, button)',
+      )) {
+        control.disabled = isNamed;
+      }
+      if (cart.length > 0) globalThis.ZarlenDismissal?.markDirty(root);
+    },
+  };
+  const bill = createBill(page, form);
+  const goods = createGoods(page, bill, {
+    place: place.value,
+    load(path, show) {
+      showProducts = show;
+      return references.loadProducts(path);
+    },
+  });
+  let showProducts = (_answer: unknown) => {};
+
+  const SHOWN: Readonly<Record<keyof SaleReferences, (value: readonly unknown[]) => void>> = {
+    customers(rows) {
+      customer.show(rows, bill.ticket().customerId);
+      bill.restoreCustomer();
+      mark('sale-customers-ready');
+      // The shell may have brought one along.
+      send(window, 'zarlen:sale-customers-ready');
+    },
+    locations(rows) {
+      place.show(rows);
+      mark('sale-locations-ready');
+    },
+    products(rows) {
+      showProducts(rows);
+      mark('sale-catalogue-ready');
+    },
+    services(rows) {
+      const tiles = rows.map((row) => serviceTile(readService(row)));
+      partOf(root, '#serviceResults').innerHTML = tiles.join('') || noServices();
+      mark('sale-services-ready');
+    },
+    rates: () => undefined,
+    taxLocation: () => undefined,
+  };
+
+  function changed({ name, status: reached, value, error }: ReferenceSlot): void {
+    if (reached === 'ready') SHOWN[name as keyof SaleReferences](value as readonly unknown[]);
+    else if (name === 'customers') customer.tell(error ? 'failed' : 'loading');
+    else if (error && name === 'locations') place.tellFailed();
+    else if (error && name === 'products') tell(partOf(root, '#prodResults'), NO_PRODUCTS);
+    else if (error && name === 'services') tell(partOf(root, '#serviceResults'), error.message);
+    const rules = references.taxRules();
+    if (rules) {
+      mark('sale-tax-ready');
+      followRules();
+      bill.setTax(rules);
+    } else {
+      review.refresh?.();
+    }
+  }
+
+  const references = readReferences(page, {
+    rights,
+    isFromServer: false,
+    changed,
+    reloadProducts: () => goods.loadProducts(),
+  });
+
+  // Chosen by the shell, the customer is only changed, not typed.
+  partOf(root, '#saleCustomer').addEventListener('change', () => review.refresh?.());
+  root.querySelector('#serviceResults')?.addEventListener('click', ({ target }) => {
+    const tile = target instanceof Element ? target.closest<HTMLElement>('[data-service]') : null;
+    const service = references
+      .value('services')
+      ?.map(readService)
+      .find(({ id }) => id === tile?.dataset.service);
+    if (service && bill.isOpen()) bill.add(serviceLine(service));
+  });
+
+  const complete = bindCheckout(page, bill, goods, {
+    offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.',
+    transport: page,
+    stage: status.reach,
+    showSaved(sale) {
+      globalThis.ZarlenDismissal?.markClean(root);
+      showInvoiceSaved(sale);
+    },
+  });
+  bindKeys(page, bill, goods, complete);
+  partOf(root, '#printDraftBtn').addEventListener('click', () => {
+    const { customerId } = bill.ticket();
+    const buyer = references
+      .value('customers')
+      ?.map(fieldsOf)
+      .find(({ id }) => id === customerId);
+    void previewDraft(page, bill, buyer && String(buyer.name));
+  });
+  partOf(root, '[data-edit-unposted]').addEventListener('click', async () => {
+    try {
+      await drafts.assertUnposted();
+      review.intent = null;
+      bill.renderCart();
+    } catch (error) {
+      page.toast(reasonOf(error), 'error');
+    }
+  });
+
+  references.start();
+  void goods.loadProducts();
+  bill.renderCart();
+  mark('sale-form-bound');
+  if (rights.goods) firstFocus(root, goods.search);
+});
+
+const NO_MODULES =
+  'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.';
+const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';
+
+/** What the business sells, and what of it this person does. The shell's list of modules follows the settings at once. */
+function saleRights(): SaleRights {
+  const modules = globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenTenantSession?.context()?.modules ?? [];
+  const permissions = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions;
+  const hasGoods = modules.includes('inventory');
+  const sellsGoods = permissions?.includes('inventory.view') ?? true;
+  return {
+    goods: hasGoods && sellsGoods,
+    othersGoods: hasGoods && !sellsGoods,
+    services: modules.includes('services'),
+  };
+}
+
+const serviceLine = ({ id, name, price, isTaxable }: Service): ServiceCartLine => ({
+  service_id: id,
+  name,
+  unit: 'service',
+  unit_price: price,
+  zero_rated: false,
+  non_taxable: !isTaxable,
+  qty: '1',
+});
+
+/**
+ * Whoever signs in again while the form is open goes on with it: it is drawn anew for the new session, with the sale as this
+ * device kept it.
+ */
+export const newSalePage: PageFunction = async (container, params) => {
+  const isOnScreen = onScreen(container);
+  const person = () => {
+    const { tenantId, userId, role, currency } = globalThis.ZarlenTenantSession?.context() ?? {};
+    return [tenantId, userId, role, currency].join(' ');
+  };
+  const before = person();
+  const session = businessOwner();
+  const stop = listen(window, 'zarlen:online-session-ready', () => {
+    if (session.holds() && container.isConnected) return;
+    stop();
+    if (!container.isConnected || person() !== before) return;
+    if (!isOnScreen()) container.dataset.readingFailed = '';
+    else newSalePage(container, params).catch((error) => ui.toast(reasonOf(error), 'error'));
+  });
+  await drawNewSale(container, params);
+};

@@ -1,0 +1,111 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { register } from '../server/register.ts';
+import { type Shop, test, type View } from './harness.ts';
+
+/** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
+async function openForm(shop: Shop, view?: View): Promise<Page> {
+  const { owner, expectError } = shop;
+  expectError(/status of (401|404|409|422)|ERR_FAILED|ERR_CONNECTION/);
+  await register(owner, { STD: '18', ZERO: '0' });
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const goods = { opening_qty: '20', purchase_price: '50' };
+  await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '100', ...goods });
+  await owner.post('/products', { name: 'Bread', sku: 'BREAD', tax_class: 'zero', selling_price: '80', ...goods });
+  await owner.post('/services', { name: 'Home delivery', price: '50' });
+  await owner.post('/customers', { name: 'Haji Karim', phone: '0300 1234567' });
+  return showForm(await shop.open(view));
+}
+
+async function showForm(page: Page): Promise<Page> {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/sales/new';
+  });
+  await page.locator('.new-sale [data-service]').first().waitFor();
+  await page.locator('.new-sale [data-product]').first().waitFor();
+  return page;
+}
+
+const tap = (page: Page, name: string) => page.locator('.new-sale .tile', { hasText: name }).click();
+const total = (page: Page) => page.locator('#tTotal');
+const save = (page: Page) => page.locator('#saveSale');
+
+/** The server saves the sale, and its answer is lost. */
+async function loseAnswer(page: Page): Promise<void> {
+  await page.route('**/api/sales', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await save(page).click();
+  await page.getByRole('button', { name: 'Retry same sale' }).waitFor();
+  await page.unroute('**/api/sales');
+}
+
+test('goods and services, a discount and a part payment become one invoice, as it was shown', async ({ shop }) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await tap(page, 'Rice');
+  await tap(page, 'Bread');
+  await tap(page, 'Home delivery');
+  await page.locator('.new-sale .rate-in').first().fill('95.50');
+  await page.fill('#saleDiscount', '21');
+  // 191.00, 80.00 and 50.00, less 21.00 shared by amount; 18 % on rice and delivery.
+  await expect.poll(() => total(page).innerText()).toBe('PKR 340.54');
+
+  // Nobody knows who owes the rest.
+  await page.fill('#saleReceived', '100');
+  await save(page).click();
+  await page.locator('#saleTotalsProblem').getByText('select the customer for the unpaid balance').waitFor();
+  await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
+  await page.fill('#saleNotes', 'Second floor');
+  await save(page).click();
+  const done = page.getByRole('dialog', { name: 'Successfully posted' });
+  await done.getByText('Balance due: PKR 240.54').waitFor();
+  const [sale] = await shop.owner.get('/sales');
+  expect(sale).toMatchObject({ total: '340.54', paid: '100.00', customer_name: 'Haji Karim', notes: 'Second floor' });
+
+  await page.evaluate(() => {
+    globalThis.print = () => document.body.setAttribute('data-printed', '');
+  });
+  await done.getByRole('button', { name: 'Print Invoice' }).click();
+  await page.locator('[data-printed]').waitFor();
+  expect(await page.locator('#print-area').textContent()).toContain(sale.invoice_no);
+
+  // The next one is nobody's yet.
+  await done.getByRole('button', { name: 'New Invoice' }).click();
+  await page.getByText('Tap a product to add it').waitFor();
+  expect(await page.locator('#saleCustomer').inputValue()).toBe('');
+  expect(await page.locator('#saleNotes').inputValue()).toBe('');
+});
+
+test('an open invoice survives a reload, and one whose answer was lost is offered again and saved once', async ({
+  shop,
+}) => {
+  const page = await openForm(shop, { width: 360 });
+  await tap(page, 'Rice');
+  await tap(page, 'Home delivery');
+  await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
+  await page.fill('#saleDiscount', '5');
+  const isKept = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('sale-form-draft'));
+  await expect.poll(isKept).toMatchObject({ fields: { saleDiscount: '5' }, cart: [{ name: 'Rice' }, {}] });
+  await page.reload();
+  await showForm(page);
+  await expect.poll(() => total(page).innerText()).toBe('PKR 171.10');
+  await expect.poll(() => page.locator('#saleCustomer').inputValue()).not.toBe('');
+
+  await page.getByRole('button', { name: 'Credit' }).click();
+  await loseAnswer(page);
+  expect(await page.locator('#saleDiscount').isDisabled()).toBe(true);
+  await page.reload();
+  await showForm(page);
+  const again = page.getByRole('button', { name: 'Retry same sale' });
+  await again.waitFor();
+  // It may be in the books.
+  await page.getByRole('button', { name: 'Edit only if this ticket was never posted' }).click();
+  await page.getByText('Reconcile the original saved or uncertain sale').waitFor();
+  await again.click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).getByText('Balance due: PKR 171.10').waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '171.10', paid: '0.00' }]);
+  await expect.poll(isKept).toBeUndefined();
+});
