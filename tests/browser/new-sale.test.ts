@@ -109,3 +109,39 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   expect(await shop.owner.get('/sales')).toMatchObject([{ total: '171.10', paid: '0.00' }]);
   await expect.poll(isKept).toBeUndefined();
 });
+
+test('a reviewed instruction opens as an invoice of its own, and goes only after a last question', async ({ shop }) => {
+  const page = await openForm(shop);
+  await tap(page, 'Bread');
+  const { owner } = shop;
+  const [[customer], [rice]] = await Promise.all([owner.get('/customers'), owner.get('/products?q=Rice')]);
+  const proposal = { operation: 'sale.create', method: 'POST', path: '/sales', body: {} };
+  const { id } = await owner.post('/ai-entry/commands/reviews', proposal);
+  const draft = {
+    command_review_id: id,
+    party_id: customer.id,
+    currency: 'PKR',
+    payment_method: 'cash',
+    paid: '200',
+    stated_total: '236',
+    memo: 'Two bags',
+    lines: [{ product_id: rice.id, quantity: '2', unit_price: '100' }],
+  };
+  await page.evaluate(async (given) => {
+    const handoff = { operation: 'sale.create', draft: given, route: '/sales/new' };
+    await ZarlenCommandDrafts?.saveCommandState(`handoff:${given.command_review_id}`, handoff);
+    location.hash = `#/sales/new?command=${given.command_review_id}`;
+  }, draft);
+  await page.getByText('Instruction stated PKR 236.').waitFor();
+  await expect.poll(() => total(page).innerText()).toBe('PKR 236.00');
+  await save(page).click();
+  const question = page.getByRole('dialog', { name: 'Confirm sale and receipts' });
+  await question.getByText('with Cash PKR 200').waitFor();
+  await question.getByRole('button', { name: 'Confirm sale' }).click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).getByText('Balance due: PKR 36.00').waitFor();
+  expect(await owner.get('/sales')).toMatchObject([{ total: '236.00', paid: '200.00', notes: 'Two bags' }]);
+
+  // The invoice that was open before is still there.
+  await page.getByRole('button', { name: 'New Invoice' }).click();
+  await expect.poll(() => total(page).innerText()).toBe('PKR 80.00');
+});

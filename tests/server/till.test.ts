@@ -2,7 +2,14 @@ import { beforeAll, expect } from 'vitest';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { installOfflineEngine } from '../../public/local/offline-engine.ts';
 import { productNamed, readProducts } from '../../public/modules/pos/products.ts';
-import { type OpenTicket, readTaxRules, saleOf, ticketFigures } from '../../public/modules/pos/ticket.ts';
+import {
+  type OpenTicket,
+  readTaxRules,
+  receiptsTotal,
+  saleOf,
+  ticketFigures,
+} from '../../public/modules/pos/ticket.ts';
+import { readService, serviceLine } from '../../public/modules/sales/new-sale/services.ts';
 import { stampCreateBody } from '../../public/services/document-identity.ts';
 import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
@@ -86,6 +93,33 @@ test('the server posts what the till shows, however the goods are taxed and paid
   expect(await sell(cashier, onCredit)).toMatchObject(owed);
   const part = { ...ticket, method: 'Bank', tender: '100.5', customerId: customer.id } as const;
   expect(await sell(cashier, part)).toMatchObject({ paid_exact: '100.50', balance_due: '203.23' });
+});
+
+test('work and two receipts of one customer are posted as the invoice form shows them', async ({ server }) => {
+  const { owner, customer, ticket } = await openTill(server);
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const service = readService(await owner.post('/services', { name: 'Home delivery', price: '50' }));
+  const sources: { id: string; method: string }[] = await owner.get('/payment-sources');
+  const receipts = ['cash', 'bank'].map((payment_method) => {
+    const { id: cash_account_id = '' } = sources.find(({ method }) => method === payment_method) ?? {};
+    return { payment_method, cash_account_id, amount: '60' };
+  });
+  const invoice = {
+    ...ticket,
+    cart: [...ticket.cart, serviceLine(service)],
+    treatment: 'auto',
+    percent: '17.5',
+    tender: receiptsTotal(receipts, 'PKR', TODAY),
+    customerId: customer.id,
+    receipts,
+  };
+  const { total } = ticketFigures(invoice);
+  expect(await sell(owner, invoice)).toMatchObject({ total_exact: total, paid_exact: '120.00' });
+  const { rows } = await owner.get(`/customers/${customer.id}/payments`);
+  expect(rows.map(({ amount, method }: Record<string, string>) => [method, amount]).sort()).toEqual([
+    ['bank', '60.00'],
+    ['cash', '60.00'],
+  ]);
 });
 
 test('a cashier gives no more discount than the business allows', async ({ server }) => {

@@ -23,16 +23,13 @@ declare module './context.ts' {
 const DRAWN_WITH = { report: 'reports', builder: 'reports', cashbook: 'ledger' } as const;
 
 interface Way {
-  readonly go?: string;
-  readonly form?: string;
+  readonly form: string;
   /** For a business that keeps no stock. */
   readonly formWithoutGoods?: string;
 }
 
 /** What does the work of a screen that is missing. */
 const INSTEAD: Readonly<Record<string, Way>> = {
-  // Who has no till writes down what was earned.
-  salesnew: { go: 'pos', form: 'payin' },
   billsserver: { form: 'grn', formWithoutGoods: 'payout' },
   quickpurchase: { form: 'grn', formWithoutGoods: 'payout' },
   quickexpense: { form: 'payout' },
@@ -53,10 +50,8 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     openInstead(id) {
       const way = hasScreen(id) ? undefined : INSTEAD[id];
       const form = (!shell.merchantHasModule('inventory') && way?.formWithoutGoods) || way?.form;
-      if (way?.go && shell.merchantHasModule(way.go) && shell.mayOpen(way.go)) shell.go(way.go);
-      else if (form) shell.callIfThere('openForm', form);
-      else return false;
-      return true;
+      if (form) shell.callIfThere('openForm', form);
+      return form !== undefined;
     },
   };
 }

@@ -5,9 +5,13 @@ import { part as partOf } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
 import { ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
+import { clearStickyDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { ReferenceSlot } from '../../services/sale-reference-load.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
@@ -22,44 +26,51 @@ import { bindCheckout } from '../pos/checkout.ts';
 import { createGoods } from '../pos/goods.ts';
 import { bindKeys } from '../pos/keys.ts';
 import type { TillPage } from '../pos/page.ts';
-import { isService, type PosSaleIntent, receiptsTotal, type ServiceCartLine } from '../pos/ticket.ts';
-import { bindCustomer, bindPlace } from './new-sale-choices.ts';
-import { showInvoiceSaved } from './new-sale-done.ts';
-import { keepSale } from './new-sale-draft.ts';
-import {
-  newSaleMarkup,
-  noServices,
-  readService,
-  type SaleRights,
-  type Service,
-  serviceTile,
-} from './new-sale-markup.ts';
-import { previewDraft } from './new-sale-preview.ts';
-import { bindReceipts, readSource } from './new-sale-receipts.ts';
-import { readReferences, type SaleReferences } from './new-sale-references.ts';
-import { bindStatus } from './new-sale-status.ts';
-import { bindTerms } from './new-sale-terms.ts';
+import { isService, type PosSaleIntent, receiptsTotal } from '../pos/ticket.ts';
+import { bindCustomer, bindPlace } from './new-sale/choices.ts';
+import { showInvoiceSaved } from './new-sale/done.ts';
+import { keepSale } from './new-sale/draft.ts';
+import { instructedTicket, questionOf, SALE_OPERATIONS, toldOf } from './new-sale/instruction.ts';
+import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
+import { previewDraft } from './new-sale/preview.ts';
+import { bindReceipts, readSource } from './new-sale/receipts.ts';
+import { readReferences, type SaleReferences } from './new-sale/references.ts';
+import { noServices, readService, serviceLine, serviceTile } from './new-sale/services.ts';
+import { bindStatus } from './new-sale/status.ts';
+import { bindTerms } from './new-sale/terms.ts';
 
 /** An invoice for goods and services, to a known customer or whoever comes in, with or without a connection. */
 const drawNewSale = definePage(async (opened) => {
   addStyle(look);
-  const { root } = opened;
+  const { root, params, signal } = opened;
   const mark: NonNullable<typeof globalThis.DodevaVtartup>['mark'] = (...at) => globalThis.DodevaVtartup?.mark(...at);
   mark('sale-open-start');
+  const instruction = await takeCommandDraft(SALE_OPERATIONS, params);
+  const instructed = instruction && (await instructedTicket(instruction));
+  mark('sale-recovery-checked');
   const rights = saleRights();
+  if (instructed?.cart.some(isService) && !rights.services) throw new Error(NEEDS_SERVICES);
   root.innerHTML = newSaleMarkup({
     today: fiscalToday(),
     scans: globalThis.openCameraBarcodeScanner !== undefined,
     rights,
   });
 
-  const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'invoice', signedIn()) };
+  // An instruction is a sale of its own: the one that was open before waits.
+  const kind = instruction ? `invoice:${instruction.command_review_id}` : 'invoice';
+  const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, kind, signedIn()) };
   const { review } = page;
   const status = bindStatus(root);
-  const drafts = await keepSale(page, browserPlatform(), status.tellKept);
+  const drafts = instruction ? undefined : await keepSale(page, browserPlatform(), status.tellKept);
+  if (instructed) review.openTicket ??= () => instructed;
   page.assertActive();
   mark('sale-draft-checked');
 
+  if (instruction) {
+    const told = partOf(root, '[data-instruction]');
+    told.hidden = false;
+    tell(told, toldOf(instruction));
+  }
   const customer = bindCustomer(root);
   const terms = bindTerms(root);
   const receipts = bindReceipts(root);
@@ -117,7 +128,7 @@ const drawNewSale = definePage(async (opened) => {
       const isFree = !review.busy && !review.intent;
       partOf<HTMLButtonElement>(root, '#printDraftBtn').disabled = !isComputed || !isFree || cart.length === 0;
       partOf(root, '#saleChangeRow').hidden = method !== 'Cash' || isNamed;
-      partOf(root, '[data-edit-unposted]').hidden = !drafts.isResumed || !review.intent || review.busy;
+      partOf(root, '[data-edit-unposted]').hidden = !drafts?.isResumed || !review.intent || review.busy;
       for (const control of root.querySelectorAll<HTMLButtonElement>(
         '#payMethod button, [data-paid] :is(input, button)',
       )) {
@@ -179,7 +190,7 @@ const drawNewSale = definePage(async (opened) => {
 
   const references = readReferences(page, {
     rights,
-    isFromServer: false,
+    isFromServer: instruction !== null,
     changed,
     reloadProducts: () => goods.loadProducts(),
   });
@@ -197,11 +208,25 @@ const drawNewSale = definePage(async (opened) => {
 
   const complete = bindCheckout(page, bill, goods, {
     offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.',
-    transport: page,
+    transport: instruction
+      ? commandReviewTransport(instruction.command_review_id, { operation: instruction.operation })
+      : page,
+    async confirm({ body, preview, ticket }) {
+      if (!instruction && !ticket.receipts?.length) return true;
+      return confirmReviewedAction(page.active, {
+        danger: false,
+        ...questionOf(ticket, preview, body.amount_received),
+      });
+    },
     stage: status.reach,
     showSaved(sale) {
       globalThis.ZarlenDismissal?.markClean(root);
-      showInvoiceSaved(sale);
+      if (instruction) {
+        // It must not be taken up again, and the next sale has none.
+        params.delete('command');
+        history.replaceState(history.state, '', '#/sales/new');
+      }
+      showInvoiceSaved(sale, () => void (instruction && opened.redraw()));
     },
   });
   bindKeys(page, bill, goods, complete);
@@ -215,13 +240,30 @@ const drawNewSale = definePage(async (opened) => {
   });
   partOf(root, '[data-edit-unposted]').addEventListener('click', async () => {
     try {
-      await drafts.assertUnposted();
+      await drafts?.assertUnposted();
       review.intent = null;
       bill.renderCart();
     } catch (error) {
       page.toast(reasonOf(error), 'error');
     }
   });
+
+  const shellPage = root.closest('#zarlenRoot .page');
+  const release =
+    shellPage &&
+    globalThis.ZarlenDismissal?.register(shellPage, {
+      close() {},
+      busy: () => review.busy,
+      uncertain: () => review.intent !== null,
+      retainDraft: () => review.keep?.(),
+      canDiscard: bill.isOpen,
+      discard() {
+        if (!bill.isOpen()) return;
+        clearStickyDocumentId(review);
+        bill.clear();
+      },
+    });
+  if (release) signal.addEventListener('abort', release);
 
   references.start();
   void goods.loadProducts();
@@ -232,6 +274,8 @@ const drawNewSale = definePage(async (opened) => {
 
 const NO_MODULES =
   'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.';
+const NEEDS_SERVICES =
+  'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.';
 const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';
 
 /** What the business sells, and what of it this person does. The shell's list of modules follows the settings at once. */
@@ -247,22 +291,13 @@ function saleRights(): SaleRights {
   };
 }
 
-const serviceLine = ({ id, name, price, isTaxable }: Service): ServiceCartLine => ({
-  service_id: id,
-  name,
-  unit: 'service',
-  unit_price: price,
-  zero_rated: false,
-  non_taxable: !isTaxable,
-  qty: '1',
-});
-
 /**
  * Whoever signs in again while the form is open goes on with it: it is drawn anew for the new session, with the sale as this
  * device kept it.
  */
 export const newSalePage: PageFunction = async (container, params) => {
   const isOnScreen = onScreen(container);
+  const host = container.parentElement;
   const person = () => {
     const { tenantId, userId, role, currency } = globalThis.ZarlenTenantSession?.context() ?? {};
     return [tenantId, userId, role, currency].join(' ');
@@ -270,11 +305,12 @@ export const newSalePage: PageFunction = async (container, params) => {
   const before = person();
   const session = businessOwner();
   const stop = listen(window, 'zarlen:online-session-ready', () => {
-    if (session.holds() && container.isConnected) return;
+    const shown = host?.isConnected && host.querySelector<HTMLElement>('.new-sale')?.parentElement;
+    if (shown && session.holds()) return;
     stop();
-    if (!container.isConnected || person() !== before) return;
-    if (!isOnScreen()) container.dataset.readingFailed = '';
-    else newSalePage(container, params).catch((error) => ui.toast(reasonOf(error), 'error'));
+    if (!shown || person() !== before) return;
+    if (!isOnScreen()) shown.dataset.readingFailed = '';
+    else newSalePage(shown, params).catch((error) => ui.toast(reasonOf(error), 'error'));
   });
   await drawNewSale(container, params);
 };

@@ -4375,4 +4375,126 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The first activity page was not confirmed': 'حالیہ لین دین کا پہلا صفحہ پورا نہیں آیا',
   'The activity belongs to another party or has duplicate identities': 'یہ لین دین کسی اور کا ہے یا دو بار آیا',
   'The exact activity amount is unavailable': 'لین دین کی ٹھیک رقم نہیں ملی',
+  // New Sale
+  'The selected customer is no longer in the current catalogue. Review this draft.':
+    'چنا ہوا گاہک اب فہرست میں نہیں ہے۔ بل دیکھ لیں۔',
+  'Previously selected customer — review availability': 'پہلے سے چنا ہوا گاہک — دیکھ لیں کہ اب بھی ہے',
+  'Loading customers…': 'گاہک آ رہے ہیں…',
+  'Customers unavailable; retry above.': 'گاہک نہیں آ سکے؛ اوپر سے دوبارہ کوشش کریں۔',
+  'Sell from': 'کہاں کا مال',
+  'Choose a current location': 'جگہ چنیں',
+  'Stock locations unavailable. Retry above; no location has been assumed.':
+    'مال کی جگہیں نہیں آ سکیں۔ اوپر سے دوبارہ کوشش کریں؛ کوئی جگہ خود سے نہیں چنی گئی۔',
+  'Saved offline — pending synchronization': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے',
+  'Successfully posted': 'بل درج ہو گیا',
+  'Will sync when online': 'انٹرنیٹ آنے پر سنک ہو جائے گا',
+  '📍 LOCAL': '📍 اسی ڈیوائس پر',
+  Paper: 'کاغذ',
+  'New Invoice': 'نیا بل',
+  'The saved offline draft uses another book currency. Reconcile it before starting another ticket.':
+    'محفوظ کیا ہوا آف لائن بل کسی اور کرنسی میں ہے۔ نیا بل شروع کرنے سے پہلے اسے نمٹائیں۔',
+  'Reconcile the original saved or uncertain sale before editing this ticket.':
+    'یہ بل شاید درج ہو چکا ہے۔ بدلنے سے پہلے اصل فروخت دیکھ کر نمٹائیں۔',
+  'The saved offline ticket is invalid. Nothing was reposted.':
+    'محفوظ کیا ہوا آف لائن بل پڑھا نہیں جا سکا۔ کچھ دوبارہ درج نہیں ہوا۔',
+  'Use saved product tax classes': 'ہر آئٹم کا اپنا ٹیکس',
+  'Taxable / standard (0% is not zero-rated)': 'عام ٹیکس (0% کا مطلب زیرو ریٹڈ نہیں)',
+  'Zero-rated — reviewed ZERO rule': 'زیرو ریٹڈ — ZERO کا قاعدہ',
+  'Exempt — reviewed EXEMPT rule': 'ٹیکس سے مستثنیٰ — EXEMPT کا قاعدہ',
+  'Outside scope — reviewed OUTSIDE_SCOPE rule': 'ٹیکس کے دائرے سے باہر — OUTSIDE_SCOPE کا قاعدہ',
+  'Business is not tax registered': 'کاروبار ٹیکس میں رجسٹرڈ نہیں',
+  'Pick products, take payment, save the invoice': 'آئٹم چنیں، پیسے لیں، بل محفوظ کریں',
+  'Preview draft': 'کچا بل دیکھیں',
+  'Refresh reference data': 'فہرستیں تازہ کریں',
+  'Edit only if this ticket was never posted': 'بل بدلیں، اگر یہ کبھی درج نہیں ہوا',
+  'Scan physical label with camera': 'کیمرے سے لیبل اسکین کریں',
+  'Search product or scan barcode/SKU…': 'آئٹم تلاش کریں یا بارکوڈ اسکین کریں…',
+  'Loading services…': 'خدمات آ رہی ہیں…',
+  'Loading stock locations…': 'مال کی جگہیں آ رہی ہیں…',
+  'Stock items are sold by the owner, a manager or a cashier. Your role can sell services here.':
+    'مال مالک، منیجر یا کیشیئر بیچتا ہے۔ آپ یہاں خدمات بیچ سکتے ہیں۔',
+  'Customer: Search…': 'گاہک: تلاش کریں…',
+  'Invoice date': 'بل کی تاریخ',
+  'Tax classification': 'ٹیکس کی قسم',
+  'Review registration, location and dated tax rules': 'ٹیکس کی رجسٹریشن، جگہ اور قاعدے دیکھیں',
+  'Optional note…': 'کوئی نوٹ (ضروری نہیں)…',
+  'Service · no stock': 'خدمت · مال نہیں',
+  'No services yet': 'ابھی کوئی خدمت نہیں',
+  'Create a service to add non-stock work.': 'ایسے کام کے لیے جس میں مال نہیں لگتا، ایک خدمت بنائیں۔',
+  'A payment source lacks its name': 'ایک اکاؤنٹ کا نام نہیں ہے',
+  'A reviewed receipt source is no longer available. Interpret the sale again.':
+    'وصولی کا چنا ہوا اکاؤنٹ اب نہیں ہے۔ فروخت دوبارہ لکھیں۔',
+  'Receipt {number} · {method}': 'وصولی {number} · {method}',
+  'Dated tax location is unavailable.': 'ٹیکس کی جگہ معلوم نہیں ہو سکی۔',
+  'Checking tax configuration…': 'ٹیکس کی ترتیب دیکھی جا رہی ہے…',
+  'stock locations': 'مال کی جگہیں',
+  products: 'آئٹم',
+  'reviewed tax rules': 'ٹیکس کے قاعدے',
+  'dated tax location': 'ٹیکس کی جگہ',
+  'Retry {data}': 'دوبارہ لائیں: {data}',
+  'Loading {data} before this sale can be posted.': 'بل درج کرنے سے پہلے {data} آ رہے ہیں۔',
+  'Could not load {data}. {reason}': '{data} نہیں آ سکے۔ {reason}',
+  '{data}: using device data; refresh failed. {reason}': '{data}: اسی ڈیوائس کا ریکارڈ؛ تازہ نہیں ہو سکا۔ {reason}',
+  'Some reference data comes from this device and may include pending changes. Reconnect to refresh it.':
+    'کچھ فہرستیں اسی ڈیوائس کی ہیں۔ تازہ کرنے کے لیے انٹرنیٹ سے جڑیں۔',
+  'Reference data confirmed by the server; pending device stock changes may not be included.':
+    'فہرستیں سرور سے تازہ ہیں؛ جو ابھی اپ لوڈ نہیں ہوا وہ شاید شامل نہ ہو۔',
+  'Draft saving is not confirmed. Keep this screen open and retry after checking device storage.':
+    'بل اس ڈیوائس پر محفوظ نہیں ہو سکا۔ یہ اسکرین کھلی رکھیں اور ڈیوائس میں جگہ دیکھیں۔',
+  'Validating invoice…': 'بل دیکھا جا رہا ہے…',
+  'Awaiting server confirmation…': 'سرور کے جواب کا انتظار ہے…',
+  'Checking the saved invoice…': 'محفوظ بل دیکھا جا رہا ہے…',
+  'Successfully posted.': 'بل درج ہو گیا۔',
+  'Requires attention — review the invoice.': 'بل دیکھ لیں، کچھ ٹھیک کرنا ہے۔',
+  'Confirmation pending — retry the same invoice.': 'ابھی پکا نہیں — یہی بل دوبارہ بھیجیں۔',
+  'Invoice kept for editing. Nothing was submitted.': 'بل کھلا ہے۔ کچھ بھیجا نہیں گیا۔',
+  'Saving invoice locally…': 'بل اسی ڈیوائس پر محفوظ ہو رہا ہے…',
+  'Saved offline — pending synchronization.': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے۔',
+  'Draft kept — nothing was posted.': 'بل کھلا رکھا ہے — کچھ درج نہیں ہوا۔',
+  'Location changed: the products in the cart were cleared': 'جگہ بدل گئی: بل کے آئٹم ہٹا دیے گئے',
+  'Save Invoice': 'بل محفوظ کریں',
+  'Saving invoice…': 'بل محفوظ ہو رہا ہے…',
+  'Choose the invoice date': 'بل کی تاریخ چنیں',
+  'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.':
+    'یہ بل آف لائن محفوظ نہیں ہو سکتا۔ انٹرنیٹ سے جڑ کر دوبارہ محفوظ کریں۔',
+  'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.':
+    'کاروبار کی ترتیب معلوم نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں؛ بل یہیں رہے گا۔',
+  'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.':
+    'اس ہدایت کے لیے کاروبار میں خدمات چلنی چاہییں۔ واپس جا کر دیکھیں؛ کچھ درج نہیں ہوا۔',
+  'Products unavailable. Retry above; this draft is kept.':
+    'آئٹم نہیں آ سکے۔ اوپر سے دوبارہ کوشش کریں؛ بل یہیں رہے گا۔',
+  'Tax configuration is incomplete': 'ٹیکس کی ترتیب پوری نہیں ہے',
+  'Enter the applicable tax percentage': 'ٹیکس کا فیصد لکھیں',
+  'Each named receipt needs a positive exact amount and selected source.': 'ہر وصولی کی رقم اور اکاؤنٹ چاہیے۔',
+  'Named receipts exceed the invoice total. Review the source amounts; no receipt is clipped or treated as change.':
+    'وصولیاں بل سے زیادہ ہیں۔ رقمیں دیکھ لیں؛ خود سے کچھ نہیں کاٹا جاتا۔',
+  'Non-stock item': 'بغیر گنتی کا آئٹم',
+  'Your draft and any pending submission are kept.': 'آپ کا بل محفوظ ہے۔',
+  'Affected reference data': 'جو فہرستیں نہیں آئیں',
+  'Reconnect and sign in': 'جڑیں اور سائن اِن کریں',
+  'Retry reference data': 'فہرستیں دوبارہ لائیں',
+  'Stock locations are unavailable. Reconnect and synchronize the configured locations; no location has been assumed.':
+    'مال کی جگہیں معلوم نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں؛ کوئی جگہ خود سے نہیں چنی گئی۔',
+  'The selected stock location is no longer available. Choose a current location and review the cart.':
+    'مال کی چنی ہوئی جگہ اب نہیں ہے۔ جگہ چنیں اور بل دیکھ لیں۔',
+  'Instruction stated no total. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.':
+    'ہدایت میں کل رقم نہیں تھی۔ محفوظ کرنے سے پہلے ٹیکس، رعایت، وصولی اور مال کی جگہ دیکھ لیں۔ ابھی کچھ درج نہیں ہوا۔',
+  'Instruction stated {amount}. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.':
+    'ہدایت میں {amount} لکھا تھا۔ محفوظ کرنے سے پہلے ٹیکس، رعایت، وصولی اور مال کی جگہ دیکھ لیں۔ ابھی کچھ درج نہیں ہوا۔',
+  'The reviewed customer or currency is unavailable; interpret the command again.':
+    'گاہک یا کرنسی اب نہیں ہے؛ ہدایت دوبارہ لکھیں۔',
+  'A reviewed service is no longer available in this currency.': 'چنی ہوئی خدمت اب اس کرنسی میں نہیں ہے۔',
+  'A reviewed product is no longer active.': 'چنا ہوا آئٹم اب نہیں بکتا۔',
+  'Confirm sale and receipts': 'فروخت اور وصولی کی تصدیق',
+  'Confirm sale': 'فروخت پکی کریں',
+  'Post this invoice for {total} with {receipts}? Stock, tax and customer balance will be recorded together.':
+    '{total} کا یہ بل {receipts} کے ساتھ درج کریں؟ مال، ٹیکس اور گاہک کا کھاتہ ساتھ ہی بدلے گا۔',
+  'Post this invoice for {total} with {receipts}? Revenue, tax and customer balance will be recorded together. No stock or inventory COGS is recorded.':
+    '{total} کا یہ بل {receipts} کے ساتھ درج کریں؟ آمدنی، ٹیکس اور گاہک کا کھاتہ ساتھ ہی بدلے گا۔ مال میں کچھ نہیں بدلے گا۔',
+  'This command draft identity is invalid.': 'یہ ہدایت پہچانی نہیں گئی۔',
+  'This command draft expired. Re-enter the instruction in the current business.':
+    'یہ ہدایت پرانی ہو گئی۔ اسے دوبارہ لکھیں۔',
+  'The actual command review could not be verified.': 'ہدایت کی تصدیق نہیں ہو سکی۔',
+  'This instruction already has a confirmed or saved request, or its session expired. Check its actual record and Pending submissions before re-entering it. No action was repeated.':
+    'اس ہدایت پر پہلے ہی کام ہو چکا ہے یا وقت گزر گیا۔ دوبارہ لکھنے سے پہلے ریکارڈ دیکھ لیں۔ کچھ دہرایا نہیں گیا۔',
 });

@@ -6,10 +6,8 @@ import { closePages, openPages } from './pages.ts';
 afterEach(closePages);
 
 test.each([
-  ['salesnew', ['pos', 'inventory'], 'pos', []],
   ['billsserver', ['pos', 'inventory'], 'dashboard', [['grn']]],
-  // A service business has neither till nor goods, and earns and pays money all the same.
-  ['salesnew', ['services'], 'dashboard', [['payin']]],
+  // A service business has no goods, and pays money all the same.
   ['billsserver', ['services'], 'dashboard', [['payout']]],
 ])('%s with the modules %j never ends at an empty page', (screen, modules, page, forms) => {
   const openForm = vi.fn();

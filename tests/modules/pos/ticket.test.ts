@@ -98,6 +98,40 @@ test('each line of a mixed bill names its own tax, the bill none', () => {
   expect(body).not.toHaveProperty('tax_rate_ppm');
 });
 
+const delivery = {
+  service_id: 'delivery',
+  name: 'Home delivery',
+  unit: 'service',
+  unit_price: '50',
+  zero_rated: false,
+  non_taxable: false,
+  qty: '1',
+};
+
+test('work is sold under its own tax where the business has a rule for it', () => {
+  const services = { ...rate, tax_code: 'SVC', rate_ppm: '160000' };
+  const invoice = { ...ticket, cart: [tea, delivery], treatment: 'auto', percent: '18', tax: rules([rate, services]) };
+  expect(ticketFigures(invoice)).toMatchObject({ tax: '26.00' });
+  const { body } = saleOf(invoice, ticketFigures(invoice), 'id');
+  expect(body).toMatchObject({ items: [{ tax_rate_ppm: 180_000 }], service_items: [{ tax_code: 'SVC', qty: '1' }] });
+  // Without such a rule it is taxed as the rest.
+  expect(ticketFigures({ ...invoice, tax: rules([rate]) })).toMatchObject({ tax: '27.00' });
+});
+
+const receipt = { payment_method: 'cash', cash_account_id: 'till', amount: '60' };
+const untaxed = { ...delivery, non_taxable: true };
+const typed = { treatment: 'auto', percent: '18' };
+
+test.each<[string, Partial<OpenTicket>, string]>([
+  ['work that is not taxed', { ...typed, cart: [untaxed] }, 'Choose the classification for non-taxable services'],
+  ['another rate than the reviewed one', { ...typed, percent: '17' }, 'The reviewed STD rate differs'],
+  ['a made-up non-registration', { ...typed, treatment: 'not_registered', percent: '0' }, 'Confirm non-registration'],
+  ['a receipt of nothing', { receipts: [{ ...receipt, amount: '0' }] }, 'Each named receipt needs'],
+  ['receipts over its total', { receipts: [receipt, receipt] }, 'Named receipts exceed the invoice total'],
+])('an invoice with %s says what to correct', (_case, changed, reason) => {
+  expect(() => ticketFigures({ ...ticket, ...changed })).toThrow(reason);
+});
+
 test('products that were taken off the list are not sold', () => {
   const answer = [0, false, 1, true].map((active) => ({ id: String(active), active, stock_qty: 1, selling_price: 5 }));
   expect(readProducts(answer).map(({ id }) => id)).toEqual(['1', 'true']);

@@ -79,7 +79,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
     if (parameters.get(id) === query) return;
     if (query) parameters.set(id, query);
     else parameters.delete(id);
-    if (modulePage(id)?.redraw !== 'never') shell.forgetMountedModules(id);
+    // What is asked for by name is drawn for it.
+    if (query || modulePage(id)?.redraw !== 'never') shell.forgetMountedModules(id);
   }
 
   /** What to say in place of a page whose module is off. */

@@ -1,19 +1,19 @@
-import { isRecord } from '../../../packages/shared/record.ts';
-import type { Platform } from '../../platform/platform.ts';
-import { getFromServer } from '../../services/api.ts';
-import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
-import { summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
-import { offlineSaleWasNotPosted } from '../../services/offline/offline-sales-checks.ts';
-import { createOfflineSaleDrafts, type OfflineSaleDraft } from '../../services/recovery/offline-sale-draft.ts';
-import { createSaleFormDraft, type SaleFormSnapshot } from '../../services/sale-form-draft.ts';
-import { ApiError } from '../../shared/api-error.ts';
-import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { businessOwner } from '../../shared/owner-snapshot.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
-import { isOnlyTill } from '../pos/kept-bill.ts';
-import type { TillPage } from '../pos/page.ts';
-import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../pos/ticket.ts';
+import { isRecord } from '../../../../packages/shared/record.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import { getFromServer } from '../../../services/api.ts';
+import { restoreDocumentId, stickyDocumentId } from '../../../services/document-identity.ts';
+import { summaryCurrency } from '../../../services/financial-summary.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
+import { offlineSaleWasNotPosted } from '../../../services/offline/offline-sales-checks.ts';
+import { createOfflineSaleDrafts, type OfflineSaleDraft } from '../../../services/recovery/offline-sale-draft.ts';
+import { createSaleFormDraft, type SaleFormSnapshot } from '../../../services/sale-form-draft.ts';
+import { ApiError } from '../../../shared/api-error.ts';
+import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import { isOnlyTill } from '../../pos/kept-bill.ts';
+import type { TillPage } from '../../pos/page.ts';
+import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../../pos/ticket.ts';
 
 export interface SaleDrafts {
   /** A sale was sent before the page was closed, and nobody knows what became of it. */

@@ -1,10 +1,10 @@
-import { element } from '../../core/element.ts';
-import { part as partOf } from '../../core/part.ts';
-import { say, tell } from '../../core/phrases.ts';
-import { isOffered, LONG_LIST, offerChoices } from '../../services/dialogs/narrow-choices.ts';
-import { locationFieldRows } from '../../services/location-field.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { element } from '../../../core/element.ts';
+import { part as partOf } from '../../../core/part.ts';
+import { say, tell } from '../../../core/phrases.ts';
+import { isOffered, LONG_LIST, offerChoices } from '../../../services/dialogs/narrow-choices.ts';
+import { locationFieldRows } from '../../../services/location-field.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 
 /** A choice that a sale must not be saved without, as long as it is one that the business has. */
 interface Checked {

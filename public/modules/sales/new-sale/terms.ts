@@ -1,7 +1,7 @@
-import { part as partOf } from '../../core/part.ts';
-import { saleTaxPercent } from '../../services/pos-cart-values.ts';
-import { taxLocationOn } from '../../services/tax-review-policy.ts';
-import type { OpenTicket, TaxRules } from '../pos/ticket.ts';
+import { part as partOf } from '../../../core/part.ts';
+import { saleTaxPercent } from '../../../services/pos-cart-values.ts';
+import { taxLocationOn } from '../../../services/tax-review-policy.ts';
+import type { OpenTicket, TaxRules } from '../../pos/ticket.ts';
 
 /** How the sale is taxed, and its notes: what an invoice has beyond a sale at the till. */
 export interface SaleTerms {

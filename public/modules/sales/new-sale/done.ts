@@ -1,19 +1,19 @@
-import { wordOptions } from '../../components/filters.ts';
-import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html, icons, safeHtml } from '../../core.ts';
-import { isOfflineSaleResult } from '../../services/api.ts';
-import { amountMinor } from '../../services/financial-summary.ts';
-import type { PrintOptions } from '../../services/papers/sale-print.ts';
-import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
-import { cartChange } from '../../services/pos-cart-values.ts';
-import { hasScreen } from '../../services/staff/hosted-menu.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
-import type { CompletedSale } from '../pos/receipt.ts';
-import { PAPER_CHOICES } from './invoice-view.ts';
+import { wordOptions } from '../../../components/filters.ts';
+import { part } from '../../../core/part.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { fmt, html, icons, safeHtml } from '../../../core.ts';
+import { isOfflineSaleResult } from '../../../services/api.ts';
+import { amountMinor } from '../../../services/financial-summary.ts';
+import type { PrintOptions } from '../../../services/papers/sale-print.ts';
+import { savedSalePapers } from '../../../services/papers/saved-sale-papers.ts';
+import { cartChange } from '../../../services/pos-cart-values.ts';
+import { hasScreen } from '../../../services/staff/hosted-menu.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { CompletedSale } from '../../pos/receipt.ts';
+import { PAPER_CHOICES } from '../invoice-view.ts';
 
 /** Says that the invoice is saved, what to hand back and what is still owed, and prints it. */
-export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale): void {
+export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, closed: () => void): void {
   const { id, invoice_no: number, total, balance_due: due = '0' } = answer;
   const { body, preview, ticket } = sale;
   const currency = String(answer.currency);
@@ -53,7 +53,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale):
         <button type="button" class="btn btn--primary btn--wide" id="newInvoice" data-close aria-describedby="till-settled">${inMarkup('New Invoice')}</button>
       </div>
     </div>`,
-    { small: true },
+    { small: true, onClose: closed },
   );
 
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'invoice' });

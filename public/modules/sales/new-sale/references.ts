@@ -1,14 +1,14 @@
-import { element } from '../../core/element.ts';
-import { part as partOf } from '../../core/part.ts';
-import { say, tell } from '../../core/phrases.ts';
-import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../services/api.ts';
-import { validators } from '../../services/response-validators.ts';
-import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../services/sale-reference-load.ts';
-import { renderSharedReferenceFailure } from '../../services/sale-reference-status.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
-import type { TillPage } from '../pos/page.ts';
-import { readTaxRules, type TaxRules } from '../pos/ticket.ts';
-import type { SaleRights } from './new-sale-markup.ts';
+import { element } from '../../../core/element.ts';
+import { part as partOf } from '../../../core/part.ts';
+import { say, tell } from '../../../core/phrases.ts';
+import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api.ts';
+import { validators } from '../../../services/response-validators.ts';
+import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
+import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import type { TillPage } from '../../pos/page.ts';
+import { readTaxRules, type TaxRules } from '../../pos/ticket.ts';
+import type { SaleRights } from './markup.ts';
 
 /** What the form reads of the business. Each answer comes, fails and is asked for again on its own. */
 export interface SaleReferences {

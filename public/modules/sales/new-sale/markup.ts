@@ -1,25 +1,16 @@
-import { wordOptions } from '../../components/filters.ts';
-import { pageHead } from '../../components/page-head.ts';
-import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
-import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
-import { amount, atTill, figures, method } from '../pos/markup.ts';
-import { screenLink } from '../pos/page.ts';
+import { wordOptions } from '../../../components/filters.ts';
+import { pageHead } from '../../../components/page-head.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { html, icons, safeHtml } from '../../../core.ts';
+import { narrowingField } from '../../../services/dialogs/narrow-choices.ts';
+import { amount, atTill, figures, method } from '../../pos/markup.ts';
+import { screenLink } from '../../pos/page.ts';
 
 export interface SaleRights {
   readonly goods: boolean;
   /** The business has goods, and this person doesn't sell them. */
   readonly othersGoods: boolean;
   readonly services: boolean;
-}
-
-export interface Service {
-  readonly id: string;
-  readonly name: string;
-  readonly price: string;
-  readonly isTaxable: boolean;
-  readonly currency: string;
 }
 
 const TREATMENTS = [
@@ -87,7 +78,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       ? html`<p class="note">${inMarkup('Stock items are sold by the owner, a manager or a cashier. Your role can sell services here.')}</p>`
       : '';
   return html`<div class="f"><label for="saleCustomer">${inMarkup('Customer')}</label>
-      <span data-customer-search hidden>${safeHtml(narrowingField('saleCustomer', 'Customer: Search…'))}</span>
+      <div data-customer-search hidden>${safeHtml(narrowingField('saleCustomer', 'Customer: Search…'))}</div>
       <select id="saleCustomer" name="customer" disabled aria-busy="true"><option value="" data-i18n="Walk-in customer">Walk-in customer</option></select>
       <small id="saleCustomerStatus" class="muted" role="status">${inMarkup('Loading customers…')}</small>
     </div>
@@ -122,25 +113,4 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       ${safeHtml(figures('owed', 'Balance due', 'tDue'))}
     </div>
     <label class="f">${inMarkup('Notes')}<textarea id="saleNotes" rows="2" maxlength="2000" placeholder="Optional note…"></textarea></label>`;
-}
-
-export const serviceTile = ({ id, name, price, currency }: Service): string =>
-  html`<button type="button" class="tile" data-service="${id}">
-    <b data-no-i18n><bdi>${name}</bdi></b>
-    <small>${inMarkup('Service · no stock')}</small>
-    <span class="num">${fmt.money(price, currency || undefined)}</span>
-  </button>`;
-
-export const noServices = (): string =>
-  ui.empty({ title: 'No services yet', hint: 'Create a service to add non-stock work.' });
-
-export function readService(row: unknown): Service {
-  const { id, name, price_exact, price, taxable, currency } = fieldsOf(row);
-  return {
-    id: String(id),
-    name: String(name),
-    price: String(price_exact ?? price),
-    isTaxable: taxable !== false,
-    currency: String(currency ?? ''),
-  };
 }

@@ -1,0 +1,106 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import type { Question } from '../../../core/questions.ts';
+import { getFromServer } from '../../../services/api.ts';
+import type { CommandDraft } from '../../../services/command-draft-handoff.ts';
+import type { SaleBreakdown } from '../../../services/exact-sale-total.ts';
+import { summaryCurrency } from '../../../services/financial-summary.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
+import type { TenderMethod } from '../../../services/pos-cart-values.ts';
+import { validators } from '../../../services/response-validators.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { ApiError } from '../../../shared/api-error.ts';
+import { productLine, readProducts } from '../../pos/products.ts';
+import { type CartLine, lineQuantity, type NamedReceipt, type OpenTicket } from '../../pos/ticket.ts';
+import { readService, serviceLine } from './services.ts';
+
+/** The operations that this form finishes. */
+export const SALE_OPERATIONS = ['sale.create', 'service.create'] as const;
+
+const METHODS: Readonly<Record<string, TenderMethod>> = { credit: 'Credit', bank: 'Bank' };
+
+/** The sale that an instruction describes, of the customers, goods and services that the business has now. */
+export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket> {
+  const lines = listOf(draft.lines);
+  const hasServices = lines.some(({ service_id }) => service_id);
+  const [party, services] = await Promise.all([
+    present(`/parties/${encodeURIComponent(String(draft.party_id))}`),
+    hasServices ? validators.array(await getFromServer('/services'), 'GET /services') : [],
+  ]);
+  if (fieldsOf(party).partyType !== 'customer' || draft.currency !== summaryCurrency()) {
+    throw new Error('The reviewed customer or currency is unavailable; interpret the command again.');
+  }
+  const cart = await Promise.all(
+    lines.map(async ({ service_id, product_id, quantity, unit_price }) => {
+      const line = service_id ? serviceNow(services, service_id, draft.currency) : await productNow(String(product_id));
+      const wanted: CartLine = { ...line, qty: String(quantity), unit_price: String(unit_price) };
+      return { ...wanted, qty: lineQuantity(wanted) };
+    }),
+  );
+  return {
+    cart,
+    customerId: String(draft.party_id),
+    date: String(draft.date || fiscalToday()),
+    dueDate: '',
+    method: METHODS[String(draft.payment_method)] ?? 'Cash',
+    tender: String(draft.paid ?? '0'),
+    discount: String(draft.discount ?? '0'),
+    ...(draft.tax_percent != null && { percent: String(draft.tax_percent) }),
+    receipts: listOf(draft.payments) as unknown as readonly NamedReceipt[],
+    notes: [draft.reference && `Reference: ${draft.reference}`, draft.memo].filter(Boolean).join('\n'),
+    tax: null,
+  };
+}
+
+/** What stands above the form. */
+export function toldOf({ currency, stated_total }: CommandDraft): Phrase {
+  if (!stated_total)
+    return 'Instruction stated no total. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.';
+  const amount = `${currency} ${stated_total}`;
+  return [
+    'Instruction stated {amount}. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.',
+    { amount },
+  ];
+}
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) : []);
+
+/** Null for what is there no more. */
+const present = (path: string) =>
+  getFromServer(path).catch((error) => {
+    if (error instanceof ApiError && error.status === 404) return null;
+    throw error;
+  });
+
+function serviceNow(services: readonly unknown[], id: unknown, currency: unknown): CartLine {
+  const service = services.map(readService).find((one) => one.id === id && one.currency === currency);
+  if (!service) throw new Error('A reviewed service is no longer available in this currency.');
+  return serviceLine(service);
+}
+
+async function productNow(id: string): Promise<CartLine> {
+  const found = await present(`/products/${encodeURIComponent(id)}`);
+  const [product] = readProducts(found ? [found] : []);
+  if (!product) throw new Error('A reviewed product is no longer active.');
+  return productLine(product);
+}
+
+/** What is asked before a sale goes that others have written down. */
+export function questionOf(
+  { method, receipts = [], cart }: OpenTicket,
+  { currency, total }: SaleBreakdown,
+  paid: string,
+): Question {
+  const parts = receipts.length > 0 ? receipts.map((part) => [part.payment_method, part.amount]) : [[method, paid]];
+  const received = parts.map(([way, amount]) => `${say(way === 'cash' ? 'Cash' : (way ?? ''))} ${currency} ${amount}`);
+  const hasStock = cart.some(({ stock }) => stock !== undefined);
+  return {
+    title: 'Confirm sale and receipts',
+    message: [hasStock ? POSTS_STOCK : POSTS_WORK, { total: `${currency} ${total}`, receipts: received.join(', ') }],
+    confirmText: 'Confirm sale',
+  };
+}
+
+const POSTS_STOCK =
+  'Post this invoice for {total} with {receipts}? Stock, tax and customer balance will be recorded together.';
+const POSTS_WORK =
+  'Post this invoice for {total} with {receipts}? Revenue, tax and customer balance will be recorded together. No stock or inventory COGS is recorded.';

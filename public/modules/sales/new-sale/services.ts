@@ -1,0 +1,45 @@
+import { inMarkup } from '../../../core/phrases.ts';
+import { fmt, html, ui } from '../../../core.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import type { ServiceCartLine } from '../../pos/ticket.ts';
+
+/** Work that is sold like goods, without any stock. */
+export interface Service {
+  readonly id: string;
+  readonly name: string;
+  readonly price: string;
+  readonly isTaxable: boolean;
+  readonly currency: string;
+}
+
+export const serviceTile = ({ id, name, price, currency }: Service): string =>
+  html`<button type="button" class="tile" data-service="${id}">
+    <b data-no-i18n><bdi>${name}</bdi></b>
+    <small>${inMarkup('Service · no stock')}</small>
+    <span class="num">${fmt.money(price, currency || undefined)}</span>
+  </button>`;
+
+export const noServices = (): string =>
+  ui.empty({ title: 'No services yet', hint: 'Create a service to add non-stock work.' });
+
+export function readService(row: unknown): Service {
+  const { id, name, price_exact, price, taxable, currency } = fieldsOf(row);
+  return {
+    id: String(id),
+    name: String(name),
+    price: String(price_exact ?? price),
+    isTaxable: taxable !== false,
+    currency: String(currency ?? ''),
+  };
+}
+
+/** One of it, for a bill. */
+export const serviceLine = ({ id, name, price, isTaxable }: Service): ServiceCartLine => ({
+  service_id: id,
+  name,
+  unit: 'service',
+  unit_price: price,
+  zero_rated: false,
+  non_taxable: !isTaxable,
+  qty: '1',
+});
