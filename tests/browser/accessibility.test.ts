@@ -63,11 +63,14 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   const page = await shop.open(view);
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await speak(page, language);
-  for (const screen of ['dashboard', 'stock', 'sync', 'settings', 'conflicts', 'pos']) {
+  for (const screen of ['dashboard', 'stock', 'sync', 'settings', 'conflicts', 'salesnew', 'pos']) {
     await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
     await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
+    if (screen === 'salesnew') await page.locator('.new-sale [data-product]').click();
     if (screen === 'pos') await page.locator('[data-add="TEA"]').click();
     await check(page, screen);
+    // Or leaving it asks first.
+    if (screen === 'salesnew') await page.locator('.new-sale [data-remove]').click();
   }
   await page.click('#zarlenFab');
   await check(page, 'create');

@@ -71,6 +71,7 @@ const drawNewSale = definePage(async (opened) => {
     told.hidden = false;
     tell(told, toldOf(instruction));
   }
+  const shellPage = root.closest('#zarlenRoot .page');
   const customer = bindCustomer(root);
   const terms = bindTerms(root);
   const receipts = bindReceipts(root);
@@ -135,6 +136,7 @@ const drawNewSale = definePage(async (opened) => {
         control.disabled = isNamed;
       }
       if (cart.length > 0) globalThis.ZarlenDismissal?.markDirty(root);
+      else if (shellPage && isFree) globalThis.ZarlenDismissal?.markClean(shellPage);
     },
   };
   const bill = createBill(page, form);
@@ -220,7 +222,6 @@ const drawNewSale = definePage(async (opened) => {
     },
     stage: status.reach,
     showSaved(sale) {
-      globalThis.ZarlenDismissal?.markClean(root);
       if (instruction) {
         // It must not be taken up again, and the next sale has none.
         params.delete('command');
@@ -248,7 +249,6 @@ const drawNewSale = definePage(async (opened) => {
     }
   });
 
-  const shellPage = root.closest('#zarlenRoot .page');
   const release =
     shellPage &&
     globalThis.ZarlenDismissal?.register(shellPage, {
