@@ -205,3 +205,30 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   // Only the sale and the samples took something from the shelf.
   expect((await owner.get(`/products/${rice.id}`)).stock_qty_exact).toBe('45');
 });
+
+test('a line finds its goods by name or code, also those that were not read with the form', async ({ shop }) => {
+  const add = (name: string, more = {}) =>
+    shop.owner.post('/products', { name, selling_price: '100', purchase_price: '1', ...more });
+  for (let at = 0; at < 41; at += 1) await add(`Biscuit ${at}`);
+  const page = await openDesk(shop, 1);
+  await page.getByRole('button', { name: 'New Customer PO' }).click();
+  const form = page.getByRole('dialog', { name: 'Create Customer Purchase Order' });
+  const line = form.getByRole('group', { name: 'Line 1' });
+  const search = line.getByRole('searchbox');
+  const save = form.getByRole('button', { name: 'Save Customer Purchase Order' });
+  const late = await add('Saffron', { barcode: '8964000111', selling_price: '900' });
+  await form.getByLabel('Customer *').selectOption({ label: 'Ali & Sons' });
+
+  // As long as nothing fits, nothing is chosen.
+  await search.fill('no such thing');
+  await save.click();
+  expect(await line.getByRole('combobox').evaluate((list) => list.matches(':invalid'))).toBe(true);
+  await search.fill('8964000111');
+  // A scanner ends so, and sends nothing by it.
+  await search.press('Enter');
+  await expect.poll(() => line.getByRole('combobox').inputValue()).toBe(late.id);
+  expect(await line.getByLabel('Unit Price').inputValue()).toBe('900.00');
+  await save.click();
+  await page.getByText('Customer Purchase Order CPO-000002 saved!').waitFor();
+  expect((await shop.owner.get('/customer-pos')).rows).toMatchObject([{ total: '900.00' }, {}]);
+});

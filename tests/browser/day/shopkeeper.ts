@@ -207,7 +207,7 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await goods.getByLabel('Return quantity').fill(String(happening.qty));
       await form.getByLabel('Reason').selectOption('Customer changed mind');
       await press(page, 'Complete Return');
-      return told(page, 'Return completed');
+      return page.getByRole('dialog', { name: 'Goods return' }).getByRole('button', { name: 'Close' }).click();
     }
   }
 }
