@@ -3,6 +3,7 @@ import { recordTable } from '../../components/record-table.ts';
 import type { Register } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { fmt } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isIdentityText, must } from '../../services/values/answer-reading.ts';
@@ -24,7 +25,12 @@ const table = recordTable<Challan>('Delivery Challans', [
     title: 'Vehicle / Carrier',
     cell: ({ vehicle, carrier }) => [vehicle || 'N/A', carrier].filter(Boolean).join(' · '),
   },
-  { title: 'Dispatched Qty', cell: ({ quantity }) => quantity, isFigure: true },
+  {
+    title: 'Dispatched Qty',
+    cell: ({ quantity }) => quantity,
+    isFigure: true,
+    below: { title: 'Items', cell: ({ items }) => fmt.num(items), isFigure: true },
+  },
   { title: 'Status', cell: challanBadge },
   { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view', 'View & Print')) },
 ]);
@@ -63,6 +69,7 @@ function readChallan(row: unknown) {
     vehicle: String(challan.vehicle_no ?? ''),
     carrier: String(challan.carrier_name ?? ''),
     quantity: quantityTotal([challan.total_qty]),
+    items: challan.item_count,
     status: challan.status,
   };
 }

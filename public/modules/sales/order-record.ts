@@ -1,4 +1,5 @@
 import type { Place } from '../../components/page.ts';
+import { say } from '../../core/phrases.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import {
@@ -55,7 +56,7 @@ export function readOrder(order: Fields) {
     ...readFields(order, { id: text, status: text, order_no: text, currency: must(isIdentityText, WITHOUT_TERMS) }),
     date: dayOr(WITHOUT_TERMS)(order.order_date ?? order.po_date),
     expected: order.expected_date ?? order.delivery_date,
-    customer: optionalText(order.customer_name),
+    customer: optionalText(order.customer_name) || (order.party_id ? say('Party name unavailable') : ''),
     address: optionalText(order.customer_address),
     phone: optionalText(order.customer_phone),
     warehouse: optionalText(order.warehouse),
