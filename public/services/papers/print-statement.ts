@@ -1,7 +1,7 @@
 import { addStyle } from '../../core/add-style.ts';
 import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import look from '../../styles/statement-print.css';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
@@ -113,6 +113,6 @@ function copyOf(root: HTMLElement): HTMLElement {
 function scopeOf(control: HTMLInputElement | HTMLSelectElement | undefined): string {
   const isList = control instanceof HTMLSelectElement;
   const placeholder = isList ? '' : control?.placeholder;
-  const name = control?.ariaLabel || placeholder || (control?.type === 'date' ? 'Report date' : 'Selected scope');
-  return `${name}: ${(isList ? control.selectedOptions[0]?.text : control?.value) || 'All'}`;
+  const name = control?.ariaLabel || placeholder || say(control?.type === 'date' ? 'Report date' : 'Selected scope');
+  return `${name}: ${(isList ? control.selectedOptions[0]?.text : control?.value) || say('All')}`;
 }
