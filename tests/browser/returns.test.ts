@@ -8,7 +8,7 @@ async function openShop({ owner }: Shop) {
   await owner.post('/tax/location', { ...place, registration_status: 'not_registered' });
   const terms = { selling_price: '120', purchase_price: '50', opening_qty: '20' };
   const { id: tea } = await owner.post('/products', { name: 'Tea', sku: 'TEA', ...terms });
-  const items = [{ product_id: tea, qty: '3', unit_price: '120' }];
+  const items = ['1', '2'].map((qty) => ({ product_id: tea, qty, unit_price: '120' }));
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
   const sale = await owner.post('/sales', { items, customer_id });
   return { tea, sale };

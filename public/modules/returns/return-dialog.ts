@@ -17,10 +17,11 @@ import {
   returnQuantity,
   returnRequest,
 } from '../../services/papers/return-document.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { REASONS } from './return-reasons.ts';
@@ -153,7 +154,19 @@ async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDr
 
 async function readSource(dialog: Dialog, type: Kind, id: string, partyId: string): Promise<ReturnSource> {
   const answer = await dialog.get(`${KINDS[type].documents}/${encodeURIComponent(id)}`);
-  return readReturnSource(answer, { id, type, partyId });
+  return readReturnSource({ ...fieldsOf(answer), items: joinLines(fieldsOf(answer).items) }, { id, type, partyId });
+}
+
+/** A product comes back as one, on however many lines of the bill it stands. */
+function joinLines(items: unknown): unknown {
+  if (!isList(items)) return items;
+  const products = new Map<unknown, Fields>();
+  for (const line of items.map(fieldsOf)) {
+    const before = products.get(line.product_id);
+    const quantities = [before, line].map((one) => one?.qty_exact ?? one?.qty);
+    products.set(line.product_id, before ? { ...line, qty_exact: quantityTotal(quantities) } : line);
+  }
+  return [...products.values()];
 }
 
 const RECORD = 'Record these returned quantities against {number}? The original prices, tax and cost will be used.';

@@ -2957,6 +2957,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Wrong item sent': 'غلط چیز گئی',
   'Customer changed mind': 'گاہک کا ارادہ بدل گیا',
   Expired: 'میعاد ختم',
+  Other: 'کوئی اور وجہ',
+  'This return form requires the business currency; foreign returns need a confirmed backend contract':
+    'یہاں صرف کاروبار کی اپنی کرنسی کا مال واپس ہو سکتا ہے',
+  'Return confirmation identity does not match; review the returns list before adding again':
+    'سرور نے کسی اور واپسی کا جواب دیا؛ دوبارہ درج کرنے سے پہلے واپسیوں کی فہرست دیکھیں',
+  'Return reversal is unconfirmed; review the returns list before retrying':
+    'واپسی ختم ہونے کی تصدیق نہیں ہوئی؛ دوبارہ کوشش سے پہلے واپسیوں کی فہرست دیکھیں',
+  'Credit note cancellation is unconfirmed; review the actual note before retrying':
+    'کریڈٹ نوٹ ختم ہونے کی تصدیق نہیں ہوئی؛ دوبارہ کوشش سے پہلے نوٹ دیکھیں',
+  'This transfer was taken back already.': 'مال کی یہ منتقلی پہلے ہی واپس ہو چکی ہے۔',
   'Remove item': 'چیز ہٹائیں',
   'Choose the original document to load its goods.': 'مال دکھانے کے لیے اصل بل چنیں۔',
   'Choose the original document and at least one returned item': 'اصل بل اور واپسی کی کم از کم ایک چیز چنیں',
