@@ -34,6 +34,7 @@ import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
 import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
 import { installDailyActions } from './offline-app/daily/daily-actions.ts';
 import { installDailyControls } from './offline-app/daily/daily-controls.ts';
+import { installDailyGuards } from './offline-app/daily/daily-guards.ts';
 import { installMessageSheet } from './offline-app/daily/message-sheet.ts';
 import { installMessageWording } from './offline-app/daily/message-wording.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
@@ -144,6 +145,8 @@ const SECTIONS: readonly Section[] = [
   installBusinessSwitch,
   // Daily pages: the clicks on their buttons are theirs alone.
   installDailyActions,
+  installDailyControls,
+  installDailyGuards,
   installBottomBar,
   installMoreScreen,
   installMessageSheet,
@@ -218,7 +221,6 @@ const SECTIONS: readonly Section[] = [
   installStorage,
   installJournalContext,
   installReportFiles,
-  installDailyControls,
   installRestore,
   installBackups,
   installImports,

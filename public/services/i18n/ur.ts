@@ -1795,6 +1795,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Mobile navigation': 'نیچے کی پٹی',
   'Locking saves the books and asks for the PIN to open them again.':
     'لاک کرنے پر کھاتے محفوظ ہو جاتے ہیں اور دوبارہ کھولنے کے لیے PIN مانگا جاتا ہے۔',
+  'Sign in to load this from the server.': 'سرور سے دیکھنے کے لیے سائن اِن کریں۔',
   'Set a PIN to lock the books on this device.': 'اس ڈیوائس پر کھاتے لاک کرنے کے لیے PIN لگائیں۔',
   'Gross Profit': 'کل منافع',
   Debtors: 'جن سے لینا ہے',

@@ -144,7 +144,7 @@ export const bottomBar = () => `
     ${barEntry('salesnew', 'Sales', icons.store, { id: 'bnA', labelId: 'bnAL' })}
     <div class="fab-slot">
       <button type="button" class="fab micfab" id="zarlenMic" aria-label="Quick voice entry" title="Quick voice entry">${icons.mic}</button>
-      <button type="button" class="fab" id="zarlenFab" aria-label="Create new" aria-expanded="false">${icons.plus}</button>
+      <button type="button" class="fab" id="zarlenFab" aria-label="Quick add" aria-expanded="false">${icons.plus}</button>
     </div>
     ${barEntry('parties', 'Khata', icons.users, { id: 'bnB', labelId: 'bnBL' })}
     ${barEntry('stock', 'Stock', icons.box, { id: 'bnStock' })}

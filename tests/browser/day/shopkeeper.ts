@@ -213,7 +213,7 @@ export async function live(page: Page, happening: Happening): Promise<void> {
 }
 
 async function openForm(page: Page, name: string): Promise<void> {
-  await press(page, 'Create new');
+  await press(page, 'Quick add');
   const form = seen(page.getByRole('button', { name: await word(page, name) }));
   if ((await form.count()) === 0) await page.getByText(await word(page, 'More actions')).click();
   await form.first().click();

@@ -4,6 +4,7 @@ import { installBackups } from '../../../public/modules/offline-app/book/backups
 import { installClearLists } from '../../../public/modules/offline-app/book/clear-lists.ts';
 import { installReportFiles } from '../../../public/modules/offline-app/book/report-files.ts';
 import { installDailyControls } from '../../../public/modules/offline-app/daily/daily-controls.ts';
+import { installDailyGuards } from '../../../public/modules/offline-app/daily/daily-guards.ts';
 import { installSaveFile } from '../../../public/services/files/shell-save-file.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
 import { karim } from '../../fakes/karim.ts';
@@ -42,7 +43,14 @@ beforeEach(() => {
   vi.stubGlobal('ZarlenBusinessAccess', { authorize, snapshot: () => policy });
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
   const others = { persist: vi.fn(), bookIsEmpty, markCleared, setPullCursor, backupSession: () => identity };
-  const sections = [installReportFiles, installDailyControls, installBackups, installClearLists, () => others];
+  const sections = [
+    installReportFiles,
+    installDailyControls,
+    installDailyGuards,
+    installBackups,
+    installClearLists,
+    () => others,
+  ];
   shell = openShell(MARKUP, sections, platform);
   Object.assign(shell.S, { tenant: 'Karim Store', cur: 'PKR' });
 });

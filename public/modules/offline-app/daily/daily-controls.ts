@@ -5,31 +5,18 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { isUploaderNotice, listen } from '../../../shared/events.ts';
-import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
 
 /**
- * What the daily pages are made of. A page asks for a guard just before it reads or writes and calls it after every wait:
- * once it is false, the answer is dropped without a word, because the element belongs to somebody else by now.
- *
- * Markup is built with `html`, which escapes. The makers below and `inMarkup`, `ownText` (a name, a note: never translated)
- * go into it as they are. Answers are read by the checks of `values/answer-reading.ts` and `packages/shared/exact-text.ts`.
+ * What the daily pages are made of. Markup is built with `html`, which escapes: the makers below, `inMarkup` and `ownText` (a
+ * name, a note: never translated) go into it as they are. What the server fills, `daily-guards.ts` says. Its answers are read by
+ * the checks of `values/answer-reading.ts` and `packages/shared/exact-text.ts`.
  */
 export interface DailyControlFunctions {
-  /**
-   * Gives a check that is true while the host is on the page, nothing newer was begun in it, nothing was written anywhere,
-   * and the business, the person and the connection are those of now. What is read from the device book alone may outlive
-   * the connection.
-   */
-  dailyReadGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
-  /** The same for a write of the page's own: it outlives what is written, its own notice too. */
-  dailyWriteGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
-
   dailyText(label: Phrase): TrustedMarkup;
   /** The day, or the day on which a moment falls for the business. What is neither is shown as it stands. */
   dailyDate(value: unknown): TrustedMarkup;
-  /** A button whose action its page serves. */
+  /** A button that carries out an action: see `daily-actions.ts`. */
   dailyButton(label: string, action: string, value?: string): TrustedMarkup;
 
   /** Minor units for the eye. Fails where there are none: no zero takes their place. */
@@ -41,10 +28,6 @@ export interface DailyControlFunctions {
 
   /** A report of what is due, if it may be shown: one in another currency or with an inexact amount never is. */
   dailyActionReport(answer: PromiseSettledResult<unknown>): DueReport | null;
-
-  tenantGeneration(): number;
-  /** The role may not read this, so another try would only fail again. */
-  roleRefused(error: unknown): boolean;
 }
 
 /** Customers' or suppliers' open documents, as the server sums them up. Amounts are exact decimals. */
@@ -71,35 +54,8 @@ function amountUnits(text: string): bigint | undefined {
 const isExact = (value: unknown): value is string => typeof value === 'string' && amountUnits(value) !== undefined;
 
 export function installDailyControls(shell: Shell): DailyControlFunctions {
-  const { S, platform } = shell;
-  /** What was begun last in each element. */
-  const latest = new WeakMap<Element, object>();
-  let written = 0;
-
-  for (const event of ['zarlen:tenant-reset', 'zarlen:tenant-active'] as const) listen(platform.page, event, dropReads);
-  for (const event of ['zarlen:server-write', 'zarlen:remote-change'] as const) {
-    // The uploader tells what was posted here before.
-    listen(platform.page, event, (_, notice) => isUploaderNotice(notice) || dropReads());
-  }
-
-  function dropReads(): void {
-    written += 1;
-  }
-
-  function guard(host: Element, allowOfflineDraft: boolean, isOver: () => boolean): () => boolean {
-    const own = {};
-    latest.set(host, own);
-    const owner = businessOwner(() => [S.cur, allowOfflineDraft || S.online]);
-    return () => host.isConnected && latest.get(host) === own && !isOver() && owner.holds();
-  }
-
+  const { S } = shell;
   return {
-    dailyReadGuard(host, allowOfflineDraft = false) {
-      const before = written;
-      return guard(host, allowOfflineDraft, () => written !== before);
-    },
-    dailyWriteGuard: (host, allowOfflineDraft = false) => guard(host, allowOfflineDraft, () => false),
-
     dailyText: inMarkup,
 
     dailyDate(value) {
@@ -138,13 +94,5 @@ export function installDailyControls(shell: Shell): DailyControlFunctions {
       const text = String(value ?? '');
       return /^\d+\.\d+$/.test(text) ? text.replace(/\.?0+$/, '') : text;
     },
-
-    tenantGeneration: () => globalThis.ZarlenTenantSession?.generation() ?? 0,
-    roleRefused: (error) =>
-      error instanceof Object &&
-      'status' in error &&
-      error.status === 403 &&
-      'code' in error &&
-      error.code === 'FORBIDDEN',
   };
 }

@@ -8,6 +8,7 @@ import { installSaleReview } from '../../../../public/modules/offline-app/counte
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { installConfirmCounterSaleStorage } from '../../../../public/services/shell-confirm-counter-sale-storage.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
+import { businessKeys } from '../../../../public/shared/storage-keys.ts';
 import type { AuthorityResult } from '../../../../public/shared/write-through.ts';
 import { openCounter, rule } from '../counter.ts';
 
@@ -124,6 +125,18 @@ test('a cashier sells neither far below the price nor below cost, a manager does
   expect(await refusal('clerk', 0n, '100.01')).toContain('is priced below its cost');
   expect(await refusal('clerk', 1_000n, '95')).toContain('This sale is below what the goods cost');
   expect(await refusal('manager', 9_000n, '200')).toBeNull();
+});
+
+test.each([
+  ['{"maxDiscountBps":2500}', 2_500n],
+  ['{"maxDiscountBps":20000,"allowBelowCost":true}', 1_000n],
+  ['{"maxDiscountBps":-5}', 1_000n],
+  ['no record', 1_000n],
+])('offline a cashier is held to the policy %s that was kept for this business, or to the usual one', (kept, most) => {
+  const { till } = openTill({ role: 'cashier' });
+  till.platform.storage.local.write(`${businessKeys.counterPolicy}:shop`, kept);
+  const refusal = (discountMinor: bigint) => till.counterSaleRefusal({ subtotalMinor: 10_000n, discountMinor });
+  expect([refusal(most), refusal(most + 1n)]).toEqual([null, expect.anything()]);
 });
 
 test('the lists get the sale and the lower stock only once the device has stored it', async () => {

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { installDailyControls } from '../../../../public/modules/offline-app/daily/daily-controls.ts';
+import { installDailyGuards } from '../../../../public/modules/offline-app/daily/daily-guards.ts';
 import { send, sendServerWrite } from '../../../../public/shared/events.ts';
 import { openShell, type TestShell } from '../shell.ts';
 
@@ -11,7 +12,7 @@ function open() {
   let context = { tenantId: 't1', userId: 'u1' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => context, generation: () => session.generation });
   vi.stubGlobal('__ZARLEN_ME__', { timezone: 'Asia/Karachi' });
-  const shell = openShell('<div id="host"></div>', [installDailyControls]);
+  const shell = openShell('<div id="host"></div>', [installDailyControls, installDailyGuards]);
   shell.S.cur = 'PKR';
   const host = shell.$('#host') as HTMLElement;
   const signIn = () => {
