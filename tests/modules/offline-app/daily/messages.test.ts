@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDailyControls } from '../../../../public/modules/offline-app/daily/daily-controls.ts';
+import { installDailyGuards } from '../../../../public/modules/offline-app/daily/daily-guards.ts';
 import { installMessageSheet } from '../../../../public/modules/offline-app/daily/message-sheet.ts';
 import { installMessageWording } from '../../../../public/modules/offline-app/daily/message-wording.ts';
 import { buildMessage, type ReminderTemplateModel } from '../../../../public/services/messages/reminder-template.ts';
@@ -36,7 +37,7 @@ function open(count = 1) {
   vi.stubGlobal('open', (url: string) => void opened.push(url));
   const markClean = vi.fn();
   vi.stubGlobal('ZarlenDismissal', { markClean });
-  const shell = openShell('', [installDailyControls, installMessageSheet, installMessageWording]);
+  const shell = openShell('', [installDailyControls, installDailyGuards, installMessageSheet, installMessageWording]);
   vi.stubGlobal('Money', moneyIn('PKR'));
   Object.assign(shell.S, { cur: 'PKR', online: true, authed: true });
   const cards = Array.from({ length: count }, customer);
