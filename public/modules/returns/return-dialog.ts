@@ -193,16 +193,16 @@ function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
   return html`<div class="toolbar" role="radiogroup" aria-label="Kind">
       ${safeHtml(kind('customer', 'Customer return') + kind('supplier', 'Supplier return'))}
     </div>
-    <div class="fields">
+    <div class="grid2">
       <div data-party>${safeHtml(partyMarkup(parties, given?.party_id))}</div>
       <label class="f">${inMarkup('Find document')}
-        <input type="search" data-find autocomplete="off" dir="auto" placeholder="${say('Invoice or bill number')}"></label>
+        <input type="search" data-find autofocus autocomplete="off" dir="auto" placeholder="${say('Invoice or bill number')}"></label>
     </div>
     <label class="f">${inMarkup('From document')}<select name="source_id" required>
       <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
       ${safeHtml(id ? html`<option value="${id}" data-number="${number}" data-party="${given?.party_id}" data-no-i18n selected>${number}</option>` : '')}
     </select></label>
-    <div class="fields">
+    <div class="grid2">
       <label class="f">${inMarkup('Return date')}<input type="date" name="return_date" required value="${date}"></label>
       <label class="f">${inMarkup('Reason')}<select name="reason" ${safeHtml(type === 'customer' ? 'required' : '')}>
         <option value="" data-i18n="Select…">${say('Select…')}</option>${safeHtml(reasons.join(''))}

@@ -48,7 +48,10 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   terms?: string;
   reason?: WrittenReason;
   consents?: readonly Consent[];
-  /** Markup of further fields. What stands in those with a name is there again when the dialog is opened anew. */
+  /**
+   * Markup of further fields. What stands in those with a name is there again when the dialog is opened anew. The focus
+   * begins in the one with `autofocus`, else in the first.
+   */
   fields?: string;
   /** Markup below the fields. */
   note?: string;
@@ -281,7 +284,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
   form.ready?.(sheet);
   record.refresh = draw;
   draw();
-  const first = fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled:not([readonly])');
+  const first =
+    fields.querySelector<HTMLElement>('[autofocus]') ??
+    fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled:not([readonly])');
   (fields.disabled || !first ? leave : first).focus();
   return modal;
 }
