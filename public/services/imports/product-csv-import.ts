@@ -34,6 +34,7 @@ export interface ProductCsv {
 }
 
 const MOST_ERRORS = 500;
+const NEVER_CLOSED = 'A quoted value is never closed, so the rest of the file cannot be read.';
 
 /** The headings by which a column is known, without regard to case, blanks and points. */
 const HEADINGS = {
@@ -77,6 +78,10 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     fail(1, 'The file is empty. Use the template: a header row, then one product per row.');
     return file;
   }
+  if (header.unterminated) {
+    fail(header.line, NEVER_CLOSED);
+    return file;
+  }
 
   const headings = header.values.map((heading) => heading.toLowerCase().replace(/[^a-z0-9_]/g, ''));
   const columns = Object.fromEntries(
@@ -91,7 +96,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   for (const record of records) {
     const { line, values } = record;
     if (record.unterminated) {
-      fail(line, 'A quoted value is never closed, so the rest of the file cannot be read.');
+      fail(line, NEVER_CLOSED);
       break;
     }
     if (values.slice(headings.length).some((value) => value.trim() !== '')) {

@@ -96,6 +96,7 @@ test.each([
   ['\n\nname,sku\n', [3, 'The file has a header but no product rows.']],
   ['title\nMouse', [1, 'The header row has no name column (name, product or item). Nothing was imported.']],
   ['name\n"Mouse\nCable\nSoap', [2, 'A quoted value is never closed, so the rest of the file cannot be read.']],
+  ['"name,sku\nMouse,A-1', [1, 'A quoted value is never closed, so the rest of the file cannot be read.']],
 ])('%j is no list of products', (text, [line, message]) => {
   expect(read(text).errors[0]).toEqual({ line, message });
 });
