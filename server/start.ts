@@ -25,7 +25,7 @@ export interface ServerOptions {
   phoneOrigins?: readonly string[];
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
-  /** Starts the thread for long reads. */
+  /** Starts a thread for long reads. */
   readingThread?: () => Worker;
   /** Cheaper hashes, for tests. */
   passwordCost?: typeof PASSWORD_COST;

@@ -4,10 +4,10 @@ import type { Tenant } from '../store/businesses.ts';
 import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
 import { Refusal } from './refusal.ts';
-import type { ApartCall, Route } from './route.ts';
+import type { ReadCall, Route } from './route.ts';
 
 /** What goes to the other thread: the call without its book, which that thread opens itself. */
-export interface AskedApart extends Omit<ApartCall, 'book' | 'tenant'> {
+export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
   readonly path: string;
   readonly file: string;
   readonly tenant: Omit<Tenant, 'book'>;
@@ -25,42 +25,56 @@ export interface ReadsApart {
   close(): Promise<unknown>;
 }
 
-/** Without a thread, which `start` gives, they run in this one. */
+/** So many long reads go on at once. One shop's backup must not keep the others from their reports. */
+const MOST_THREADS = 3;
+
+interface Thread {
+  readonly worker: Worker;
+  readonly waiting: Map<number, { resolve(answer: Buffer): void; reject(error: unknown): void }>;
+}
+
+/** Without threads, which `start` gives, they run in this one. */
 export function openReadsApart(routes: readonly Route[], start?: () => Worker): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) return { read: (asked) => readSnapshot(routes, asked).then(bytesOf), close: async () => {} };
-  const waiting = new Map<number, { resolve(answer: Buffer): void; reject(error: unknown): void }>();
-  let thread: Worker | undefined;
+  const threads = new Set<Thread>();
   let last = 0;
 
-  const settle = ({ id, ...told }: Told) => {
-    const asker = waiting.get(id);
-    waiting.delete(id);
-    if ('json' in told) return asker?.resolve(bytesOf(told.json));
-    const { status, code, message, details } = told.refusal;
-    asker?.reject(new Refusal(status, code, message, details));
-  };
-  /** For want of memory, for example. The next call gets another one. */
-  const fail = (error: unknown) => {
-    thread = undefined;
-    for (const { reject } of waiting.values()) reject(error);
-    waiting.clear();
-  };
+  function open(worker: Worker): Thread {
+    const thread: Thread = { worker, waiting: new Map() };
+    threads.add(thread);
+    worker.on('message', ({ id, ...told }: Told) => {
+      const asker = thread.waiting.get(id);
+      thread.waiting.delete(id);
+      if ('json' in told) return asker?.resolve(bytesOf(told.json));
+      const { status, code, message, details } = told.refusal;
+      asker?.reject(new Refusal(status, code, message, details));
+    });
+    // For want of memory, for example.
+    worker.on('error', (error) => {
+      threads.delete(thread);
+      for (const { reject } of thread.waiting.values()) reject(error);
+    });
+    return thread;
+  }
+
   return {
     read(asked) {
-      thread ??= start().on('message', settle).on('error', fail);
+      const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
+      const isFree = freest?.waiting.size === 0 || threads.size === MOST_THREADS;
+      const { worker, waiting } = freest && isFree ? freest : open(start());
       last += 1;
-      const [id, to] = [last, thread];
+      const id = last;
       return new Promise((resolve, reject) => {
         waiting.set(id, { resolve, reject });
-        to.postMessage({ id, asked });
+        worker.postMessage({ id, asked });
       });
     },
-    close: async () => thread?.terminate(),
+    close: () => Promise.all([...threads].map(({ worker }) => worker.terminate())),
   };
 }
 
-/** What the other thread does, call after call. */
+/** What such a thread does. */
 export function answerApart(routes: readonly Route[]): void {
   parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
     try {

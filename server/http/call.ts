@@ -68,7 +68,16 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       const { book: _, ...profile } = tenant;
       const { params, query } = contentOf(route, request);
       const file = services.businesses.fileToRead(tenant.id);
-      return services.readsApart.read({ path, now: open.now, today, params, query, tenant: profile, file });
+      return services.readsApart.read({
+        path,
+        now: open.now,
+        today,
+        role: session.role,
+        params,
+        query,
+        tenant: profile,
+        file,
+      });
     };
     if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });
     const call: Call = {

@@ -1,7 +1,7 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
 import { day, digits, optional, record, text } from './read.ts';
-import type { Call, Reader } from './route.ts';
+import type { Call, ReadCall, Reader } from './route.ts';
 
 /**
  * How a family lists its records. What is listed is described once; every screen asks for it in the same words, and may leave
@@ -29,7 +29,7 @@ import type { Call, Reader } from './route.ts';
 export function listOf<Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   table: string,
   { columns = 'r.*', join = '', where = 'true', search = [], codes = [], filters, ...terms }: Terms<Filters>,
-  tell: (call: Call, asked: Asked<Filters>) => (row: SqlRow) => Told,
+  tell: (call: ReadCall, asked: Asked<Filters>) => (row: SqlRow) => Told,
 ): Listing<Told, Filters> {
   const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
   const own = Object.entries<Filter>(filters ?? {});
@@ -85,12 +85,12 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     );
   }
 
-  function rows(call: Call, asked: Asked<Filters> = {}): Told[] {
+  function rows(call: ReadCall, asked: Asked<Filters> = {}): Told[] {
     const { limit = terms.day ? LATEST : ALL, pageSize = limit, offset = 0 } = asked;
     return read(call, asked.q, matching(call, asked), pageSize, offset).map(tell(call, asked));
   }
 
-  function page(call: Call, asked: Asked<Filters> = {}): Page<Told> {
+  function page(call: ReadCall, asked: Asked<Filters> = {}): Page<Told> {
     const { limit = LATEST, pageSize = limit, page = 1, offset = (page - 1) * pageSize } = asked;
     const found = matching(call, asked);
     const rows = read(call, asked.q, found, pageSize, offset);
@@ -133,11 +133,11 @@ interface Listing<Told, Filters extends Record<string, Filter>> {
   /** For the route: reads what stands behind the question mark. */
   readonly query: Reader<Asked<Filters>>;
   /** A plain list, or a page where one was asked for. */
-  list(call: Call, asked?: Asked<Filters>): Told[] | Page<Told>;
+  list(call: ReadCall, asked?: Asked<Filters>): Told[] | Page<Told>;
   /** Always a plain list. */
-  rows(call: Call, asked?: Asked<Filters>): Told[];
+  rows(call: ReadCall, asked?: Asked<Filters>): Told[];
   /** Always a page: for screens that read `rows`. */
-  page(call: Call, asked?: Asked<Filters>): Page<Told>;
+  page(call: ReadCall, asked?: Asked<Filters>): Page<Told>;
   /** The row of one record, with the same columns. */
   find(call: ListCall, id: string): SqlRow | undefined;
 }

@@ -55,7 +55,7 @@ export interface RouteOptions {
   ownWrites?: true;
   /**
    * A long read, such as a year's journal. It runs beside the thread that posts, on the book as it stood when it was asked
-   * for, so no till waits for it. The handler sees no more than an `ApartCall`, and answers plain values.
+   * for, so no till waits for it. The handler sees no more than a `ReadCall`, and answers plain values.
    */
   apart?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
@@ -98,8 +98,8 @@ export interface Call extends PersonCall {
   readApart(path: string): Promise<Buffer>;
 }
 
-/** What a long read is given. */
-export type ApartCall = Pick<Call, 'now' | 'today' | 'tenant' | 'book'>;
+/** What reading needs of a call. A long read is given nothing else. */
+export type ReadCall = Pick<Call, 'now' | 'today' | 'role' | 'tenant' | 'book'>;
 
 export interface CallHeaders {
   readonly requestId: string | undefined;
@@ -168,7 +168,7 @@ type Handler<Path extends string, Options> = (
     : Options extends { who: 'person' }
       ? PersonCall
       : Options extends { apart: true }
-        ? ApartCall
+        ? ReadCall
         : Call) & {
     readonly params: Params<Path>;
     readonly body: Options extends { body: Reader<infer Body> } ? Body : undefined;

@@ -2,7 +2,7 @@ import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { type Filter, listOf, type Terms } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
-import type { Call } from '../http/route.ts';
+import type { ReadCall } from '../http/route.ts';
 import { reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { entriesOf } from './documents.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
@@ -129,7 +129,7 @@ export function repeatedOwn<Content>(
 /** A kind of documents as a list (see `listOf`). What they say is searched and filtered as `r.content ->> 'reason'`. */
 export function ownList<Content, Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   kind: OwnKind,
-  tell: (call: Call) => (document: OwnDocument<Content>) => Told,
+  tell: (call: ReadCall) => (document: OwnDocument<Content>) => Told,
   terms: Pick<Terms<Filters>, 'search' | 'filters' | 'totals'> = {},
 ) {
   return listOf('server_documents', { ...ownDocuments(kind), ...terms }, (call) => {

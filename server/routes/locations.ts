@@ -4,7 +4,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { toldTo } from '../business/roles.ts';
 import { record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { defineRoutes, get, post, type ReadCall } from '../http/route.ts';
 import { majorText } from '../ledger/amounts.ts';
 import { createMaster } from '../ledger/masters.ts';
 import { tell } from '../ledger/record.ts';
@@ -25,7 +25,7 @@ export default defineRoutes(
     return listPlaces(call).find((place) => place.id === id);
   }),
 
-  get('/stock/by-location', (call) => {
+  get('/stock/by-location', { apart: true }, (call) => {
     const names = new Map(placesOf(call).map(({ id, name }) => [id, name]));
     const products = new Map(
       call.book
@@ -47,12 +47,12 @@ export default defineRoutes(
   }),
 );
 
-function tellPlaces(call: Call) {
+function tellPlaces(call: ReadCall) {
   return listPlaces(call).map((place) => toldTo(call.role, place));
 }
 
 /** The main place first: the screens choose it when nobody else does. */
-function listPlaces(call: Call) {
+function listPlaces(call: ReadCall) {
   const holdings = stockHoldings(call);
   return placesOf(call).map((place) => {
     const held = holdings.filter(({ placeId }) => placeId === place.id);
@@ -66,7 +66,7 @@ function listPlaces(call: Call) {
   });
 }
 
-const placesOf = ({ book, tenant }: Call) =>
+const placesOf = ({ book, tenant }: ReadCall) =>
   book.all(
     "SELECT * FROM warehouses WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY is_default DESC, code",
     [tenant.id],

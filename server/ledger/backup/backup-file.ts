@@ -3,7 +3,7 @@ import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { piecesOf } from '../../http/json.ts';
-import type { ApartCall, Call } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
 import { takeTurns } from '../../http/turns.ts';
 import type { BookForm } from '../../store/businesses.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
@@ -31,7 +31,7 @@ const FORMAT = 'zarlen-backup-v1';
 const ROWS_AT_ONCE = 500;
 
 /** Of a book to which nothing is written meanwhile. */
-export async function makeBackup({ book, tenant, now }: ApartCall): Promise<Backup> {
+export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backup> {
   const letOthers = takeTurns();
   const data: Record<string, TableRows> = {};
   for (const table of bookTables(book)) {

@@ -5,7 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { digits, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
@@ -169,7 +169,10 @@ export function readJob(call: Call, id: string) {
   return { ...job, allowed_actions: mayComplete ? ['complete'] : [] };
 }
 
-function tellJob(call: Call, { id, number, partyId, partyName, totalMinor, status, content }: OwnDocument<Content>) {
+function tellJob(
+  call: ReadCall,
+  { id, number, partyId, partyName, totalMinor, status, content }: OwnDocument<Content>,
+) {
   const sale = billingsOf(call, { kind: 'job', id }).find((one) => one.status !== 'void');
   return withRevision({
     id,

@@ -3,7 +3,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { tell } from '../record.ts';
 
@@ -47,7 +47,7 @@ export const readWorkCentre = (call: Call, id: string) => {
   return row ? tellWorkCentre(call, row) : refuse(404, 'WORK_CENTER_NOT_FOUND', 'There is no such work centre.');
 };
 
-const tellWorkCentre = (call: Call, row: SqlRow) => ({
+const tellWorkCentre = (call: ReadCall, row: SqlRow) => ({
   ...tell(row, 'id code name capacity_units currency active'),
   labor_rate: majorText(call, String(row.labor_rate_minor)),
   machine_rate: majorText(call, String(row.machine_rate_minor)),
