@@ -273,7 +273,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     preview,
     setTax(read) {
       tax = read;
-      renderCart();
+      // Somebody may be typing in a line.
+      recalc();
     },
     restoreCustomer() {
       if (awaitedCustomer) customer.value = awaitedCustomer;

@@ -31,8 +31,10 @@ export const part = <Found extends HTMLElement = HTMLElement>({ root }: TillPage
 
 export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
 
+export const opensScreen = (path: PagePath): boolean =>
+  hasScreen(path) && !isClosedToCounter(path) && roleMayOpen(path);
+
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
-  const isThere = hasScreen(path) && !isClosedToCounter(path) && roleMayOpen(path);
-  return isThere ? html`<a class="btn" href="#${path}">${label}</a>` : '';
+  return opensScreen(path) ? html`<a class="btn" href="#${path}">${label}</a>` : '';
 }

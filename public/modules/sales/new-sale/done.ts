@@ -7,8 +7,8 @@ import { amountMinor } from '../../../services/financial-summary.ts';
 import type { PrintOptions } from '../../../services/papers/sale-print.ts';
 import { savedSalePapers } from '../../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../../services/pos-cart-values.ts';
-import { hasScreen } from '../../../services/staff/hosted-menu.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { opensScreen } from '../../pos/page.ts';
 import type { CompletedSale } from '../../pos/receipt.ts';
 import { PAPER_CHOICES } from '../invoice-view.ts';
 
@@ -29,7 +29,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, 
   const inShell = globalThis.DodevaVhell?.owns === true;
   const saved =
     isLocal && inShell ? '#/workspace/invoices' : `#/sales?id=${encodeURIComponent(String(id))}&tab=invoices`;
-  const offersView = isLocal ? inShell : hasScreen('/sales');
+  const offersView = isLocal ? inShell : opensScreen('/sales');
 
   const dialog = page.dialog();
   const { el, close } = dialog.open(

@@ -1,3 +1,4 @@
+import { actionButton } from '../../../components/actions.ts';
 import { wordOptions } from '../../../components/filters.ts';
 import { pageHead } from '../../../components/page-head.ts';
 import { inMarkup } from '../../../core/phrases.ts';
@@ -22,12 +23,19 @@ const TREATMENTS = [
   ['not_registered', 'Business is not tax registered'],
 ] as const;
 
-export function newSaleMarkup({ today, scans, rights }: { today: string; scans: boolean; rights: SaleRights }): string {
+interface Surroundings {
+  readonly today: string;
+  readonly scans: boolean;
+  readonly prints: boolean;
+  readonly rights: SaleRights;
+}
+
+export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): string {
   const head = pageHead({
     title: 'New Sale',
     about: 'Pick products, take payment, save the invoice',
     buttons:
-      html`<button type="button" class="btn" id="printDraftBtn" data-draft-print disabled>${safeHtml(icons.printer)}${inMarkup('Preview draft')}</button>` +
+      (prints ? actionButton('preview', 'Preview draft', { icon: 'printer', id: 'printDraftBtn', isOff: true }) : '') +
       screenLink('/sales', 'Cancel'),
   });
   return html`<div class="till new-sale">
@@ -43,7 +51,7 @@ export function newSaleMarkup({ today, scans, rights }: { today: string; scans: 
         <h2>${inMarkup('Invoice')}</h2>
         <fieldset class="till__sale" data-sale>${safeHtml(invoice(rights, today))}</fieldset>
         <p class="note" role="status" id="saleRetryNotice" data-retry hidden></p>
-        <button type="button" class="btn btn--ghost" data-edit-unposted hidden>${inMarkup('Edit only if this ticket was never posted')}</button>
+        <button type="button" class="btn btn--ghost" data-act="edit-unposted" hidden>${inMarkup('Edit only if this ticket was never posted')}</button>
         <p class="till__problem" id="saleTotalsProblem" role="alert" data-problem></p>
         <p id="saleSaveStatus" role="status" aria-live="polite" hidden></p>
         <div class="till__done">

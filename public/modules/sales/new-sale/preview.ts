@@ -1,27 +1,20 @@
-import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { printArea } from '../../../services/papers/print-area.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import { fillPrintArea, type PrintedSale } from '../../../services/papers/sale-print.ts';
 import { cartPaymentAmount, saleQuantity } from '../../../services/pos-cart-values.ts';
-import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { lineTotal } from '../../pos/ticket.ts';
 
 /** Prints what the sale would say, marked as a draft. Nothing is posted. */
 export async function previewDraft(page: TillPage, bill: Bill, customer: string | undefined): Promise<void> {
-  try {
-    const draft = draftOf(bill, customer);
-    const { identity, note } = await reviewedDocumentIdentity({
-      isCurrent: page.active,
-      getSettings: () => page.get('/settings'),
-      platform: browserPlatform(),
-    });
-    fillPrintArea(draft, undefined, { identity, identityNote: note });
-    printArea();
-  } catch (error) {
-    page.toast(reasonOf(error), 'error');
-  }
+  const draft = draftOf(bill, customer);
+  const { identity, note } = await reviewedDocumentIdentity({
+    isCurrent: page.active,
+    getSettings: () => page.get('/settings'),
+  });
+  fillPrintArea(draft, undefined, { identity, identityNote: note });
+  printArea();
 }
 
 function draftOf(bill: Bill, customer: string | undefined): PrintedSale {

@@ -8,7 +8,8 @@ import type { NamedReceipt } from '../../pos/ticket.ts';
 /** What a customer pays in parts, each from an account that was named. Such parts come only with a reviewed instruction. */
 export interface NamedReceipts {
   all(): readonly NamedReceipt[];
-  replace(receipts: readonly NamedReceipt[], sources: readonly MoneySource[]): void;
+  /** Without the accounts, they are only shown: what was sent stays as it was. */
+  replace(receipts: readonly NamedReceipt[], sources?: readonly MoneySource[]): void;
 }
 
 export interface MoneySource {
@@ -50,10 +51,10 @@ export function bindReceipts(root: HTMLElement): NamedReceipts {
 function receiptRow(
   { payment_method, cash_account_id, amount }: NamedReceipt,
   at: number,
-  all: readonly MoneySource[],
+  all?: readonly MoneySource[],
 ) {
-  const sources = all.filter((source) => source.method === payment_method);
-  if (!sources.some(({ id }) => id === cash_account_id)) throw new Error(GONE);
+  const sources = all?.filter((source) => source.method === payment_method) ?? [];
+  if (all && !sources.some(({ id }) => id === cash_account_id)) throw new Error(GONE);
   const options = sources.map(({ id, name, code }) => {
     const chosen = safeHtml(id === cash_account_id ? 'selected' : '');
     return html`<option value="${id}" data-no-i18n ${chosen}>${name} · ${code}</option>`;

@@ -6,13 +6,16 @@ import type { OpenTicket, TaxRules } from '../../pos/ticket.ts';
 /** How the sale is taxed, and its notes: what an invoice has beyond a sale at the till. */
 export interface SaleTerms {
   read(): Pick<OpenTicket, 'treatment' | 'percent' | 'notes'>;
-  show(ticket: Partial<OpenTicket>): void;
+  /** With `isStated`, somebody has named the rate: then it is compared with the rules, and not replaced by theirs. */
+  show(ticket: OpenTicket, isStated: boolean): void;
   /** Takes the classification and the rate from the rules of the day, where nobody has chosen them. */
   followRules(rules: TaxRules | undefined, day: string): void;
   clear(): void;
 }
 
 const TAXED: readonly string[] = ['auto', 'standard'];
+/** What the registration of the day decides, as long as nobody has chosen. */
+const FOLLOWING: readonly string[] = ['auto', 'not_registered'];
 
 export function bindTerms(root: HTMLElement): SaleTerms {
   const treatment = partOf<HTMLSelectElement>(root, '#saleTreatment');
@@ -29,12 +32,14 @@ export function bindTerms(root: HTMLElement): SaleTerms {
 
   return {
     read: () => ({ treatment: treatment.value, percent: percent.value.trim(), notes: notes.value.trim() }),
-    show(ticket) {
+    show(ticket, isStated) {
       if (ticket.treatment) treatment.value = ticket.treatment;
-      if (ticket.percent !== undefined) percent.value = ticket.percent;
-      isChosen.treatment ||= Boolean(ticket.treatment);
-      isChosen.percent ||= ticket.percent !== undefined;
-      notes.value = ticket.notes ?? notes.value;
+      isChosen.treatment = !FOLLOWING.includes(treatment.value);
+      if (isStated && ticket.percent !== undefined) {
+        percent.value = ticket.percent;
+        isChosen.percent = true;
+      }
+      notes.value = ticket.notes;
     },
     followRules(rules, day) {
       if (!rules) return;

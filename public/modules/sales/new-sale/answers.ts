@@ -1,0 +1,62 @@
+import { part } from '../../../core/part.ts';
+import { tell } from '../../../core/phrases.ts';
+import type { ReferenceSlot } from '../../../services/sale-reference-load.ts';
+import { send } from '../../../shared/events.ts';
+import type { Bill } from '../../pos/bill.ts';
+import type { TaxRules } from '../../pos/ticket.ts';
+import type { SaleFields } from './form.ts';
+import type { SaleReferences } from './references.ts';
+import { noServices, readService, serviceTile } from './services.ts';
+
+type Mark = Parameters<NonNullable<typeof globalThis.DodevaVtartup>['mark']>[0];
+
+/** Times the start of the form. */
+export const mark = (reached: Mark): void => globalThis.DodevaVtartup?.mark(reached);
+
+interface Shown {
+  readonly root: HTMLElement;
+  readonly fields: SaleFields;
+  readonly bill: Bill;
+  showProducts(answer: unknown): void;
+  rules(): TaxRules | undefined;
+}
+
+const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';
+
+/** Shows what the form has read, each answer where it belongs, or that it didn't come. */
+export function answerShower({ root, fields, bill, showProducts, rules }: Shown): (slot: ReferenceSlot) => void {
+  const SHOWN: Readonly<Partial<Record<keyof SaleReferences, (rows: readonly unknown[]) => void>>> = {
+    customers(rows) {
+      fields.customer.show(rows, bill.ticket().customerId);
+      bill.restoreCustomer();
+      mark('sale-customers-ready');
+      // The shell may have brought one along.
+      send(window, 'zarlen:sale-customers-ready');
+    },
+    locations(rows) {
+      fields.place.show(rows);
+      mark('sale-locations-ready');
+    },
+    products(rows) {
+      showProducts(rows);
+      mark('sale-catalogue-ready');
+    },
+    services(rows) {
+      const tiles = rows.map((row) => serviceTile(readService(row)));
+      part(root, '#serviceResults').innerHTML = tiles.join('') || noServices();
+      mark('sale-services-ready');
+    },
+  };
+
+  return ({ name, status, value, error }) => {
+    if (status === 'ready') SHOWN[name as keyof SaleReferences]?.(value as readonly unknown[]);
+    else if (name === 'customers') fields.customer.tell(error ? 'failed' : 'loading');
+    else if (error && name === 'locations') fields.place.tellFailed();
+    else if (error && name === 'products') tell(part(root, '#prodResults'), NO_PRODUCTS);
+    else if (error && name === 'services') tell(part(root, '#serviceResults'), error.message);
+    const known = rules();
+    if (known) mark('sale-tax-ready');
+    fields.followRules();
+    bill.setTax(known ?? null);
+  };
+}

@@ -1,0 +1,59 @@
+import { onScreen } from '../../../core/on-screen.ts';
+import { ui } from '../../../core.ts';
+import { clearStickyDocumentId } from '../../../services/document-identity.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { PageFunction } from '../../../shared/page.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Bill } from '../../pos/bill.ts';
+import type { TillPage } from '../../pos/page.ts';
+
+/** Has the shell ask before an open sale is left. Gives back what belongs after every change of it. */
+export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): () => void {
+  const screen = root.closest('#zarlenRoot .page');
+  const guard = globalThis.ZarlenDismissal;
+  if (!screen || !guard) return () => undefined;
+  const release = guard.register(screen, {
+    close() {},
+    busy: () => review.busy,
+    uncertain: () => review.intent !== null,
+    retainDraft: () => review.keep?.(),
+    canDiscard: bill.isOpen,
+    discard() {
+      if (!bill.isOpen()) return;
+      clearStickyDocumentId(review);
+      bill.clear();
+    },
+  });
+  signal.addEventListener('abort', release);
+  return () => {
+    if (bill.ticket().cart.length > 0) guard.markDirty(screen);
+    else if (bill.isOpen()) guard.markClean(screen);
+  };
+}
+
+/**
+ * Lets whoever signs in again while the form is open go on with it: it is drawn anew for the new session, with the sale as this
+ * device kept it.
+ */
+export const resumedBySignIn =
+  (draw: PageFunction): PageFunction =>
+  async (container, params) => {
+    const isOnScreen = onScreen(container);
+    const host = container.parentElement;
+    const person = () => {
+      const { tenantId, userId, role, currency } = globalThis.ZarlenTenantSession?.context() ?? {};
+      return [tenantId, userId, role, currency].join(' ');
+    };
+    const before = person();
+    const session = businessOwner();
+    const stop = listen(window, 'zarlen:online-session-ready', () => {
+      const shown = host?.isConnected && host.querySelector<HTMLElement>('.new-sale')?.parentElement;
+      if (shown && session.holds()) return;
+      stop();
+      if (!shown || person() !== before) return;
+      if (!isOnScreen()) shown.dataset.readingFailed = '';
+      else resumedBySignIn(draw)(shown, params).catch((error) => ui.toast(reasonOf(error), 'error'));
+    });
+    await draw(container, params);
+  };
