@@ -21,6 +21,8 @@ export interface Goods {
 interface GoodsOptions {
   /** Where the goods lie that are sold; the main place when it gives none. */
   place?(): string;
+  /** How an item that is missing gets there. */
+  readonly toAdd?: string;
   /** Reads what the tiles show. Only the newest answer is given to `show`. */
   load?(path: string, show: (answer: unknown) => void): Promise<void>;
 }
@@ -28,7 +30,7 @@ interface GoodsOptions {
 const MOST_TILES = 24;
 const AFTER_TYPING_MS = 250;
 
-export function createGoods(page: TillPage, bill: Bill, { place = () => '', load }: GoodsOptions = {}): Goods {
+export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAdd, load }: GoodsOptions = {}): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
   const tiles = part(page, '[data-tiles]');
@@ -59,7 +61,7 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', load
     shown = found.slice(0, MOST_TILES);
     shownFor = text;
     tiles.removeAttribute('aria-busy');
-    tiles.innerHTML = shown.length === 0 ? noProducts(text) : shown.map(productTile).join('');
+    tiles.innerHTML = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('');
   }
 
   async function reload(): Promise<void> {

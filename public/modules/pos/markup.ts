@@ -108,8 +108,9 @@ function leftOf({ stock, unit, isInStock }: TillProduct): string {
   return html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${unit}</bdi>`;
 }
 
-export function noProducts(search: string): string {
-  const addThem = hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
+export function noProducts(search: string, toAdd?: string): string {
+  const elsewhere = hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
+  const addThem = toAdd ?? elsewhere;
   return ui.empty({ title: 'No products', hint: search ? 'Try another search' : addThem });
 }
 

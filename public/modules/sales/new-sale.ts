@@ -13,12 +13,14 @@ import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import look from '../../styles/till.css';
+import { openNewProduct } from '../inventory/new-product.ts';
 import { createBill } from '../pos/bill.ts';
 import { bindCheckout } from '../pos/checkout.ts';
 import { createGoods } from '../pos/goods.ts';
 import { bindKeys } from '../pos/keys.ts';
 import type { TillPage } from '../pos/page.ts';
 import { isService, type PosSaleIntent } from '../pos/ticket.ts';
+import { openNewService } from '../services/new-service.ts';
 import { answerShower, mark } from './new-sale/answers.ts';
 import { showInvoiceSaved } from './new-sale/done.ts';
 import { keepSale } from './new-sale/draft.ts';
@@ -102,6 +104,7 @@ const drawNewSale = definePage(async (opened) => {
   let showProducts: (answer: unknown) => void = () => undefined;
   const goods = createGoods(page, bill, {
     place: fields.place.value,
+    ...(rights.addsGoods && { toAdd: 'Add it with New Item' }),
     load(path, show) {
       showProducts = show;
       return references.loadProducts(path);
@@ -140,12 +143,12 @@ const drawNewSale = definePage(async (opened) => {
     },
     stage: status.reach,
     showSaved(sale) {
-      if (instruction) {
-        // It must not be taken up again, and the next sale has none.
-        params.delete('command');
-        history.replaceState(history.state, '', '#/sales/new');
-      }
-      showInvoiceSaved(sale, () => void (instruction && opened.redraw()));
+      showInvoiceSaved(sale, () => {
+        if (!instruction) return;
+        // The next sale has none.
+        root.dataset.readingFailed = '';
+        location.assign('#/sales/new');
+      });
     },
   });
   serveActions(page, root, {
@@ -154,6 +157,12 @@ const drawNewSale = definePage(async (opened) => {
       const buyer = (references.value('customers') ?? []).map(fieldsOf).find(({ id }) => id === customerId);
       return previewDraft(page, bill, buyer && String(buyer.name));
     },
+    'new-item': () =>
+      openNewProduct(page, ({ name }) => {
+        goods.search.value = String(name);
+        return goods.loadProducts();
+      }),
+    'new-service': () => openNewService(page, references.loadServices),
     async 'edit-unposted'() {
       await drafts?.assertUnposted();
       review.intent = null;
@@ -184,11 +193,14 @@ const enabledModules = () => globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenT
 function saleRights(): SaleRights {
   const modules = enabledModules() ?? [];
   const permissions = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions;
+  const may = (path: string) => globalThis.ZarlenBusinessAccess?.may('POST', path) ?? true;
   const hasGoods = modules.includes('inventory');
   const sellsGoods = permissions?.includes('inventory.view') ?? true;
   return {
     goods: hasGoods && sellsGoods,
     othersGoods: hasGoods && !sellsGoods,
     services: modules.includes('services'),
+    addsGoods: may('/products'),
+    addsServices: may('/services'),
   };
 }

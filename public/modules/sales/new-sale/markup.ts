@@ -8,6 +8,8 @@ import { amount, atTill, figures, method } from '../../pos/markup.ts';
 import { screenLink } from '../../pos/page.ts';
 
 export interface SaleRights {
+  readonly addsGoods: boolean;
+  readonly addsServices: boolean;
   readonly goods: boolean;
   /** The business has goods, and this person doesn't sell them. */
   readonly othersGoods: boolean;
@@ -43,7 +45,7 @@ export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): s
     <p class="note" data-instruction hidden></p>
     <section id="saleReferenceStatus" class="new-sale__references">
       <p id="saleReferenceSource" class="muted"></p>
-      <button type="button" class="btn btn--ghost" id="refreshSaleReferences">${safeHtml(icons.refresh)}${inMarkup('Refresh reference data')}</button>
+      <button type="button" class="icon-btn" id="refreshSaleReferences" title="Refresh reference data" aria-label="Refresh reference data">${safeHtml(icons.refresh)}</button>
     </section>
     <div class="sale-grid">
       <fieldset class="panel" data-goods>${safeHtml(catalogue(rights, scans))}</fieldset>
@@ -65,14 +67,15 @@ export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): s
   </div>`;
 }
 
-function catalogue({ goods, services }: SaleRights, scans: boolean): string {
+function catalogue({ goods, services, addsGoods, addsServices }: SaleRights, scans: boolean): string {
   const scan = html`<button type="button" class="btn" id="camScanBtn" data-scan title="Scan physical label with camera">${safeHtml(icons.camera)}<span>Scan</span></button>`;
-  const heading = services && goods ? html`<h2>${inMarkup('Services')}</h2>` : '';
+  const add = addsServices ? actionButton('new-service', 'New Service', { icon: 'plus', id: 'newSaleService' }) : '';
+  const heading = html`<div class="totals__row"><h2>${inMarkup('Services')}</h2>${safeHtml(add)}</div>`;
   return html`<div ${safeHtml(goods ? '' : 'hidden')}>
       <div class="field-row">
         <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
           aria-label="Search products" placeholder="Search product or scan barcode/SKU…" data-no-voice /></div>
-        ${safeHtml(scans ? scan : '')}
+        ${safeHtml((scans ? scan : '') + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
       <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
     </div>
