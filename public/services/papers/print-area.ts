@@ -1,5 +1,7 @@
+import { addStyle } from '../../core/add-style.ts';
 import { say } from '../../core/phrases.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import look from '../../styles/statement-print.css';
 
 /** The sheets of A4, as the print styles name them. */
 const NUMBERED = ['report', 'report-wide', 'sale-a4'];
@@ -23,6 +25,7 @@ export function preparePrintArea(page: Document = document): HTMLElement {
   }
   // The print styles leave out everything beside it.
   if (area.parentElement !== page.body) page.body.append(area);
+  addStyle(look);
   numberSheets(page);
   return area;
 }

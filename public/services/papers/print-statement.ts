@@ -1,9 +1,7 @@
-import { addStyle } from '../../core/add-style.ts';
 import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
-import look from '../../styles/statement-print.css';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
 
@@ -44,7 +42,6 @@ export function printDisplayedStatement(
   if (identity)
     copy.insertAdjacentHTML('beforeend', html`<footer>${safeHtml(identityFooterHtml(identity, esc))}</footer>`);
 
-  addStyle(look);
   area.replaceChildren(copy);
   globalThis.ZarlenI18n?.applyTo(copy);
   for (const marked of [page.body, page.documentElement]) marked.setAttribute('data-print-statement', '');

@@ -80,9 +80,13 @@ const written = (text: string | null | undefined): string =>
 function scheduleTable(lines: readonly ScheduleLine[]): string {
   const keys = Object.keys(lines[0] ?? {});
   const [first = '', ...others] = keys;
+  const last = others.at(-1) ?? first;
   const isTurned = keys.length > MOST_COLUMNS;
   const head = isTurned
-    ? [heading(first), ...lines.map((line) => html`<th data-no-i18n>${line[first] ?? '—'}</th>`)]
+    ? [
+        heading(first),
+        ...lines.map((line) => html`<th class="${lookOf(line[last])}" data-no-i18n>${line[first] ?? '—'}</th>`),
+      ]
     : keys.map((key) => heading(key, lines[0]?.[key]));
   const rows = isTurned
     ? others.map((key) => [heading(key), ...lines.map((line) => cell(line[key]))])

@@ -157,8 +157,10 @@ export function openBooks(call: LedgerCall, current: BooksOfPeriod, comparative:
             debits: money(moved.debit),
             credits: money(moved.credit),
             closing_balance: money(moved.balance),
-            comparative_debits: earlier ? money(earlier.debit) : null,
-            comparative_credits: earlier ? money(earlier.credit) : null,
+            ...(earlier && {
+              comparative_debits: money(earlier.debit),
+              comparative_credits: money(earlier.credit),
+            }),
           };
         }),
       };
