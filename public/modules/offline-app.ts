@@ -35,9 +35,16 @@ import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
 import { installDailyActions } from './offline-app/daily/daily-actions.ts';
 import { installDailyControls } from './offline-app/daily/daily-controls.ts';
 import { installDailyGuards } from './offline-app/daily/daily-guards.ts';
+import { installDueLists } from './offline-app/daily/due-lists.ts';
+import { installKhata } from './offline-app/daily/khata.ts';
 import { installMessageSheet } from './offline-app/daily/message-sheet.ts';
 import { installMessageWording } from './offline-app/daily/message-wording.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
+import { installPartyBalances } from './offline-app/daily/party-balances.ts';
+import { installPartyNotes } from './offline-app/daily/party-notes.ts';
+import { installPartyPage } from './offline-app/daily/party-page.ts';
+import { installPartyRegisters } from './offline-app/daily/party-registers.ts';
+import { installPartyWork } from './offline-app/daily/party-work.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -151,6 +158,13 @@ const SECTIONS: readonly Section[] = [
   installMoreScreen,
   installMessageSheet,
   installMessageWording,
+  installPartyBalances,
+  installPartyRegisters,
+  installKhata,
+  installPartyPage,
+  installPartyWork,
+  installPartyNotes,
+  installDueLists,
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.

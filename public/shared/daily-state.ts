@@ -26,6 +26,8 @@ export interface DailyState {
   dailyCollectionFilter: DueFilter;
   dailyCollectionSort: DueOrder | 'customer';
   dailyCollectionQuery: Search;
+  /** Who was ticked there for a reminder, by the server's ids. */
+  dailyPicked: ReadonlySet<string>;
 
   /** Whom it owes. */
   dailyPayableFilter: DueFilter;
@@ -42,6 +44,7 @@ export const newDailyState = (): DailyState => ({
   dailyCollectionFilter: 'overdue',
   dailyCollectionSort: 'amount',
   dailyCollectionQuery: {},
+  dailyPicked: new Set(),
   dailyPayableFilter: 'all',
   dailyPayableSort: 'amount',
   dailyPayableQuery: {},

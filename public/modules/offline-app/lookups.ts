@@ -26,6 +26,8 @@ export interface LookupFunctions {
   closedPeriodFor(day: string | undefined): FiscalPeriod | null;
   /** The party's name, with something to tell it by where another has the same name. */
   partyLabel(list: readonly Party[], party: Party): string;
+  /** Another party of the list that isn't archived has its name. */
+  hasNamesake(list: readonly Party[], party: Party): boolean;
   /** Moves a book of the older chart to the codes of today; gives the number of heads that moved. */
   remapAccountCodes(book: ShellBook, chartVersion: number | undefined): number;
   sum(list: readonly number[]): number;
@@ -62,6 +64,11 @@ export function installLookups(shell: Shell): LookupFunctions {
     if (holders.size === 0) queueMicrotask(() => holders.clear());
     holders.set(list, known);
     return known;
+  }
+
+  function hasNamesake(list: readonly Party[], party: Party): boolean {
+    const holder = holdersOf(list).get(normName(party.n));
+    return holder !== undefined && holder !== party;
   }
 
   return {
@@ -106,10 +113,11 @@ export function installLookups(shell: Shell): LookupFunctions {
     },
 
     partyLabel(list, party) {
-      const holder = holdersOf(list).get(normName(party.n));
-      if (holder === undefined || holder === party) return party.n;
+      if (!hasNamesake(list, party)) return party.n;
       return `${party.n} · ${party.p && party.p !== '—' ? party.p : party.c}`;
     },
+
+    hasNamesake,
 
     remapAccountCodes,
     sum: (list) => list.reduce((total, value) => total + value, 0),

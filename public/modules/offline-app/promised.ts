@@ -15,15 +15,10 @@ export interface PromisedFunctions {
 
   // Daily pages
   renderDailyHome(): void;
-  renderDailyParties(): void;
-  renderDailyParty(): void;
-  renderDailyCollections(): void;
-  renderDailyPayables(): void;
   renderActionCentre(): void;
   renderMerchantCapabilities(): void;
   renderDailySetup(): void;
   renderCOA(): void;
-  renderParties(): void;
 
   // Reports, registers, dashboard
   renderGRN(): void;

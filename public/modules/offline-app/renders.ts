@@ -81,4 +81,4 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
 };
 
 /** The line below the business's name, the top bar, and the marks of what waits to be sent. */
-export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI']];
+export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI'], ['countParties']];

@@ -1,0 +1,230 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
+import { amountMinor } from '../../../services/financial-summary.ts';
+import type { CollectionReport, DueParty } from '../../../services/parties/collection-report.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { DueFilter } from '../../../shared/daily-state.ts';
+import type { Shell } from '../context.ts';
+import { amountMarkup, duesMarkup } from './party-markup.ts';
+import { writePeople } from './people-list.ts';
+
+/** Who is late, and whom the business has to pay: the open documents of everybody by their due dates. */
+export interface DueListFunctions {
+  renderDailyCollections(): void;
+  renderDailyPayables(): void;
+  /** The customers that are ticked in the list as it is shown, in its order: the server's ids. */
+  pickedForReminders(): string[];
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends DueListFunctions {}
+}
+
+const FILTERS: readonly (readonly [DueFilter, string])[] = [
+  ['overdue', 'Overdue'],
+  ['due_today', 'Due today'],
+  ['upcoming', 'Upcoming'],
+  ['no_due_date', 'No due date'],
+  ['all', 'All'],
+];
+
+const CUSTOMERS = {
+  isSupplier: false,
+  place: '#dailyCollections',
+  filter: ['filter', 'dailyCollectionFilter'],
+  sort: ['sort', 'dailyCollectionSort'],
+  byName: ['customer', 'Sort by customer'],
+  search: 'dailyCollectionQuery',
+  offline:
+    'Collections needs a connection to read invoice due dates and payment allocations. Your offline customer ledger is under Parties.',
+  instead: ['Open parties', 'kind', 'customers'],
+  signedOut: 'Sign in to load collections for this business.',
+  loading: 'Loading current receivables from the server…',
+  failed: 'Could not load receivables',
+  total: 'Total receivable',
+  none: 'No receivables in this view.',
+  unknown: 'Sync this party to open actions',
+  actions: [
+    ['View', 'party'],
+    ['Receive', 'receive', 'rcpt'],
+    ['Remind', 'remind'],
+    ['Statement', 'statement'],
+  ],
+} as const;
+
+const SUPPLIERS = {
+  isSupplier: true,
+  place: '#dailyPayables',
+  filter: ['pay-filter', 'dailyPayableFilter'],
+  sort: ['pay-sort', 'dailyPayableSort'],
+  byName: ['supplier', 'Sort by supplier'],
+  search: 'dailyPayableQuery',
+  offline:
+    'Supplier due dates and payment allocations need a connection. Your offline supplier ledger is under Parties.',
+  instead: ['Open suppliers', 'kind', 'suppliers'],
+  signedOut: 'Sign in to load payables for this business.',
+  loading: 'Loading current payables from the server…',
+  failed: 'Could not load payables',
+  total: 'Total payable',
+  none: 'No supplier payables in this view.',
+  unknown: 'Sync this supplier to open actions',
+  actions: [
+    ['View', 'party'],
+    ['Pay', 'pay-supplier', 'pay'],
+    ['View bills', 'supplier-bills'],
+    ['Statement', 'statement'],
+  ],
+} as const;
+
+type Side = typeof CUSTOMERS | typeof SUPPLIERS;
+
+/** Somebody in the list, with the whole balance: the same figure as on every other page. */
+type Due = DueParty & { readonly balance: string };
+
+export function installDueLists(shell: Shell): DueListFunctions {
+  const { $, S, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
+  const reports = new Map<Side, CollectionReport>();
+
+  function renderSide(side: Side): void {
+    const host = $(side.place);
+    // What is on the screen is shown in its new order at once, and then asked for again.
+    const shown = host && $('[data-dues]', host) && reports.get(side);
+    if (shown) drawList(side, shown);
+    void shell.fillFromServer(host, {
+      offline: side.offline,
+      instead: dailyButton(side.instead[0], side.instead[1], side.instead[2]),
+      signedOut: side.signedOut,
+      loading: side.loading,
+      failed: side.failed,
+      read: (server) => shell.readDues(server, side.isSupplier),
+      draw(report, place) {
+        reports.set(side, report);
+        if (!$('[data-dues]', place)) place.innerHTML = frameMarkup(side);
+        write($('[data-dues]', place), html`<div class="daily-page">${duesMarkup(shell, report, side)}</div>`);
+        drawList(side, report);
+      },
+    });
+  }
+
+  const frameMarkup = ({ isSupplier }: Side) => html`<div data-dues></div>
+    <div class="chips" data-due-filter role="group" aria-label="${say('Due date')}"></div>
+    <div class="chips" data-due-sort role="group" aria-label="${say('Sort')}"></div>
+    ${safeHtml(isSupplier || !('bulk-reminders' in ACTIONS) ? '' : html`<div class="daily-actions">${dailyButton('Review selected reminders', 'bulk-reminders')}<span class="daily-note" data-picked role="status"></span></div>`)}
+    <div class="card"><div data-due-list></div></div>`;
+
+  function drawList(side: Side, report: CollectionReport): void {
+    const host = $(side.place);
+    if (!host) return;
+    const { filter, sort } = settingsOf(side);
+    const orders = [
+      ['amount', 'Sort by amount'],
+      side.byName,
+      ['oldest', 'Oldest due'],
+      ['newest', 'Newest due'],
+    ] as const;
+    writeList($('[data-due-filter]', host), chips(side.filter[0], FILTERS, filter));
+    writeList($('[data-due-sort]', host), chips(side.sort[0], orders, sort));
+
+    const parties = new Map(shell.dailyParties(side.isSupplier).map((one) => [one.party.uid, one]));
+    writePeople($('[data-due-list]', host), rowsOf(side, report), {
+      markupOf: (row) => rowMarkup(side, row, parties.get(row.id)?.key),
+      textOf: ({ name }) => name ?? '',
+      none: side.none,
+      view: STATE[side.search],
+    });
+    countPicked();
+  }
+
+  const settingsOf = ({ filter, sort }: Side) => ({ filter: STATE[filter[1]], sort: STATE[sort[1]] });
+
+  /** Those of the filter, in the order that was chosen. */
+  function rowsOf(side: Side, report: CollectionReport): Due[] {
+    const { filter, sort } = settingsOf(side);
+    const rows = [...report.rows.map((row) => ({ ...row, balance: report.balances[row.id] ?? row.total }))];
+    // Who owes only what was brought forward has no open document, and must pay all the same.
+    if (filter === 'all') rows.push(...withoutDocuments(side, report));
+    const due = new Map(rows.map((row) => [row, amountMinor(filter === 'all' ? row.balance : row[filter], S.cur)]));
+    const shown = rows.filter((row) => (due.get(row) ?? 0n) > 0n);
+    const byName = (one: Due, other: Due) => names.compare(one.name ?? '', other.name ?? '');
+    if (sort === 'oldest' || sort === 'newest') {
+      const day = `${sort}_due_date` as const;
+      return shown.sort((one, other) => compareDays(one[day], other[day], sort === 'newest') || byName(one, other));
+    }
+    if (sort !== 'amount') return shown.sort(byName);
+    return shown.sort((one, other) => Number((due.get(other) ?? 0n) - (due.get(one) ?? 0n)));
+  }
+
+  function withoutDocuments({ isSupplier }: Side, { balances, rows }: CollectionReport): Due[] {
+    const known = new Set(rows.map(({ id }) => id));
+    const none = shell.majorOf(0n);
+    const dues = { total: none, overdue: none, due_today: none, upcoming: none, no_due_date: none };
+    return shell.dailyParties(isSupplier).flatMap(({ party: { uid = '', n: name } }) => {
+      const balance = balances[uid];
+      return balance === undefined || known.has(uid)
+        ? []
+        : { id: uid, name, balance, ...dues, oldest_due_date: null, newest_due_date: null };
+    });
+  }
+
+  function rowMarkup(side: Side, row: Due, key: string | undefined): string {
+    const { id, oldest_due_date: first } = row;
+    const name = row.name ?? say(side.isSupplier ? 'Supplier' : 'Customer');
+    const mayRemind = !side.isSupplier && key && amountMinor(row.balance, S.cur) > 0n && 'bulk-reminders' in ACTIONS;
+    const tick = html`<input type="checkbox" data-reminder-customer="${id}" ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')}
+      aria-label="${say(['Select {name} for reminder', { name }])}">`;
+    const buttons = side.actions.flatMap(([label, action, creates]) =>
+      action in ACTIONS && (!creates || shell.dailyMayCreate(creates)) ? dailyButton(label, action, key).markup : [],
+    );
+    return html`<div class="daily-row">
+      ${safeHtml(mayRemind ? tick : '')}
+      <span class="daily-grow"><b>${ownText(name)}</b>
+        <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))} · ${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
+        <small>${first ? safeHtml(html`${inMarkup('First due')} ${shell.dailyDate(first)}`) : inMarkup('No dated open document')}</small>
+      </span>
+      ${amountMarkup(documentMoney.amount(row.balance))}
+      <div class="daily-row-actions">${key ? safeHtml(buttons.join('')) : inMarkup(side.unknown)}</div>
+    </div>`;
+  }
+
+  // Whom to remind
+
+  function pickedForReminders(): string[] {
+    const report = reports.get(CUSTOMERS);
+    return report ? rowsOf(CUSTOMERS, report).flatMap(({ id }) => (STATE.dailyPicked.has(id) ? id : [])) : [];
+  }
+
+  function countPicked(): void {
+    const count = pickedForReminders().length;
+    tell($('[data-picked]'), count > 0 ? ['{count} selected', { count }] : '');
+  }
+
+  $('#dailyCollections')?.addEventListener('change', ({ target }) => {
+    const id = target instanceof HTMLInputElement && target.dataset.reminderCustomer;
+    if (!id) return;
+    const others = [...STATE.dailyPicked].filter((one) => one !== id);
+    STATE.dailyPicked = new Set(target.checked ? [...others, id] : others);
+    countPicked();
+  });
+
+  return {
+    renderDailyCollections: () => renderSide(CUSTOMERS),
+    renderDailyPayables: () => renderSide(SUPPLIERS),
+    pickedForReminders,
+  };
+}
+
+const names = new Intl.Collator();
+
+/** Who has no due date comes last, whichever comes first. */
+function compareDays(one: string | null, other: string | null, isNewestFirst: boolean): number {
+  if (one === other) return 0;
+  if (one === null || other === null) return one === null ? 1 : -1;
+  return one < other === isNewestFirst ? 1 : -1;
+}
+
+const chips = (action: string, choices: readonly (readonly [string, string])[], chosen: string): string[] =>
+  choices.map(([value, label]) => {
+    const isOn = value === chosen;
+    return html`<button type="button" class="chip${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-daily="${action}" data-value="${value}">${inMarkup(label)}</button>`;
+  });

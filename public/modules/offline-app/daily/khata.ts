@@ -1,0 +1,130 @@
+import type { ListView } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
+import type { Shell } from '../context.ts';
+import type { DailyParty } from './party-balances.ts';
+import { amountMarkup, duesMarkup, namesakeMarkup, noteMarkup } from './party-markup.ts';
+import { writePeople } from './people-list.ts';
+
+/** The Khata: every customer or supplier with what is owed, and what is done with them every day. */
+export interface KhataFunctions {
+  renderDailyParties(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends KhataFunctions {}
+}
+
+const KINDS = {
+  customers: {
+    title: 'Customers',
+    add: ['Add customer', 'customer'],
+    none: 'No customers yet.',
+    total: 'To receive',
+    way: ['Open collections', 'collections'],
+  },
+  suppliers: {
+    title: 'Suppliers',
+    add: ['Add supplier', 'supplier'],
+    none: 'No suppliers yet.',
+    total: 'To pay',
+    way: ['Review supplier bills', 'payables'],
+  },
+} as const;
+type Kind = keyof typeof KINDS;
+
+const BOTH = 'Customers and suppliers';
+const SOURCES = 'Balances come from the books on this device; current due amounts come from the server.';
+const NO_BOOK = 'The device book is unavailable; current balances need a server connection.';
+const OFFLINE =
+  'Connect and sign in to see current due amounts. Offline balances appear below once the books on this device are ready.';
+
+export function installKhata(shell: Shell): KhataFunctions {
+  const { $, D, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
+  const views: Record<Kind, ListView> = { customers: {}, suppliers: {} };
+
+  function renderDailyParties(): void {
+    const host = $('#dailyParties');
+    if (!host) return;
+    const kind = DAILY_STATE.dailyPartyKind;
+    if ($('[data-khata]', host)?.dataset.khata !== kind) host.innerHTML = frameMarkup(kind);
+    const { add } = KINDS[kind];
+    writeList(
+      $('[data-khata-add]', host),
+      shell.dailyMayCreate(add[1]) ? [dailyButton(add[0], 'form', add[1]).markup] : [],
+    );
+    write($('[data-khata-source]', host), shell.canonicalFiguresReady() ? '' : noteMarkup(NO_BOOK));
+    drawPeople(kind);
+    void fillDues(kind);
+  }
+
+  function frameMarkup(kind: Kind): string {
+    const tabs = Object.entries(KINDS).map(([name, { title }]) => {
+      const isOn = name === kind;
+      return html`<button type="button" class="daily-tab${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-daily="kind" data-value="${name}" data-i18n="${title}">${say(title)}</button>`;
+    });
+    return html`<div class="daily-head" data-khata="${kind}">
+        <div class="daily-tabs" role="group" aria-label="${say(BOTH)}" data-i18n-aria-label="${BOTH}">${safeHtml(tabs.join(''))}</div>
+        <div data-khata-add></div>
+      </div>
+      <div class="daily-page" id="dailyKhataSummary" aria-live="polite"></div>
+      <div data-khata-source></div>
+      <div class="card"><div data-khata-list></div></div>`;
+  }
+
+  function drawPeople(kind: Kind): void {
+    writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
+      markupOf: rowMarkup,
+      textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
+      none: KINDS[kind].none,
+      view: views[kind],
+    });
+  }
+
+  function rowMarkup(one: DailyParty): string {
+    const { party, isSupplier } = one;
+    const { amount, word } = shell.dailyBalance(one);
+    const pill = shell.hasNamesake(isSupplier ? D.suppliers : D.customers, party) && namesakeMarkup(isSupplier);
+    return html`<div class="daily-row">
+      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''}</b><small>${ownText(party.p || party.c)}</small></span>
+      <span data-party-balance="${party.uid}">${amount === undefined ? inMarkup(word) : amountMarkup(amount)}</span>
+      <div class="daily-row-actions">${safeHtml(actionsOf(one).join(''))}</div>
+    </div>`;
+  }
+
+  function actionsOf({ key, isSupplier }: DailyParty): string[] {
+    const may = shell.dailyMayCreate;
+    const buttons = isSupplier
+      ? [
+          may('pay') && (['Pay', 'pay-supplier'] as const),
+          may('purchase') && shell.moduleIsEnabled('purchasing') && (['Purchase', 'supplier-order'] as const),
+        ]
+      : [
+          may('rcpt') && (['Receive', 'receive'] as const),
+          may('sale') && (['Sale', 'sale-party'] as const),
+          ['Remind', 'remind'] as const,
+        ];
+    return [['View', 'party'] as const, ...buttons].flatMap((button) =>
+      button && button[1] in ACTIONS ? dailyButton(button[0], button[1], key).markup : [],
+    );
+  }
+
+  async function fillDues(kind: Kind): Promise<void> {
+    const { total, way } = KINDS[kind];
+    await shell.fillFromServer($('#dailyKhataSummary'), {
+      offline: OFFLINE,
+      signedOut: OFFLINE,
+      loading: 'Loading Khata due amounts…',
+      failed: 'Khata due amounts unavailable',
+      read: (server) => shell.readDues(server, kind === 'suppliers'),
+      draw(report, host) {
+        host.innerHTML = duesMarkup(shell, report, { total, more: SOURCES, way }).markup;
+      },
+    });
+    // The balances of the server stand in the list, too.
+    if (DAILY_STATE.dailyPartyKind === kind) drawPeople(kind);
+  }
+
+  return { renderDailyParties };
+}

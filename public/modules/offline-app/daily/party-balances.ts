@@ -1,0 +1,118 @@
+import type { Phrase } from '../../../core/phrases.ts';
+import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
+import type { Shell } from '../context.ts';
+
+/** Customers and suppliers on the daily pages, and what is owed: one figure of each, wherever it is shown. */
+export interface PartyBalanceFunctions {
+  /** The customer or supplier of a key such as "cu:CUST-007"; without one, whose page is open. */
+  dailyParty(key?: string | null): DailyParty | undefined;
+  dailyParties(isSupplier: boolean): DailyParty[];
+  /** What a customer owes the business, or what it owes a supplier. */
+  dailyBalance(party: DailyParty): PartyBalance;
+  /** Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. */
+  readDues(server: Uploader, isSupplier: boolean): Promise<CollectionReport>;
+}
+
+export interface DailyParty {
+  /** "cu:" or "su:" and its code: what the buttons of the daily pages are given. */
+  readonly key: string;
+  readonly isSupplier: boolean;
+  readonly party: Party;
+}
+
+export interface PartyBalance {
+  /** As people read it, without the currency. Undefined while nobody can say it: no zero takes its place. */
+  readonly amount?: string;
+  /** Who owes whom, or why there is no amount. */
+  readonly word: Phrase;
+  /** Ahead is who has paid more than there was to pay. */
+  readonly state: 'owed' | 'ahead' | 'settled' | 'unknown';
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyBalanceFunctions {}
+}
+
+interface ServerBalances {
+  readonly owner: OwnerSnapshot;
+  readonly balances: CollectionReport['balances'];
+  /** Work of this device wasn't sent yet, so its own book knows more. */
+  readonly isBehind: boolean;
+}
+
+const SIDES = [
+  { prefix: 'cu:', list: 'customers', path: '/reports/collections' },
+  { prefix: 'su:', list: 'suppliers', path: '/reports/supplier-collections' },
+] as const;
+const sideOf = (isSupplier: boolean) => SIDES[isSupplier ? 1 : 0];
+
+const WORDS = {
+  customer: { owed: 'Customer owes you', ahead: 'Customer credit', settled: 'Settled' },
+  supplier: { owed: 'You owe supplier', ahead: 'Supplier owes you', settled: 'Settled' },
+} as const;
+
+const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
+
+export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
+  const { D, S, DAILY_STATE } = shell;
+  const known = new Map<boolean, ServerBalances | 'failed'>();
+
+  /** `amount` is exact decimal text. */
+  function balanceOf(amount: string, isSupplier: boolean): PartyBalance {
+    const state = !/[1-9]/.test(amount) ? 'settled' : amount.startsWith('-') ? 'ahead' : 'owed';
+    return { amount: documentMoney.amount(amount), word: WORDS[isSupplier ? 'supplier' : 'customer'][state], state };
+  }
+
+  function deviceBalance(uid: string, isSupplier: boolean): PartyBalance {
+    try {
+      const balance = documentMoney.whole(shell.canonicalRead().partyBalance(uid));
+      return balanceOf(shell.majorOf(isSupplier ? -balance : balance), isSupplier);
+    } catch {
+      return unknown('Balance unavailable');
+    }
+  }
+
+  return {
+    dailyParty(key = DAILY_STATE.dailySelectedParty) {
+      const side = SIDES.find(({ prefix }) => key?.startsWith(prefix));
+      const party = side && D[side.list].find(({ c }) => c === key?.slice(side.prefix.length));
+      return party && key ? { key, isSupplier: side.list === 'suppliers', party } : undefined;
+    },
+
+    dailyParties(isSupplier) {
+      const { list, prefix } = sideOf(isSupplier);
+      return D[list].map((party) => ({ key: prefix + party.c, isSupplier, party }));
+    },
+
+    dailyBalance({ party, isSupplier }) {
+      if (!isOnServer(party)) return unknown('Pending sync');
+      const isOpen = shell.canonicalFiguresReady();
+      const answer = known.get(isSupplier);
+      const server = answer !== 'failed' && answer?.owner.holds() ? answer : undefined;
+      const balance = server?.balances[party.uid];
+      if (balance !== undefined && !(isOpen && server?.isBehind)) return balanceOf(balance, isSupplier);
+      if (isOpen) return deviceBalance(party.uid, isSupplier);
+      if (!S.online) return unknown('Book unavailable');
+      return unknown(server || answer === 'failed' ? 'Balance unavailable' : 'Loading server balance…');
+    },
+
+    async readDues(server, isSupplier) {
+      // Whatever changes meanwhile, here or elsewhere, isn't in the answer.
+      const owner = businessOwner(() => [S.cur, S.online, shell.bookVersion()]);
+      known.delete(isSupplier);
+      try {
+        const report = readCollectionReport(await server.get(sideOf(isSupplier).path), S.cur, isSupplier);
+        known.set(isSupplier, { owner, balances: report.balances, isBehind: shell.pendingCount() !== 0 });
+        return report;
+      } catch (error) {
+        known.set(isSupplier, 'failed');
+        throw error;
+      }
+    },
+  };
+}

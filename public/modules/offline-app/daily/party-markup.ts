@@ -1,0 +1,53 @@
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import type { CollectionReport } from '../../../services/parties/collection-report.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { Shell } from '../context.ts';
+
+/** An amount at the end of a row: it is read from the left in every language. */
+export const amountMarkup = (amount: string): TrustedMarkup =>
+  safeHtml(html`<b class="daily-amount" dir="ltr" data-no-i18n>${amount}</b>`);
+
+/** A figure with what it is and what it says. */
+export const figureMarkup = (title: string, figure: string | TrustedMarkup, detail?: Phrase): string =>
+  html`<div class="kpi"><div class="kpi-l">${inMarkup(title)}</div>
+    <div class="kpi-v">${figure}</div>${safeHtml(detail && html`<div class="kpi-d">${inMarkup(detail)}</div>`)}</div>`;
+
+export const noteMarkup = (phrase: Phrase): string => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
+
+/** Stands beside a name that another customer or supplier has, too. */
+export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
+  const hint = isSupplier ? 'Another supplier has the same name' : 'Another customer has the same name';
+  return safeHtml(
+    html`<span class="pill" title="${say(hint)}" data-i18n-title="${hint}">${inMarkup('Same name')}</span>`,
+  );
+}
+
+const UNDATED =
+  'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.';
+
+/** What all of them owe and since when. `more` explains it further, `way` leads on. */
+export function duesMarkup(
+  shell: Shell,
+  report: CollectionReport,
+  { total, more, way }: { readonly total: string; readonly more?: Phrase; readonly way?: readonly [string, string] },
+): TrustedMarkup {
+  const { amount } = documentMoney;
+  const figures = [
+    figureMarkup(total, amount(report.total)),
+    figureMarkup('Overdue', amount(report.overdue)),
+    figureMarkup('Due today', amount(report.due_today)),
+    figureMarkup('Upcoming', amount(report.upcoming)),
+  ];
+  const rest = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
+  const link =
+    way && html`<button type="button" class="link" data-daily="go" data-value="${way[1]}">${inMarkup(way[0])}</button>`;
+  return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>
+    <div class="daily-head">
+      <details class="daily-note">
+        <summary>${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</summary>
+        ${safeHtml(noteMarkup([UNDATED, rest]) + (more ? noteMarkup(more) : ''))}
+      </details>
+      ${safeHtml(link)}
+    </div>`);
+}

@@ -1,0 +1,308 @@
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
+import { partyContext } from '../../../services/parties/party-context.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import type { DailyParty } from './party-balances.ts';
+import { amountMarkup, figureMarkup, noteMarkup } from './party-markup.ts';
+
+/**
+ * The page of one customer or supplier: what is owed, what can be done, and a place for everything that is kept about them.
+ * A section that has something of a party adds its part, under the id that its place gets on the page:
+ *
+ *   shell.PARTY_PARTS_STATE.dailyQuotations = {
+ *     title: 'Quotations',
+ *     only: 'customers',
+ *     actions: () => [shell.dailyButton('View quotations', 'quote-list')],
+ *     redraw: () => listAgain(),
+ *   };
+ *
+ * Its actions draw into `shell.$('#dailyQuotations')`. That element stays for as long as the same party is on the page, however
+ * often the rest is drawn anew: half-typed forms, held requests and open lists are safe in it. Another party gets a new one.
+ * What takes the place of the whole page, such as a statement, is opened by `openPartyView`.
+ */
+export interface PartyPageFunctions {
+  renderDailyParty(): void;
+  /** Opens the page of the party with that key. */
+  openParty(key: string): void;
+  /**
+   * Shows something else of the party in place of its page, until the page itself is opened: the button "Back" has the action
+   * `party`. `draw` runs again when the book changes, with the same element.
+   */
+  openPartyView(key: string, draw: (host: HTMLElement, open: DailyParty) => void): void;
+  /**
+   * For what only the server keeps of a customer: whose page is open, and the place of a part. Null after the person was told
+   * why not; without a connection that is `offline`.
+   */
+  dailyRequestContext(place: string, offline: Phrase): PartyPlace | null;
+}
+
+export interface PartyPart {
+  readonly title: string;
+  /** Where the others have nothing of the kind. */
+  readonly only?: 'customers' | 'suppliers';
+  /** Buttons below the title. */
+  actions(open: DailyParty): readonly (TrustedMarkup | false)[];
+  /** The page was drawn anew while something stands in the place. Whatever may have changed is read again here. */
+  redraw?(place: HTMLElement, open: DailyParty): void;
+}
+
+export interface PartyPlace extends DailyParty {
+  /** The server's id of the party. */
+  readonly uid: string;
+  readonly host: HTMLElement;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyPageFunctions {}
+  interface ShellStates {
+    readonly PARTY_PARTS_STATE: Record<string, PartyPart>;
+  }
+}
+
+/** So many of the latest entries. */
+const RECENT = 8;
+
+const DUES_UNAVAILABLE = 'Due amounts need a synced party and server due dates.';
+
+export function installPartyPage(shell: Shell): PartyPageFunctions {
+  const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS, dailyButton } = shell;
+  let view: { readonly key: string; readonly draw: (host: HTMLElement, open: DailyParty) => void } | undefined;
+
+  function openParty(key: string): void {
+    view = undefined;
+    DAILY_STATE.dailySelectedParty = key;
+    shell.go('party');
+  }
+
+  function renderDailyParty(): void {
+    const host = $('#dailyParty');
+    const open = shell.dailyParty();
+    if (!host) return;
+    if (!open) {
+      host.replaceChildren();
+      queueMicrotask(leave);
+      return;
+    }
+    const page = frameOf(host, open);
+    const other = $('[data-party-view]', host);
+    const shown = view?.key === open.key ? view : undefined;
+    page.hidden = shown !== undefined;
+    if (other) other.hidden = !shown;
+    if (shown && other) shown.draw(other, open);
+    else other?.replaceChildren();
+    drawPage(open);
+  }
+
+  /** The party was removed, or nobody has chosen one. */
+  function leave(): void {
+    const isIn = S.authed || S.offlineSession;
+    if (isIn && shell.shownPage() === 'party' && !shell.dailyParty()) shell.go('parties', false);
+  }
+
+  const partsOf = ({ isSupplier }: DailyParty) =>
+    Object.entries(PARTS).filter(([, { only }]) => !only || (only === 'suppliers') === isSupplier);
+
+  /** What stays while the same party is on the page. */
+  function frameOf(host: HTMLElement, open: DailyParty): HTMLElement {
+    const known = $('[data-party-page]', host);
+    if (known?.dataset.partyPage === open.key) return known;
+    const parts = partsOf(open).map(
+      ([id, { title }]) => html`<div class="sec"><h2>${inMarkup(title)}</h2></div>
+        <div class="daily-actions" data-party-actions="${id}"></div>
+        <div class="daily-page" id="${id}" aria-live="polite"></div>`,
+    );
+    host.innerHTML = html`<div class="daily-page" data-party-page="${open.key}">
+        <div data-party-head></div>
+        <div class="kpis" data-party-balances></div>
+        <div class="daily-page" id="dailyPartyDues"></div>
+        <div class="daily-actions" data-party-actions></div>
+        <div class="card" id="dailyPartyLatest"></div>
+        <div class="sec"><h2>${inMarkup('Recent activity')}</h2></div>
+        <div class="card" data-party-activity></div>
+        ${safeHtml(parts.join(''))}
+      </div>
+      <div class="daily-page" data-party-view hidden></div>`;
+    return $('[data-party-page]', host) ?? host;
+  }
+
+  function drawPage(open: DailyParty): void {
+    const { party } = open;
+    write(
+      $('[data-party-head]'),
+      html`<div><h2>${ownText(party.n)}</h2><p class="daily-note">${ownText(party.p || party.c)}</p></div>`,
+    );
+    drawBalances(open);
+    writeList($('[data-party-actions=""]'), actionsOf(open));
+    writeList($('[data-party-activity]'), recentEntries(open));
+    for (const [id, part] of partsOf(open)) {
+      const buttons = part.actions(open).flatMap((button) => (button ? button.markup : []));
+      writeList($(`[data-party-actions="${id}"]`), buttons);
+      const place = $(`#${id}`);
+      if (place?.hasChildNodes()) part.redraw?.(place, open);
+    }
+    void fillFromServer(open);
+  }
+
+  // What is owed
+
+  function drawBalances(open: DailyParty): void {
+    const { isSupplier, party } = open;
+    const { amount, word } = shell.dailyBalance(open);
+    const title = isSupplier ? 'Payable balance' : 'Receivable balance';
+    const balance = figureMarkup(title, amount === undefined ? '—' : `${S.cur} ${amount}`, word);
+    writeList(
+      $('[data-party-balances]'),
+      isSupplier ? [balance] : [balance, figureMarkup('Credit limit', limitOf(party))],
+    );
+  }
+
+  function limitOf({ clm }: DailyParty['party']): string | TrustedMarkup {
+    if (clm === null) return inMarkup('Not set');
+    return clm === undefined ? inMarkup('Unavailable') : `${S.cur} ${shell.dailyMinorDisplay(clm)}`;
+  }
+
+  async function fillFromServer(open: DailyParty): Promise<void> {
+    const { party, isSupplier } = open;
+    const [dues, latest] = [$('#dailyPartyDues'), $('#dailyPartyLatest')];
+    if (!isOnServer(party)) {
+      if (dues) dues.innerHTML = noteMarkup(DUES_UNAVAILABLE);
+      if (latest) latest.innerHTML = noteMarkup('Connect and sync to load recent activity');
+      return;
+    }
+    const filled = [
+      shell.fillFromServer(dues, {
+        offline: 'Connect and sync to load due dates',
+        loading: 'Loading from server…',
+        failed: 'Due dates unavailable',
+        read: (server) => shell.readDues(server, isSupplier),
+        draw({ rows }, host) {
+          const row = rows.find(({ id }) => id === party.uid);
+          const figures = row
+            ? [
+                figureMarkup('Overdue', documentMoney.amount(row.overdue)),
+                figureMarkup('Due today', documentMoney.amount(row.due_today)),
+                figureMarkup(
+                  'Earliest due date',
+                  row.oldest_due_date ? shell.dailyDate(row.oldest_due_date) : inMarkup('No dated open document'),
+                ),
+              ].join('')
+            : '';
+          host.innerHTML = figures
+            ? `<div class="kpis">${figures}</div>`
+            : noteMarkup('No dated documents · other postings may remain');
+        },
+      }),
+      shell.fillFromServer(latest, {
+        offline: 'Connect and sync to load recent activity',
+        loading: 'Loading from server…',
+        failed: 'Recent activity unavailable',
+        read: (server) => readLatest(server, party.uid, isSupplier),
+        draw(lines, host) {
+          host.innerHTML = lines.join('');
+        },
+      }),
+    ];
+    await filled[0];
+    if (shell.dailyParty()?.party === party) drawBalances(open);
+  }
+
+  /** The last document and the last payment. One of them may fail. */
+  function readLatest(server: Uploader, uid: string, isSupplier: boolean): Promise<string[]> {
+    const of = `/${isSupplier ? 'suppliers' : 'customers'}/${encodeURIComponent(uid)}`;
+    const reads = [
+      isSupplier
+        ? (['Last purchase', 'purchase', `${of}/purchases?page=1`] as const)
+        : (['Last sale', 'sale', `${of}/sales?page=1`] as const),
+      ['Last payment', 'payment', `${of}/payments`] as const,
+    ];
+    return Promise.all(
+      reads.map(async ([title, kind, path]) => {
+        const line = (text: TrustedMarkup | string, end: TrustedMarkup | string = '') =>
+          html`<div class="daily-row"><span class="daily-grow"><b>${inMarkup(title)}</b><small>${text}</small></span>${end}</div>`;
+        try {
+          const last = partyContext.latest(await server.get(path), uid, kind);
+          if (!last) return line(inMarkup('No records in the latest activity'));
+          const { reference, date, amount, currency, status } = last;
+          const what = safeHtml(html`${ownText(reference)} · ${shell.dailyDate(date)} · ${inMarkup(status)}`);
+          return line(what, amountMarkup(`${currency} ${documentMoney.amount(amount)}`));
+        } catch (error) {
+          return line(say(['Unavailable: {reason}', { reason: say(reasonOf(error)) }]));
+        }
+      }),
+    );
+  }
+
+  // What can be done, and what was done
+
+  function actionsOf(open: DailyParty): string[] {
+    const { key, isSupplier, party } = open;
+    const may = shell.dailyMayCreate;
+    const purchase = shell.moduleIsEnabled('purchasing')
+      ? (['New purchase', 'supplier-order', key] as const)
+      : (['New purchase', 'go', 'billsserver'] as const);
+    const buttons = isSupplier
+      ? [may('pay') && (['Pay supplier', 'form', 'pay'] as const), may('purchase') && purchase]
+      : [
+          may('rcpt') && (['Receive money', 'form', 'rcpt'] as const),
+          may('sale') && (['New sale', 'sale-party', key] as const),
+          ['Remind', 'remind', key] as const,
+        ];
+    return [
+      ...buttons,
+      shell.dailyDialable(party.p) && (['Call', 'call', key] as const),
+      isOnServer(party) && (['Notes', 'party-notes', key] as const),
+      ['Share balance', 'share', key] as const,
+      ['Statement', 'statement', key] as const,
+    ].flatMap((button) => (button && button[1] in ACTIONS ? dailyButton(button[0], button[1], button[2]).markup : []));
+  }
+
+  function recentEntries({ party, isSupplier }: DailyParty): string[] {
+    if (!shell.canonicalFiguresReady()) return [noteMarkup('Activity unavailable until the book opens.')];
+    const lines = isOnServer(party) ? shell.canonicalRead().partyStatement(party.uid) : [];
+    if (lines.length === 0) return [noteMarkup('No posted entries for this party yet.')];
+    return lines
+      .slice(-RECENT)
+      .reverse()
+      .map(({ reference, date, balanceMinor }) => {
+        const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
+        return html`<div class="daily-row">
+          <span class="daily-grow"><b>${reference ? ownText(reference) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)}</small></span>
+          ${amountMarkup(balance)}
+        </div>`;
+      });
+  }
+
+  Object.assign(ACTIONS, { party: openParty } satisfies DailyActions);
+
+  return {
+    renderDailyParty,
+    openParty,
+
+    openPartyView(key, draw) {
+      openParty(key);
+      view = { key, draw };
+      renderDailyParty();
+    },
+
+    dailyRequestContext(place, offline) {
+      const open = shell.dailyParty();
+      const host = $(`#${place}`);
+      const { uid, sy } = open?.party ?? {};
+      if (!host || !open || open.isSupplier || !uid || !sy) {
+        shell.toast('A synced customer is required');
+        return null;
+      }
+      if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) return { ...open, uid, host };
+      // What is being typed there stays.
+      if (host.hasChildNodes()) shell.toast(offline);
+      else host.innerHTML = noteMarkup(offline);
+      return null;
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import type { Shell } from '../context.ts';
+import type { DailyParty, PartyBalance } from './party-balances.ts';
+import { amountMarkup, namesakeMarkup } from './party-markup.ts';
+
+/** The registers of customers and suppliers, with their forms one tap away. */
+export interface PartyRegisterFunctions {
+  renderParties(): void;
+  /** In the menu. */
+  countParties(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyRegisterFunctions {}
+}
+
+const REGISTERS = [
+  {
+    page: 'customers',
+    table: '#custTable tbody',
+    subtitle: '#custSub',
+    menu: '#tagCust',
+    count: '{count} customers · balances feed the Debtors ledger',
+    none: 'No customers yet.',
+    form: 'customer',
+    states: { owed: 'Outstanding', ahead: 'Customer credit', settled: 'Clear' },
+  },
+  {
+    page: 'suppliers',
+    table: '#suppTable tbody',
+    subtitle: '#suppSub',
+    menu: '#tagSupp',
+    count: '{count} suppliers · balances feed the Creditors ledger',
+    none: 'No suppliers yet.',
+    form: 'supplier',
+    states: { owed: 'Payable', ahead: 'Supplier advance', settled: 'Clear' },
+  },
+] as const;
+type Register = (typeof REGISTERS)[number];
+
+const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
+const PILLS = { owed: 'pill p2', ahead: 'pill p4', settled: 'pill p4', unknown: 'pill' } as const;
+
+export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
+  const { $, D } = shell;
+
+  function rowMarkup({ states, form, page }: Register, one: DailyParty): string {
+    const { key, isSupplier, party } = one;
+    const balance = shell.dailyBalance(one);
+    const pill = shell.hasNamesake(D[page], party) ? namesakeMarkup(isSupplier) : '';
+    const edit = say(['Edit {name}', { name: party.n }]);
+    const opensLedger = safeHtml(shell.offers('openLedger') ? html`data-led="${key}"` : '');
+    return html`<tr ${opensLedger}>
+      <td>${codeMarkup(party.c)}</td>
+      <td><b>${ownText(party.n)}</b> ${pill}</td>
+      <td>${ownText(party.p ?? '')}</td>
+      <td class="num">${balance.amount === undefined ? '—' : amountMarkup(balance.amount)}</td>
+      <td><span class="${PILLS[balance.state]}">${inMarkup(stateOf(balance, states))}</span></td>
+      <td><div class="row-actions">
+        <button type="button" class="link" data-daily="party" data-value="${key}">${inMarkup('View')}</button>
+        <button type="button" class="link" data-edit="${form}" data-code="${party.c}" aria-label="${edit}">${inMarkup('Edit')}</button>
+      </div></td>
+    </tr>`;
+  }
+
+  return {
+    renderParties() {
+      for (const register of REGISTERS) {
+        const { page, table, none, subtitle, count } = register;
+        const people = shell.dailyParties(page === 'suppliers');
+        if (people.length > 0 && shell.shownPage() !== page) continue;
+        const body = $(table);
+        const row = (one: DailyParty) => rowMarkup(register, one);
+        if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
+        else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}` });
+        tell($(subtitle), [count, { count: people.length }]);
+      }
+    },
+
+    countParties() {
+      for (const { menu, page } of REGISTERS) {
+        const count = $(menu);
+        if (count) count.textContent = String(D[page].length);
+      }
+    },
+  };
+}
+
+const stateOf = ({ state, word }: PartyBalance, states: Register['states']) =>
+  state === 'unknown' ? word : states[state];
+
+/** The server's ids are too long to be read. Their end is enough to tell two apart. */
+const codeMarkup = (code: string) =>
+  safeHtml(RECORD_ID.test(code) ? html`<span title="${code}">${code.slice(-6).toUpperCase()}</span>` : html`${code}`);

@@ -1,0 +1,70 @@
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+
+/** What is begun from a customer or supplier: a sale, a purchase, a telephone call. */
+export interface PartyWorkFunctions {
+  dailyDialable(phone: string | undefined): boolean;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyWorkFunctions {}
+}
+
+const NUMBER = /^\+?[\d\s().-]{6,30}$/;
+const MIN_DIGITS = 6;
+const digitsOf = (phone: string) => phone.replace(/\D/g, '');
+
+export function installPartyWork(shell: Shell): PartyWorkFunctions {
+  const { S, COUNTER_STATE: bill, HAND_OFF_STATE, DAILY_ACTIONS_STATE: ACTIONS } = shell;
+  const handOver = (id: string) => ({ id, generation: shell.tenantGeneration() });
+
+  function dailyDialable(phone = ''): boolean {
+    return NUMBER.test(phone.trim()) && digitsOf(phone).length >= MIN_DIGITS;
+  }
+
+  /** A shop with a till sells there, on account; everybody else writes an invoice. */
+  function openDailyCustomerSale(key: string) {
+    const { party, isSupplier } = shell.dailyParty(key) ?? {};
+    if (!party || isSupplier) return shell.toast('Select a customer before creating a sale');
+    if (S.biz === 'retail' && shell.merchantHasModule('pos')) {
+      // Until the last sale is confirmed its bill stays as it was paid.
+      if (!bill.saleReview) Object.assign(bill, { cmode: 'credit', cust: party.c });
+      return shell.go('pos');
+    }
+    if (!party.uid || !party.sy) return shell.toast('Sync this customer before opening the online sale form');
+    HAND_OFF_STATE.pendingSaleCustomer = handOver(party.uid);
+    shell.go('salesnew');
+    shell.applyPendingSaleCustomer();
+  }
+
+  function openDailySupplierOrder(key: string) {
+    const { party, isSupplier } = shell.dailyParty(key) ?? {};
+    if (!party || !isSupplier) return shell.toast('Select a supplier before creating a purchase');
+    if (!shell.dailyMayCreate('purchase') || !shell.moduleIsEnabled('purchasing')) {
+      return shell.toast('Purchasing is unavailable for this business');
+    }
+    if (!party.uid || !party.sy) return shell.toast('Sync this supplier before creating a purchase');
+    if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
+      return shell.toast('Connect and sign in to create a purchase');
+    }
+    HAND_OFF_STATE.pendingSupplierPurchase = handOver(party.uid);
+    shell.forgetMountedModules('purchases');
+    shell.go('purchases');
+  }
+
+  function dailyCallParty(key: string) {
+    const { party } = shell.dailyParty(key) ?? {};
+    if (!party) return shell.toast('Select a party to call');
+    const phone = party.p?.trim() ?? '';
+    if (!dailyDialable(phone)) return shell.toast('No valid phone number for this party');
+    location.assign(`tel:${phone.startsWith('+') ? '+' : ''}${digitsOf(phone)}`);
+  }
+
+  Object.assign(ACTIONS, {
+    'sale-party': openDailyCustomerSale,
+    'supplier-order': openDailySupplierOrder,
+    call: dailyCallParty,
+  } satisfies DailyActions);
+
+  return { dailyDialable };
+}

@@ -1,0 +1,78 @@
+import { sum } from '../../../packages/shared/decimal.ts';
+import { amountMinor, writtenDay } from '../financial-summary.ts';
+import { type Fields, isIdentityText, isPresent, isText, must, readRows, refuse } from '../values/answer-reading.ts';
+import { readPartyBalances } from './party-balance-contract.ts';
+
+/** When money is due. A document without a due date is owed, but never late. */
+export const DUE_BUCKETS = ['overdue', 'due_today', 'upcoming', 'no_due_date'] as const;
+
+/** Exact amounts as the server wrote them. */
+type Dues = Readonly<Record<(typeof DUE_BUCKETS)[number] | 'total', string>>;
+
+/** Who owes the business and since when, or whom it owes. */
+export interface CollectionReport extends Dues {
+  readonly as_of: string;
+  readonly currency: string;
+  /** What no open document explains, such as an opening balance. Below zero where somebody has paid ahead. */
+  readonly unclassified: string;
+  /** What each party owes in all, by its server id. There is nothing else in this record. */
+  readonly balances: Readonly<Record<string, string>>;
+  /** The parties with open documents. */
+  readonly rows: readonly DueParty[];
+}
+
+export interface DueParty extends Dues {
+  readonly id: string;
+  readonly name: string | null;
+  /** Null where no open document has a due date. */
+  readonly oldest_due_date: string | null;
+  readonly newest_due_date: string | null;
+}
+
+/** Reads the server's report as a whole, or refuses it with one sentence: its totals must come to the last paisa. */
+export function readCollectionReport(source: unknown, currency: string, isSupplier: boolean): CollectionReport {
+  const side = isSupplier ? 'supplier' : 'customer';
+  const totalField = isSupplier ? 'total_payable' : 'total_receivable';
+  const minor = (value: unknown) => amountMinor(value, currency);
+  const { balances, rows } = readPartyBalances(source, currency, minor, totalField);
+  const report = source as Fields;
+  const asOf = dayOf(report.as_of, 'The report date is unavailable');
+  if (DUE_BUCKETS.some((name) => minor(report[name]) < 0n)) refuse('Report due amounts cannot be negative');
+
+  const parties = readRows(rows, (row, isNew): DueParty => {
+    const { [`${side}_id`]: id, [`${side}_name`]: name } = row;
+    if (!isIdentityText(id) || !isNew(id)) return refuse('The report contains an invalid or duplicate party identity');
+    const dues = duesOf(row);
+    const amounts = DUE_BUCKETS.map((bucket) => minor(dues[bucket]));
+    const total = minor(dues.total);
+    if ([total, ...amounts].some((amount) => amount < 0n)) refuse('Party due amounts cannot be negative');
+    if (sum(amounts) !== total) refuse('Party due amounts do not agree');
+    return {
+      id,
+      name: isText(name) ? name : null,
+      ...dues,
+      oldest_due_date: dueDay(row.oldest_due_date),
+      newest_due_date: dueDay(row.newest_due_date),
+    };
+  });
+
+  const dues = duesOf({ ...report, total: report[totalField] });
+  const unclassified = String(report.unclassified);
+  if (sum([...DUE_BUCKETS.map((name) => minor(dues[name])), minor(unclassified)]) !== minor(dues.total)) {
+    refuse('The report control total does not agree');
+  }
+  return { as_of: asOf, currency, ...dues, unclassified, balances, rows: parties };
+}
+
+const amountText = must(isText, 'Party due amounts are incomplete');
+
+const duesOf = (source: Fields): Dues => ({
+  total: amountText(source.total),
+  overdue: amountText(source.overdue),
+  due_today: amountText(source.due_today),
+  upcoming: amountText(source.upcoming),
+  no_due_date: amountText(source.no_due_date),
+});
+
+const dayOf = (value: unknown, sentence: string) => writtenDay(value, sentence, sentence);
+const dueDay = (value: unknown) => (isPresent(value) ? dayOf(value, 'A party due date is invalid') : null);
