@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { offerChoices } from '../../../../public/services/dialogs/narrow-choices.ts';
 import { closePages, openPages } from '../pages.ts';
 
 afterEach(closePages);
@@ -74,20 +75,25 @@ test('a customer chosen in this business waits for the sale form; one of the las
   const choose = (id: string) => {
     HAND_OFF_STATE.pendingSaleCustomer = { id, generation: session.generation };
   };
-  choose('c1');
+  choose('c450');
   ready();
   const host = shell.$('#mh-salesnew');
-  if (host) host.innerHTML = '<select id="saleCustomer"><option>walkin</option><option>c1</option></select>';
-  const list = shell.$<HTMLSelectElement>('#saleCustomer');
+  if (host) host.innerHTML = '<select id="saleCustomer"><option value="">Walk-in</option></select>';
+  const list = shell.$<HTMLSelectElement>('#saleCustomer') as HTMLSelectElement;
+  // More than the list shows at once.
+  offerChoices(
+    list,
+    Array.from({ length: 500 }, (_, at) => [`c${at}`, `Customer ${at}`] as const),
+  );
   ready();
-  expect(list?.value).toBe('c1');
+  expect(list.value).toBe('c450');
 
-  choose('c2');
+  choose('c500');
   ready();
   expect(said()).toContain('This customer is not in the online sale form yet.');
-  if (list) list.value = 'walkin';
+  list.value = '';
   choose('c1');
   session.generation += 1;
   ready();
-  expect([list?.value, HAND_OFF_STATE.pendingSaleCustomer]).toEqual(['walkin', null]);
+  expect([list.value, HAND_OFF_STATE.pendingSaleCustomer]).toEqual(['', null]);
 });
