@@ -43,7 +43,7 @@ export function readJournalLines(call: LedgerCall, { from, to }: { readonly from
     from,
     to,
     currency: tenant.currency,
-    // Nothing is written while a call reads.
+    // Whatever is posted meanwhile, a call sees the book of one moment.
     consistency: 'single-snapshot',
     journals: new Set(lines.map(({ id }) => id)).size,
     total_debit: money(debits),
