@@ -17,7 +17,7 @@ export function say(phrase: Phrase): string {
 
 /** True where the person's language is read from the right. */
 export function isReadFromRight(): boolean {
-  const code = globalThis.ZarlenI18n?.language?.();
+  const code = globalThis.ZarlenI18n?.language();
   return languages.some((language) => language.code === code && language.dir === 'rtl');
 }
 
