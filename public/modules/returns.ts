@@ -66,7 +66,7 @@ function pageMarkup(): string {
   const head = pageHead({
     title: 'Returns & Credit Notes',
     about: 'Review posted goods returns and separately issued credit notes',
-    buttons: actionButton('return', 'Process Return', { icon: 'restore', isMain: true }),
+    buttons: actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }),
   });
   const figure = (name: string, label: string) =>
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;

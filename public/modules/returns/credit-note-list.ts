@@ -30,7 +30,9 @@ const cards = recordCards<CreditNote>(({ number, party, date, balance, status })
     [safeHtml(html`${inMarkup('balance')} <b class="num" data-no-i18n>${fmt.money(balance, undefined, date)}</b>`)],
     [STATES[status]],
   ],
-  buttons: rowAction('view', 'View credit note') + (status === 'open' ? rowAction('void', 'Void') : ''),
+  buttons:
+    rowAction('view', 'View credit note') +
+    (status === 'open' ? rowAction('void', 'Void', { posts: '/credit-notes/:id/void' }) : ''),
 }));
 
 /** Credits that customers were given without a return. */

@@ -186,7 +186,7 @@ const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) =
 function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
   const { type = 'customer', source_id: id, source_reference: number, date = fiscalToday() } = given ?? {};
   const kind = (value: Kind, label: string) =>
-    html`<label class="check"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
+    html`<label class="check" data-posts="${KINDS[value].path}"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
   const reasons = REASONS.map(
     (reason) => html`<option value="${reason}" data-i18n="${reason}">${say(reason)}</option>`,
   );

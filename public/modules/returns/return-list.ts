@@ -36,11 +36,14 @@ const table = recordTable<GoodsReturn>('Returns', [
   { title: 'Status', cell: ({ isPosted }) => (isPosted ? badge('Posted', 'ok') : badge('Voided')) },
   {
     title: 'Actions',
-    cell: ({ isPosted }) =>
-      rowActions(
+    cell: ({ isPosted, type }) => {
+      const posts = `${type === 'supplier' ? '/purchase-returns' : '/returns'}/:id/reverse`;
+      const hint = 'Correct posted (reversal)';
+      return rowActions(
         rowAction('open', 'Open'),
-        isPosted ? rowAction('reverse', '', { icon: 'restore', hint: 'Correct posted (reversal)' }) : '',
-      ),
+        isPosted ? rowAction('reverse', '', { icon: 'restore', hint, posts }) : '',
+      );
+    },
   },
 ]);
 

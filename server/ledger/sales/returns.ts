@@ -176,6 +176,7 @@ function returnedLines(
       ),
     );
     if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+    if (before === line.qty) refuse(409, 'RETURN_EXCEEDS_SOURCE', `All of ${line.name} was returned already.`);
     if (before + qty > line.qty) {
       const left = writeShortDecimal(line.qty - before, QTY_DECIMALS);
       refuse(409, 'RETURN_EXCEEDS_SOURCE', `Of ${line.name} no more than ${left} can still be returned.`);
