@@ -38,11 +38,13 @@ export type OwnKind =
   | 'customer_po'
   | 'sales_order'
   | 'delivery_note'
+  | 'quotation'
   | 'invoice'
   | 'bill'
   | 'credit_note'
   | 'refund'
   | 'write_off'
+  | 'payment_request'
   | 'job'
   | 'booking';
 

@@ -51,7 +51,8 @@ export interface TradeLine {
   readonly accountId: string;
 }
 
-interface Content {
+/** What a document says. Amounts are minor units. */
+export interface TradeContent {
   readonly due_date: string | null;
   readonly notes: string | null;
   readonly po_reference: string | null;
@@ -86,7 +87,7 @@ export function addDraft(call: LedgerCall, kind: TradeKind, id: string, draft: T
   const asked = JSON.parse(JSON.stringify(draft, (_, value) => (typeof value === 'bigint' ? String(value) : value)));
   if (repeatedOwn(call, kind, id, asked)) return { replayed: true };
   const { content, totalMinor } = priceDraft(call, kind, draft);
-  keepDocument<Content>(call, {
+  keepDocument<TradeContent>(call, {
     id,
     kind,
     number: nextNumber(call, SIDES[kind].prefix),
@@ -100,6 +101,21 @@ export function addDraft(call: LedgerCall, kind: TradeKind, id: string, draft: T
   return { replayed: false };
 }
 
+/** Begins an invoice today with lines that were priced before, such as those of an accepted offer. */
+export function draftInvoiceFrom(
+  call: LedgerCall,
+  source: Pick<OwnDocument<TradeContent>, 'id' | 'sourceId' | 'partyId' | 'totalMinor' | 'content'>,
+): void {
+  keepDocument<TradeContent>(call, {
+    ...source,
+    kind: 'invoice',
+    number: nextNumber(call, SIDES.invoice.prefix),
+    date: call.today,
+    status: 'draft',
+    asked: { source: source.sourceId },
+  });
+}
+
 /** Changes a draft that nobody else has changed meanwhile. */
 export function changeDraft(
   call: LedgerCall,
@@ -108,14 +124,15 @@ export function changeDraft(
   draft: TradeDraft,
   revision: number | undefined,
 ): void {
-  const document = readOwn<Content>(call, kind, id);
+  const document = readOwn<TradeContent>(call, kind, id);
   if (document.status !== 'draft') refuse(409, 'DOCUMENT_POSTED', `${document.number} is posted. Reverse it instead.`);
   needLatest(document.number, document.revision, revision, 'STALE_DRAFT');
   const { content, totalMinor } = priceDraft(call, kind, draft);
   updateDocument(call, document, { content, totalMinor, date: draft.date, partyId: draft.partyId });
 }
 
-function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft) {
+/** What the lines come to. */
+export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft) {
   readParty(call, draft.partyId, SIDES[kind].party);
   if (draft.dueDate && draft.dueDate < draft.date) refuse(422, 'DUE_DATE', "The due date can't be before the date.");
   const lines = draft.lines.map((line): StoredLine => {
@@ -149,13 +166,13 @@ function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft) {
   const { dueDate: due_date, notes, poReference: po_reference } = draft;
   return {
     totalMinor: total('net_minor') + total('tax_minor'),
-    content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies Content,
+    content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies TradeContent,
   };
 }
 
 /** Posts a draft: from now on it is owed. */
 export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { replayed: boolean } {
-  const document = readOwn<Content>(call, kind, id);
+  const document = readOwn<TradeContent>(call, kind, id);
   const { number, date, partyId, totalMinor, status, content } = document;
   if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
   if (status !== 'draft') return { replayed: true };
@@ -207,7 +224,7 @@ function taxHead(call: LedgerCall, code: string): string {
 
 /** Takes a posted document back, while nothing is paid on it. */
 export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: string, reversal: Reversal) {
-  const document = readOwn<Content>(call, kind, id);
+  const document = readOwn<TradeContent>(call, kind, id);
   if (document.status === 'draft') refuse(409, 'NOT_POSTED', `${document.number} is a draft. Change it instead.`);
   if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
     refuse(409, 'DOCUMENT_PAID', `Something is paid on ${document.number}. Take the payment back first.`);
@@ -220,7 +237,7 @@ export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } 
 
 function tradeList(kind: TradeKind) {
   const ofParty = 'r.party_id = ?';
-  return ownList(kind, (call) => (document: OwnDocument<Content>) => tellSummary(call, kind, document), {
+  return ownList(kind, (call) => (document: OwnDocument<TradeContent>) => tellSummary(call, kind, document), {
     filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
   });
 }
@@ -244,7 +261,7 @@ export function tradeOfParty(call: Call, kind: TradeKind, partyId: string) {
 
 /** The document with its lines. Both kinds are told under the names that their own screens read. */
 export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string) {
-  const document = readOwn<Content>(call, kind, id);
+  const document = readOwn<TradeContent>(call, kind, id);
   const money = moneyWriter(call);
   return {
     ...tellSummary(call, kind, document),
@@ -266,7 +283,7 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
   };
 }
 
-function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<Content>) {
+function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<TradeContent>) {
   const { id, number, date, partyId, partyName, totalMinor, status, content } = document;
   const money = moneyWriter(call);
   const { paidMinor } = findPayable(call, kind, id);

@@ -1,0 +1,181 @@
+import { sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { day, emptyOr, id, list, oneOf, optional, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { accountByCode } from '../accounts/journal.ts';
+import { amount, moneyWriter, priceOf } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import {
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownList,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
+import { nextNumber } from '../posting.ts';
+import { percent } from '../trade-body.ts';
+import { draftInvoiceFrom, priceDraft, type TradeContent } from '../trade-documents.ts';
+
+/**
+ * Offers to customers. They post nothing. An accepted one becomes the draft of an invoice with the very same lines and figures,
+ * once; what is owed begins when somebody posts that.
+ */
+export const quotation = record({
+  id,
+  party_id: id,
+  lines: list(
+    record({
+      description: text(500, { min: 1 }),
+      quantity: text(40, { min: 1 }),
+      unit_price: amount,
+      discount_percent: optional(percent(2)),
+      tax_percent: optional(percent(4)),
+    }),
+    { min: 1, max: 50 },
+  ),
+  valid_until: emptyOr(day),
+  notes: emptyOr(text(1000)),
+});
+
+/** What may follow a status. An accepted quotation is converted by its invoice alone. */
+const NEXT = {
+  draft: ['sent', 'accepted', 'declined'],
+  sent: ['accepted', 'declined'],
+  accepted: [],
+  declined: [],
+  converted: [],
+} as const satisfies Record<string, readonly string[]>;
+
+export const quotationAnswer = oneOf('sent', 'accepted', 'declined');
+
+interface Content extends TradeContent {
+  readonly valid_until: string | null;
+}
+
+type Quotation = OwnDocument<Content>;
+
+const KIND = 'quotation';
+
+export const QUOTATIONS = ownList(KIND, (call) => (one: Quotation) => tellHead(call, one), {
+  filters: { party_id: [id, 'r.party_id = ?'] },
+});
+
+export function addQuotation(call: Call, body: ReturnType<typeof quotation>) {
+  const { id: quotationId, party_id, lines, valid_until = null, notes = null } = body;
+  const asked = JSON.parse(JSON.stringify(body, (_, value) => (typeof value === 'bigint' ? String(value) : value)));
+  if (!repeatedOwn(call, KIND, quotationId, asked)) {
+    if (valid_until && valid_until < call.today) refuse(422, 'VALID_UNTIL', 'This offer would have ended already.');
+    const accountId = accountByCode(call, '4000');
+    const { content, totalMinor } = priceDraft(call, 'invoice', {
+      partyId: party_id,
+      date: call.today,
+      dueDate: null,
+      notes,
+      poReference: null,
+      lines: lines.map((line) => ({
+        description: line.description,
+        quantity: line.quantity,
+        unitPriceMinor: priceOf(call, line.unit_price),
+        discountBps: line.discount_percent ?? 0n,
+        taxPpm: line.tax_percent ?? 0n,
+        taxCode: 'STD',
+        priceMode: 'exclusive',
+        accountId,
+      })),
+    });
+    keepDocument<Content>(call, {
+      id: quotationId,
+      kind: KIND,
+      number: nextNumber(call, 'QUO'),
+      date: call.today,
+      partyId: party_id,
+      totalMinor,
+      status: 'draft',
+      asked,
+      content: { ...content, valid_until },
+    });
+    recordChange(call, { entity: KIND, id: quotationId, action: 'create' });
+  }
+  return readQuotation(call, quotationId);
+}
+
+/** The customer has the offer, or has answered it. */
+export function setQuotationStatus(call: Call, quotationId: string, status: ReturnType<typeof quotationAnswer>) {
+  const document = findQuotation(call, quotationId);
+  if (document.status !== status) {
+    const next: readonly string[] = NEXT[document.status as keyof typeof NEXT];
+    if (!next.includes(status)) {
+      refuse(409, 'QUOTATION_CLOSED', `${document.number} is ${document.status} already.`);
+    }
+    changeStatus(call, document, status);
+  }
+  return readQuotation(call, quotationId);
+}
+
+/** Makes the draft of its invoice; whoever asks again gets the same one. */
+export function convertQuotation(call: Call, quotationId: string) {
+  const document = findQuotation(call, quotationId);
+  const { number, status, partyId, totalMinor, content } = document;
+  let [invoice] = followersOf(call, 'invoice', quotationId).map((one) => one.id);
+  if (!invoice) {
+    if (status !== 'accepted') refuse(409, 'QUOTATION_NOT_ACCEPTED', `${number} is not accepted by the customer yet.`);
+    invoice = uuidv7();
+    const { valid_until: _, notes, ...lines } = content;
+    draftInvoiceFrom(call, {
+      id: invoice,
+      sourceId: quotationId,
+      partyId,
+      totalMinor,
+      content: { ...lines, notes: notes ? `${number}: ${notes}` : number },
+    });
+    recordChange(call, { entity: 'invoice', id: invoice, action: 'create', after: { quotation: number } });
+    changeStatus(call, document, 'converted');
+  }
+  return { invoice_id: invoice, quotation: readQuotation(call, quotationId) };
+}
+
+function changeStatus(call: Call, document: Quotation, status: string): void {
+  updateDocument(call, document, { status });
+  const before = { status: document.status };
+  recordChange(call, { entity: KIND, id: document.id, action: 'update', before, after: { status } });
+}
+
+const findQuotation = (call: LedgerCall, quotationId: string): Quotation => readOwn<Content>(call, KIND, quotationId);
+
+export function readQuotation(call: LedgerCall, quotationId: string) {
+  const document = findQuotation(call, quotationId);
+  const { lines, tax_minor, notes } = document.content;
+  const money = moneyWriter(call);
+  return {
+    ...tellHead(call, document),
+    lines: lines.map((line) => ({
+      description: line.description,
+      quantity: line.quantity,
+      unit_price: money(line.unit_price_minor),
+      discount_percent: line.discount_percent,
+      tax_percent: line.tax_percent,
+      amount: money(line.amount_minor),
+    })),
+    subtotal: money(sum(lines.map((line) => BigInt(line.net_minor)))),
+    tax: money(tax_minor),
+    notes,
+  };
+}
+
+const tellHead = (
+  call: LedgerCall,
+  { id, partyId, number, status, currency, totalMinor, date, content }: Quotation,
+) => ({
+  id,
+  party_id: partyId,
+  quotation_no: number,
+  status,
+  currency,
+  total: moneyWriter(call)(totalMinor),
+  issue_date: date,
+  valid_until: content.valid_until,
+});

@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+const day = '2026-03-10';
+
+test('an accepted quotation becomes one draft invoice with the same figures', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const body = {
+    id: randomUUID(),
+    party_id,
+    lines: [
+      { description: 'Shelf', quantity: '3', unit_price: '33.35', discount_percent: '12.5', tax_percent: '17.5' },
+      { description: 'Fitting', quantity: '0.5', unit_price: '1250.50', discount_percent: '0', tax_percent: '0' },
+    ],
+    valid_until: '2026-03-31',
+    notes: 'Delivered free',
+  };
+  const path = `/quotations/${body.id}`;
+  const saved = await owner.post('/quotations', body);
+  expect(saved).toMatchObject({ id: body.id, party_id, currency: 'PKR', status: 'draft', valid_until: '2026-03-31' });
+  expect([saved.subtotal, saved.tax, saved.total]).toEqual(['712.79', '15.32', '728.11']);
+  expect(await owner.post('/quotations', body)).toEqual(saved);
+  await expect(owner.post('/quotations', { ...body, notes: 'Now' })).rejects.toMatchObject({ status: 409 });
+  await expect(owner.post(`${path}/convert`, {})).rejects.toMatchObject({ code: 'QUOTATION_NOT_ACCEPTED' });
+
+  await owner.post(`${path}/status`, { status: 'sent' });
+  expect(await owner.post(`${path}/status`, { status: 'accepted' })).toMatchObject({ status: 'accepted' });
+  await expect(owner.post(`${path}/status`, { status: 'declined' })).rejects.toMatchObject({
+    code: 'QUOTATION_CLOSED',
+  });
+  const [one, other] = await Promise.all([owner.post(`${path}/convert`, {}), owner.post(`${path}/convert`, {})]);
+  expect(other).toEqual(one);
+  expect(one.quotation).toMatchObject({ id: body.id, status: 'converted' });
+  const { rows } = await owner.get(`/invoices?partyId=${party_id}`);
+  expect(rows).toMatchObject([{ id: one.invoice_id, status: 'draft', total_exact: '728.11' }]);
+  expect(await balances(owner, '1100')).toEqual(['0']);
+  await proved(owner, `/invoices/${one.invoice_id}/post`, {});
+  expect(await balances(owner, '1100', '4000', '2100')).toEqual(['728.11', '-712.79', '-15.32']);
+  expect((await owner.get(`/quotations?party_id=${party_id}`)).rows).toMatchObject([{ id: body.id, total: '728.11' }]);
+});
+
+async function requests(owner: Client) {
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const accounts = await owner.get('/payment-sources');
+  const cash = accounts.find((one: Answer) => one.method === 'cash').id;
+  const received = { method: 'cash', cash_account_id: cash, payment_date: day, reference: '', currency: 'PKR' };
+  const ask = async (terms: object) => {
+    const { id } = await owner.post('/payment-requests', { id: randomUUID(), party_id, note: '', ...terms });
+    await owner.post(`/payment-requests/${id}/open`, {});
+    return `/payment-requests/${id}`;
+  };
+  return { party_id, cash, received, ask };
+}
+
+test('money that was asked for is received once, on the invoice that it was asked for', async ({ server }) => {
+  const owner = await server.signUp();
+  const { party_id, received, ask } = await requests(owner);
+  const account_id = (await owner.get('/accounts')).find((one: Answer) => one.code === '4000').id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '500', account_id }];
+  const [older, invoice] = [randomUUID(), randomUUID()];
+  for (const id of [older, invoice]) {
+    await owner.post('/invoices', { id, party_id, issue_date: day, items });
+    await owner.post(`/invoices/${id}/post`, {});
+  }
+  const path = await ask({ amount: '500', invoice_id: invoice });
+  await expect(owner.post(`${path}/receive`, { ...received, amount: '400' })).rejects.toMatchObject({ status: 409 });
+  const answer = await proved(owner, `${path}/receive`, { ...received, amount: '500.00' });
+  expect(answer).toMatchObject({ replayed: false, request: { status: 'paid' }, receipt: { status: 'posted' } });
+  const other = { ...received, amount: '500.00', reference: 'Another' };
+  await expect(owner.post(`${path}/receive`, other)).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
+  await expect(owner.post(`${path}/cancel`, {})).rejects.toMatchObject({ code: 'REQUEST_CLOSED' });
+  expect(await balances(owner, '1100', '1000')).toEqual(['500.00', '500.00']);
+  expect((await owner.get(`/invoices/${invoice}`)).amount_due).toBe('0.00');
+
+  await owner.post(`/payments/${answer.receipt.id}/reverse`, {});
+  expect(await owner.get(path)).toMatchObject({ status: 'reversed' });
+});
+
+test('a receipt that was posted otherwise pays one request at most', async ({ server }) => {
+  const owner = await server.signUp();
+  const { party_id, cash, ask } = await requests(owner);
+  const pay = (reference = '') =>
+    owner.post('/payments', { party_id, amount: '250', cash_account_id: cash, payment_date: day, reference });
+  await pay();
+  const [first, second, third] = [
+    await ask({ amount: '250' }),
+    await ask({ amount: '250' }),
+    await ask({ amount: '90' }),
+  ];
+  const check = async (path: string) => (await owner.post(`${path}/reconcile`, {})).status;
+  expect(await check(first)).toBe('open');
+  const { payment_reference } = await owner.get(second);
+  await pay();
+  await pay(`bank, ${payment_reference.toLowerCase()}`);
+  expect([await check(second), await check(first), await check(third)]).toEqual(['paid', 'paid', 'open']);
+  const fourth = await ask({ amount: '250' });
+  expect(await check(fourth)).toBe('open');
+});
