@@ -88,7 +88,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
 test("a cashier's return waits until the owner has decided, and the cashier hears why it was rejected", async ({
   shop,
 }) => {
-  shop.expectError(/status of 401/);
+  shop.expectError(/status of 401|ERR_FAILED/);
   const { tea, sale } = await openShop(shop);
   const cashier = await openReturns(shop, await shop.server.hire(shop.owner, 'cashier'));
   for (let sent = 1; sent <= 2; sent += 1) {
@@ -103,6 +103,7 @@ test("a cashier's return waits until the owner has decided, and the cashier hear
   await expect.poll(() => waiting.count()).toBe(2);
   expect(await waiting.first().textContent()).toContain(`Customer return · ${sale.invoice_no}`);
   expect(await waiting.first().textContent()).toContain('PKR 120.00');
+  await loseAnswer(owner, '**/approve');
   await waiting.first().getByRole('button', { name: 'Approve' }).click();
   await owner.getByRole('dialog').getByRole('button', { name: 'Approve' }).click();
   await expect.poll(() => waiting.count()).toBe(1);

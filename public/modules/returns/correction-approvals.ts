@@ -43,9 +43,12 @@ export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided
 
   /** What waits is read again however it ended: somebody else may have decided meanwhile. */
   const deciding = (decide: (path: string) => Promise<boolean>) => async (id: string) => {
+    // After a failure, too: it may be posted, and only its answer lost.
+    let isSent = true;
     try {
-      if (await decide(`/correction-approvals/${encodeURIComponent(id)}`)) await onDecided();
+      isSent = await decide(`/correction-approvals/${encodeURIComponent(id)}`);
     } finally {
+      if (isSent) await onDecided();
       await load();
       if (document.activeElement === document.body) section.querySelector('button')?.focus({ preventScroll: true });
     }
