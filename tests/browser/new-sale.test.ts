@@ -110,6 +110,25 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await expect.poll(isKept).toBeUndefined();
 });
 
+test('without a connection an invoice is saved on this device, and reaches the server once', async ({ shop }) => {
+  const page = await openForm(shop);
+  const mayStandIn = () =>
+    page.evaluate(async () => {
+      await __ZarlenOfflineSales?.authorizeLocalSaleReferences();
+      return ZarlenHttpClient?.isOfflineSalesSession();
+    });
+  await expect.poll(() => mayStandIn().catch(() => undefined)).toBe(false);
+  await tap(page, 'Rice');
+  await page.context().setOffline(true);
+  await expect.poll(mayStandIn).toBe(true);
+  await page.getByRole('button', { name: 'EXACT' }).click();
+  await save(page).click();
+  const done = page.getByRole('dialog', { name: 'Saved offline — pending synchronization' });
+  await done.getByText('Change to return: PKR 0.00').waitFor();
+  await page.context().setOffline(false);
+  await expect.poll(() => shop.owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '118.00' }]);
+});
+
 test('a reviewed instruction opens as an invoice of its own, and goes only after a last question', async ({ shop }) => {
   const page = await openForm(shop);
   await tap(page, 'Bread');

@@ -26,9 +26,10 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, 
   const isOwed = amountMinor(due, currency, body.sale_date) > 0n;
   const line = (label: string, amount: unknown) =>
     html`<p class="till-done__line">${inMarkup(label)}: <b class="num">${money(amount)}</b></p>`;
-  const inShell = globalThis.DodevaVhell?.owns === true;
-  const saved =
-    isLocal && inShell ? '#/workspace/invoices' : `#/sales?id=${encodeURIComponent(String(id))}&tab=invoices`;
+  // The server doesn't know it yet, but the shell does, if it has such a screen.
+  const inShell =
+    globalThis.DodevaVhell?.owns === true && document.querySelector('#p-invoices:not([data-missing])') !== null;
+  const saved = isLocal ? '#/workspace/invoices' : `#/sales?id=${encodeURIComponent(String(id))}&tab=invoices`;
   const offersView = isLocal ? inShell : opensScreen('/sales');
 
   const dialog = page.dialog();

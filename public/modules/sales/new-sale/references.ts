@@ -70,10 +70,15 @@ export function readReferences(
     'taxLocation',
   ];
   const asksDevice = !isFromServer && !isOfflineSalesSession();
+  const readDevice = asksDevice ? globalThis.__ZarlenOfflineSales?.localSaleReferenceReader() : undefined;
   const loads = saleReferenceLoads<SaleReferences>({
     // Not by the page: what it is told while nobody looks at it would have it drawn anew.
     read: isFromServer ? getFromServer : get,
-    deviceRead: asksDevice ? globalThis.__ZarlenOfflineSales?.localSaleReferenceReader() : undefined,
+    async deviceRead(path) {
+      // It would go through all goods for every search.
+      if (!readDevice || path.startsWith('/products')) throw new Error('Only the server is asked');
+      return readDevice(path);
+    },
     readSource: referenceReadSource,
     current: page.active,
     changed(slot) {
