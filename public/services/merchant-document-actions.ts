@@ -115,7 +115,7 @@ export function reviewedDocumentBody(model: DocumentContent): string {
   const figure = (at: number) => (amountColumns.includes(at) ? 'num' : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
   const line = (row: readonly unknown[]) =>
-    html`<tr>${safeHtml(row.map((cell, at) => html`<td class="${figure(at)}" data-no-i18n>${cell}</td>`).join(''))}</tr>`;
+    html`<tr>${safeHtml(row.map((cell, at) => html`<td class="${figure(at) || lookOf(cell)}" data-no-i18n>${cell}</td>`).join(''))}</tr>`;
   const total = ([label, amount]: readonly [string, string]) =>
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-no-i18n>${currency} ${amount}</dd></div>`;
   return html`<h2 class="stmt-head" data-no-i18n>${title}</h2>
@@ -128,6 +128,9 @@ export function reviewedDocumentBody(model: DocumentContent): string {
     </table></div>
     <dl class="record-fields">${safeHtml(totals.map(total).join(''))}</dl>`;
 }
+
+/** A day stays on one line. */
+const lookOf = (cell: unknown) => (/^\d{4}-\d{2}-\d{2}$/.test(String(cell)) ? 'nowrap' : '');
 
 /** Of an Urdu title its number is left. */
 const fileName = ({ title, date = '' }: DocumentContent) =>

@@ -2930,7 +2930,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit notes': 'کریڈٹ نوٹ',
   Redeemed: 'استعمال ہو چکا',
   Voided: 'منسوخ',
-  Void: 'منسوخ کریں',
+  Void: 'منسوخ',
   balance: 'باقی',
   'Returned goods': 'واپس آیا مال',
   'Goods return {number}': 'مال کی واپسی {number}',
