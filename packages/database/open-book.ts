@@ -137,9 +137,14 @@ export interface BookAdapter {
   quarantineImage?(label: string): Promise<string | null>;
   /** Deletes the stored book; only after a copy was kept and the book was closed. */
   discardStoredImage?(): Promise<void>;
+  /** The rows that were written since the last call, or since the opening. For one caller: the lists of the page. */
+  writtenRows?(): BookRows;
   /** Doesn't save: flush first. */
   close(): void;
 }
+
+/** Row numbers by the names of their tables. */
+export type BookRows = ReadonlyMap<string, ReadonlySet<number>>;
 
 /** Whether the last attempt to store or read the book worked; published as `__ZARLEN_PERSISTENCE_HEALTH`. */
 export interface PersistenceHealth {

@@ -1,5 +1,6 @@
 import type { Database } from 'sql.js';
 import type {
+  BookRows,
   LocalBook,
   MutationSpec,
   OutboxOperation,
@@ -64,6 +65,7 @@ export class LocalDatabaseAdapter<OpenBook extends Book = LocalBook> {
 
   quarantineImage?(label: string): Promise<string | null>;
   discardStoredImage?(): Promise<void>;
+  writtenRows?(): BookRows;
 
   getLocalDatabase(): OpenBook {
     return this.localDb;

@@ -72,6 +72,7 @@ export function openStoredBook(
 
   adapter = new LocalDatabaseAdapter(book, platform);
   adapter._rawDb = database;
+  adapter.writtenRows = tracked.writtenRows;
   adapter._persist = async () => {
     if (!adapter) return;
     stored = false;

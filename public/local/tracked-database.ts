@@ -1,4 +1,5 @@
 import type { Database, SqlJsStatic } from 'sql.js';
+import type { BookRows } from '../../packages/database/open-book.ts';
 import { BookFile, PART } from './book-file.ts';
 
 /**
@@ -16,6 +17,8 @@ export interface TrackedDatabase {
   image(): Pieces;
   /** Tells that the last of them is stored. */
   stored(): void;
+  /** The rows of the tables in lists that were written since the last call, also those that were undone. */
+  writtenRows(): BookRows;
 }
 
 /**
@@ -51,6 +54,9 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
   // so does every sum by account.
   database.run('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY; PRAGMA temp_store = MEMORY');
 
+  let written = noRows();
+  database.updateHook((_change, _database, table, row) => written.get(table)?.add(row));
+
   /** The engine moves to another file when it shortens one. Every commit writes the first block, also an idle one. */
   function isInUse(): boolean {
     changed.delete(0);
@@ -82,8 +88,18 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
       leaving.clear();
       replaced = null;
     },
+    writtenRows() {
+      const rows = written;
+      written = noRows();
+      return rows;
+    },
   };
 }
+
+/** The tables from which the page makes its lists. The others have most of the rows. */
+const LISTED = ['products', 'parties', 'sales', 'purchases', 'payments', 'journal_entries', 'stock_movements'];
+
+const noRows = () => new Map(LISTED.map((table) => [table, new Set<number>()]));
 
 /** Brings a stored image up to date with the changes that were stored after it, in their order. */
 export function writeChanges(image: BookFile, changes: readonly Bytes[]): void {

@@ -1,4 +1,4 @@
-import type { BookAdapter } from '../../packages/database/open-book.ts';
+import type { BookAdapter, BookRows } from '../../packages/database/open-book.ts';
 import type { ShellBook } from './shell-records.ts';
 
 /** Records merged by list, also those that were the same already. Nothing is counted when there was no book to read. */
@@ -9,7 +9,15 @@ export interface HydrationCounts {
 /** Merges the records of the device book into the shell's lists; what holds an unsent edit stays as it is. */
 export interface Hydration {
   /** `changed` counts what really arrived. It can't be enumerated, so that the other counts add up without it. */
-  hydrate(db: Pick<BookAdapter, 'all'>, book: ShellBook): HydrationCounts & { readonly changed?: number };
+  hydrate(
+    db: Pick<BookAdapter, 'all'>,
+    book: ShellBook,
+    /** A portion; without it everything is read at once, and the page stands still. */
+    only?: BookRows,
+  ): HydrationCounts & { readonly changed?: number };
+  allRows(db: Pick<BookAdapter, 'all'>): BookRows;
+  /** Rows to merge one after the other, so that the page answers in between. */
+  portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
 }
 
 declare global {

@@ -82,3 +82,16 @@ test('a book grows in its place, and is asked for whole once the engine has pack
   database.run('DELETE FROM note; VACUUM');
   expect(changes(Infinity)).toBeNull();
 });
+
+test('the rows of the lists that were written are known, whichever way, also after the image was taken', () => {
+  const { database, image, writtenRows } = openTracked(SQL);
+  const rows = () => [...writtenRows()].flatMap(([table, numbers]) => [...numbers].map((row) => `${table} ${row}`));
+  database.run('CREATE TABLE sales (id TEXT PRIMARY KEY, n); CREATE TABLE notes (id)');
+  database.run("INSERT INTO sales VALUES ('a', 1), ('b', 1), ('c', 1); INSERT INTO notes VALUES (1)");
+  expect(rows()).toEqual(['sales 1', 'sales 2', 'sales 3']);
+  expect([...image()]).not.toEqual([]);
+  database.export();
+  database.run("UPDATE sales SET n = 2 WHERE id = 'b'; REPLACE INTO sales VALUES ('a', 3)");
+  expect(rows()).toEqual(['sales 2', 'sales 4']);
+  expect(rows()).toEqual([]);
+});

@@ -1,3 +1,4 @@
+import type { BookRows } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Hydration } from '../../shared/hydration.ts';
 import { publish } from '../../shared/publish.ts';
@@ -13,9 +14,9 @@ import {
   PURCHASES,
   SALES,
 } from './hydrate/documents.ts';
-import { itemMerger, PRODUCTS } from './hydrate/items.ts';
+import { itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
-import { type Book, read } from './hydrate/read.ts';
+import { among, type Book, type Reading, read } from './hydrate/read.ts';
 import { HeldRows } from './pull-book/held-rows.ts';
 import { put, removeRecord } from './pull-book/merge.ts';
 
@@ -25,6 +26,8 @@ import { put, removeRecord } from './pull-book/merge.ts';
  */
 export const hydration = {
   hydrate,
+  portionsOf,
+  allRows,
   fromMinor,
   /** Merges rows into a list by one of their fields. A list that isn't there stays away. */
   merge<Row extends SyncMarks>(list: Row[] | undefined, incoming: readonly Row[], key: keyof Row & string): number {
@@ -34,6 +37,45 @@ export const hydration = {
 };
 
 export const installHydration = () => publish('ZarlenHydrate', hydration, { freeze: false });
+
+/** As many rows as are merged before a tap has waited too long. */
+const PORTION = 500;
+
+/** The tables of the lists, in the order in which a till needs them. */
+const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];
+
+function allRows(db: Book): BookRows {
+  return new Map(TABLES.map((table) => [table, new Set(read(db, `SELECT rowid AS row FROM ${table}`).map(rowNumber))]));
+}
+
+/**
+ * Rows to merge one portion after the other. What was bought and moved comes as the products that it is about, and what an
+ * unsent edit kept out of the lists comes once more.
+ */
+function portionsOf(db: Book, rows: BookRows): BookRows[] {
+  function numbers(table: string): number[] {
+    const again = [...(keptOut.get(db)?.get(table) ?? [])];
+    const found =
+      again.length > 0 ? read(db, `SELECT rowid AS row FROM ${table} WHERE ${among('id')}`, [json(again)]) : [];
+    return [...new Set([...(rows.get(table) ?? []), ...found.map(rowNumber)])];
+  }
+  const [moved, bought] = ['stock_movements', 'purchases'].map(numbers);
+  const others = moved?.length || bought?.length ? read(db, PRODUCTS_MOVED, [json(moved), json(bought)]) : [];
+  const products = new Set([...numbers('products'), ...others.map(rowNumber)]);
+  return TABLES.flatMap((table) => {
+    const all = table === 'products' ? [...products] : numbers(table);
+    const portions = Math.ceil(all.length / PORTION);
+    return Array.from({ length: portions }, (_, at) => {
+      return new Map([[table, new Set(all.slice(at * PORTION, (at + 1) * PORTION))]]);
+    });
+  });
+}
+
+const rowNumber = ({ row }: SqlRow) => Number(row);
+const json = (values: unknown) => JSON.stringify(values);
+
+/** The ids of records that met an unsent edit in the lists, by table. */
+const keptOut = new WeakMap<Book, Map<string, Set<string>>>();
 
 /** What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. */
 const merged = new WeakMap<object, string>();
@@ -49,25 +91,41 @@ function isNewsInJournal(journal: object = []): (entry: SqlRow) => boolean {
 }
 const readJournals = new WeakSet<object>();
 
-function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
+function hydrate(db: Book, D: ShellBook, only?: BookRows): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
   let changed = 0;
 
+  const kept = keptOut.get(db) ?? new Map<string, Set<string>>();
+  keptOut.set(db, kept);
+  function unsentIn(table: string): Set<string> {
+    const ids = kept.get(table) ?? new Set();
+    kept.set(table, ids);
+    return ids;
+  }
+
+  /** The row numbers as the queries want them; nothing where all rows are read. */
+  const numbersIn = (table: string) => only && json([...(only.get(table) ?? [])]);
+
   function fill<Row extends SyncMarks>(
     list: Row[] | undefined,
-    sql: string,
+    table: string,
+    reading: Reading,
     merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number,
     isNews: (record: SqlRow) => boolean = () => true,
   ): number {
-    if (!list) return 0;
+    if (!list || (only && !only.get(table)?.size)) return 0;
+    const numbers = numbersIn(table);
+    const unsent = unsentIn(table);
     const rows = new HeldRows(list);
     let count = 0;
-    for (const record of read(db, sql)) {
+    for (const record of read(db, reading(only !== undefined), numbers ? [numbers] : [])) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
       // What was entered here comes back in the server's words.
       const isOwn = held?.fresh === true;
+      if (held?.fresh) unsent.add(String(record.id));
+      else unsent.delete(String(record.id));
       const before = rows.changes;
       if (record.gone) {
         // The engine's document was taken back or dropped before this list heard of its upload: it waits no more.
@@ -85,13 +143,13 @@ function hydrate(db: Book, D: ShellBook): ReturnType<Hydration['hydrate']> {
   }
 
   const counts = {
-    items: fill(D.items, PRODUCTS, itemMerger(db, D)),
-    customers: fill(D.customers, partiesOf('customer'), mergeParty),
-    suppliers: fill(D.suppliers, partiesOf('supplier'), mergeParty),
-    invoices: fill(D.invoices, SALES, mergeSale),
-    bills: fill(D.bills, PURCHASES, mergePurchase),
-    payments: fill(D.payments, PAYMENTS, mergePayment),
-    journal: fill(D.journal, ENTRIES, mergeEntry, isNewsInJournal(D.journal)),
+    items: fill(D.items, 'products', PRODUCTS, itemMerger(db, D, numbersIn('products'))),
+    customers: fill(D.customers, 'parties', partiesOf('customer'), mergeParty),
+    suppliers: fill(D.suppliers, 'parties', partiesOf('supplier'), mergeParty),
+    invoices: fill(D.invoices, 'sales', SALES, mergeSale),
+    bills: fill(D.bills, 'purchases', PURCHASES, mergePurchase),
+    payments: fill(D.payments, 'payments', PAYMENTS, mergePayment),
+    journal: fill(D.journal, 'journal_entries', ENTRIES, mergeEntry, isNewsInJournal(D.journal)),
   };
   return Object.defineProperty(counts, 'changed', { value: changed });
 }

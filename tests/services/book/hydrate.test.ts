@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import type { BookRows } from '../../../packages/database/open-book.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
@@ -154,4 +155,39 @@ test('goods are worth what was paid for them last, also where their record has n
   device.db.run("UPDATE purchases SET status = 'void'");
   hydration.hydrate(device.db, book);
   expect(book.items).toMatchObject([{ k: 0 }]);
+});
+
+test('portion by portion the lists become the same, and later need only what was written', () => {
+  const device = openTrading();
+  const { db } = device;
+  const inPortions = (book: ShellBook, rows: BookRows) => {
+    for (const portion of hydration.portionsOf(db, rows)) hydration.hydrate(db, book, portion);
+    return book;
+  };
+  const written = (rows: Record<string, string>): BookRows =>
+    new Map(Object.entries(rows).map(([table, id]) => [table, new Set([Number(rowOf(table, id))])]));
+  const rowOf = (table: string, id: string) => db.get(`SELECT rowid AS row FROM ${table} WHERE id = ?`, [id])?.row;
+  const whole = openShellBook({ journal: [] });
+  hydration.hydrate(db, whole);
+  const book = inPortions(openShellBook({ journal: [] }), hydration.allRows(db));
+  const times = { sy: expect.toSatisfy(() => true) };
+  expect(book.invoices).toEqual(whole.invoices);
+  expect(book.items).toEqual(whole.items.map((item) => ({ ...item, ...times })));
+  expect(book.journal).toHaveLength(whole.journal?.length ?? 0);
+
+  // The price that was paid belongs to the goods, whose own record says nothing new.
+  db.run("UPDATE purchases SET status = 'void'");
+  db.run("UPDATE parties SET display_name = 'Sana Traders' WHERE party_type = 'customer'");
+  const purchase = String(db.get('SELECT id FROM purchases')?.id);
+  inPortions(book, written({ purchases: purchase }));
+  expect([book.items[0]?.k, book.bills[0]?.st, book.customers[0]?.n]).toEqual([10, 'void', 'Ayesha Traders']);
+
+  // Met by an unsent edit, it comes once that is settled, though nobody writes it again.
+  const [customer] = book.customers;
+  Object.assign(customer ?? {}, { fresh: true });
+  inPortions(book, written({ parties: idOf('buyer') }));
+  expect(customer?.n).toBe('Ayesha Traders');
+  Object.assign(customer ?? {}, { fresh: false });
+  inPortions(book, new Map());
+  expect(customer?.n).toBe('Sana Traders');
 });

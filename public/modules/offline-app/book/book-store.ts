@@ -312,7 +312,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     isOpen = true;
     unread = undefined;
     shell.bookChanged();
-    shell.callIfThere('refreshOfflineSalesBook');
+    shell.callIfThere('refreshOfflineSalesBook', true);
     shell.lockUI();
     if (sealAgain) void persistNow();
     sealAgain = false;

@@ -1,14 +1,15 @@
+import type { BookAdapter, BookRows } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
 import { areUploadsHeld } from '../../../local/unconfirmed-saves.ts';
 import { listen } from '../../../shared/events.ts';
-import type { HydrationCounts } from '../../../shared/hydration.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
 /** Taking into the shell's lists what the device book received: sales made offline, and what came from the server. */
 export interface DeviceMergeFunctions {
-  refreshOfflineSalesBook(): void;
+  /** `isAnew`: the lists have been replaced, or the device book has. */
+  refreshOfflineSalesBook(isAnew?: boolean): void;
   runSyncRefresh(): void;
 }
 
@@ -16,17 +17,51 @@ declare module '../context.ts' {
   interface ShellFunctions extends DeviceMergeFunctions {}
 }
 
+/** The way of the lists to what the device book holds. */
+interface Following {
+  readonly db: BookAdapter;
+  /** What is still to be merged; undefined stands for the whole book at once. */
+  readonly portions: (BookRows | undefined)[];
+  /** The book is read from its beginning. */
+  readonly isWhole: boolean;
+  readonly listeners: Listener[];
+  /** The next portion has its turn. */
+  isRunning: boolean;
+  total: number;
+  news: number;
+}
+
+interface Listener {
+  /** All is merged: how many records, and how many of them are news; null when the book was read from its beginning. */
+  merged(total: number, news: number | null): void;
+  failed(error: unknown): void;
+}
+
+const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole = false): Following => ({
+  db,
+  portions,
+  isWhole,
+  listeners: [],
+  isRunning: false,
+  total: 0,
+  news: 0,
+});
+
+const LONGEST_TURN_MS = 10;
 const LOOK_EVERY_MS = 250;
 const LONGEST_WAIT_MS = 10_000;
 
 export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
-  const { D, platform, callIfThere } = shell;
+  const { D, PULL_STATE, platform, callIfThere } = shell;
   const { clock, page, timers } = platform;
   /** When the first page arrived that isn't in the lists yet. */
   let waitingSince: number | null = null;
 
+  /** What the lists still lack of the book from which they are made. */
+  let following: Following | null = null;
+
   /** Null while there is nothing to merge, or nothing into which it may be merged. */
-  function mergeDeviceBook(): (HydrationCounts & { readonly changed?: number }) | null {
+  function readableBook() {
     const { ZarlenDB: device, ZarlenHydrate: hydration, __ZARLEN_V6_LOCAL__: book } = globalThis;
     const person = globalThis.ZarlenTenantSession?.context();
     if (!device?.db || !hydration || !book || !person || !fullBookAllowed(person.role)) return null;
@@ -37,47 +72,97 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     if (globalThis.ZarlenUploader?.isEpochBlocked()) return null;
     const { tenantId, userId } = book.identity;
     if (tenantId !== person.tenantId || userId !== person.userId) return null;
-    const { db } = device;
-    const hydrate = () => hydration.hydrate(db, D);
-    return shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
+    return { db: device.db, hydration };
   }
 
-  function refreshOfflineSalesBook(): void {
+  /**
+   * Merges what was written into the device book since the last time; with `isAnew`, and at first, all of it. The page answers
+   * in between. The listener hears nothing while the book can't be read: whoever makes it readable asks again.
+   */
+  function mergeDeviceBook(listener: Listener, isAnew = false): void {
+    const open = readableBook();
+    if (!open) return;
+    const { db, hydration } = open;
     try {
-      if (mergeDeviceBook()) shell.persist();
+      const written = db.writtenRows?.();
+      const isFirst = isAnew || following?.db !== db;
+      if (!written) following = newFollowing(db, [undefined]);
+      else if (isFirst) following = newFollowing(db, hydration.portionsOf(db, hydration.allRows(db)), true);
+      else following?.portions.unshift(...hydration.portionsOf(db, written));
     } catch (error) {
-      console.error('[shell] local sale refresh failed:', error);
-      shell.toast('The sale is saved in the local ledger. Reopen the book to refresh its lists.');
+      listener.failed(error);
+      return;
     }
+    following?.listeners.push(listener);
+    if (following && !following.isRunning) mergeOn(following);
   }
 
-  function runSyncRefresh(): void {
+  function mergeOn(own: Following): void {
+    own.isRunning = false;
+    const open = readableBook();
+    if (own !== following || open?.db !== own.db) return;
+    const { db, portions, listeners } = own;
+    const began = clock.elapsed();
     try {
-      const counts = mergeDeviceBook();
-      if (!counts) return;
-      const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
-      if (total > 0) shell.persist();
-      // Balances come from the device book itself.
-      else shell.bookChanged();
-      callIfThere('refreshStockAfterPull');
-      callIfThere('refreshCounterPolicy');
-      const count = counts.changed ?? total;
-      if (total === 0 || count === 0) return;
-      shell.toast(
-        count === 1
-          ? say('1 record synced from your other devices')
-          : say(['{count} records synced from your other devices', { count }]),
-      );
+      while (portions.length > 0) {
+        const [portion] = portions;
+        const hydrate = () => open.hydration.hydrate(db, D, ...(portion ? [portion] : []));
+        const counts = shell.offers('keepBillItems') ? shell.keepBillItems(hydrate) : hydrate();
+        portions.shift();
+        const total = Object.values(counts).reduce((sum, count) => sum + count, 0);
+        own.total += total;
+        own.news += counts.changed ?? total;
+        if (clock.elapsed() - began >= LONGEST_TURN_MS) break;
+      }
     } catch (error) {
-      console.error('[shell] hydrate after sync failed:', messageOf(error));
+      following = null;
+      for (const { failed } of listeners) failed(error);
+      return;
     }
+    own.isRunning = portions.length > 0;
+    if (own.isRunning) return void timers.after(0, () => mergeOn(own));
+    following = newFollowing(db, []);
+    for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
   }
+
+  const refreshOfflineSalesBook = (isAnew = false) =>
+    mergeDeviceBook(
+      {
+        merged: () => shell.persist(),
+        failed(error) {
+          console.error('[shell] local sale refresh failed:', error);
+          shell.toast('The sale is saved in the local ledger. Reopen the book to refresh its lists.');
+        },
+      },
+      isAnew,
+    );
+
+  const runSyncRefresh = () =>
+    mergeDeviceBook({
+      merged(total, news) {
+        if (total > 0) shell.persist();
+        // Balances come from the device book itself.
+        else shell.bookChanged();
+        // What comes back of this device's own sales has lowered the stock already.
+        if (news !== 0) callIfThere('refreshStockAfterPull');
+        callIfThere('refreshCounterPolicy');
+        if (total === 0 || !news) return;
+        shell.toast(
+          news === 1
+            ? say('1 record synced from your other devices')
+            : say(['{count} records synced from your other devices', { count: news }]),
+        );
+      },
+      failed: (error) => console.error('[shell] hydrate after sync failed:', messageOf(error)),
+    });
 
   /** One refresh for a run of pages; a long one is shown every ten seconds. */
   function refreshWhenQuiet(): void {
     const since = waitingSince ?? clock.elapsed();
     waitingSince = since;
     timers.after(LOOK_EVERY_MS, () => {
+      // A first download comes into the lists by itself: reading it back would only hold it up.
+      if (PULL_STATE.pullInFlight) return refreshWhenQuiet();
       const isBusy = globalThis.ZarlenDB?.pull?.status === 'pulling';
       if (isBusy && clock.elapsed() - since < LONGEST_WAIT_MS) return refreshWhenQuiet();
       waitingSince = null;
@@ -92,7 +177,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     if (tenantId === globalThis.ZarlenTenantSession?.context()?.tenantId) refreshOfflineSalesBook();
   });
   // The shell's book is usually read before the device book is open.
-  listen(page, 'zarlen:book-ready', refreshOfflineSalesBook);
+  listen(page, 'zarlen:book-ready', () => refreshOfflineSalesBook(true));
 
   return { refreshOfflineSalesBook, runSyncRefresh };
 }

@@ -11,14 +11,18 @@ import { directionOf, NOBODY } from '../pull-book/documents.ts';
 import type { HeldRows } from '../pull-book/held-rows.ts';
 import { type Incoming, putDoc, putRecord } from '../pull-book/merge.ts';
 import { exactText, fromMinor } from './amounts.ts';
-import { textOf } from './read.ts';
+import { among, type Reading, textOf } from './read.ts';
 
 /** The documents of a table with the names of their parties. `number`, `day`, `amount` and `party` are its columns. */
-const documents = (table: string, columns: Record<'number' | 'day' | 'amount' | 'party', string>, more: string) => `
+const documents =
+  (table: string, columns: Record<'number' | 'day' | 'amount' | 'party', string>, more: string): Reading =>
+  (isPart) =>
+    `
   SELECT d.id, d.${columns.number} AS number, d.${columns.number}_provisional AS provisional, d.${columns.day} AS day,
     CAST(d.${columns.amount} AS TEXT) AS amount, d.currency, d.sync_state, d.sync_state = 'deleted' AS gone,
     d.${columns.party} AS party_id, p.display_name AS party, ${more}
-  FROM ${table} d LEFT JOIN parties p ON p.id = d.${columns.party}`;
+  FROM ${table} d LEFT JOIN parties p ON p.id = d.${columns.party}
+  ${isPart ? `WHERE ${among('d.rowid')}` : ''}`;
 
 export const SALES = documents(
   'sales',
@@ -37,10 +41,11 @@ export const PAYMENTS = documents(
 );
 
 /** One pass over the lines: two questions for each entry would take half a minute in a book of ten thousand. */
-export const ENTRIES = `
+export const ENTRIES: Reading = (isPart) => `
   SELECT e.id, e.reference, e.memo, e.currency, e.source_id, e.sync_state = 'deleted' OR e.state = 'superseded' AS gone,
     CAST(SUM(l.debit_minor) AS TEXT) AS debit, CAST(SUM(l.credit_minor) AS TEXT) AS credit
-  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id GROUP BY e.id`;
+  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+  ${isPart ? `WHERE ${among('e.rowid')}` : ''} GROUP BY e.id`;
 
 export const mergeSale = (invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: string) =>
   mergeDocument(invoices, sale, {

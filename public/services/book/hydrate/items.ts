@@ -7,31 +7,44 @@ import { makeRoom } from '../pull-book/master-data.ts';
 import { putRecord } from '../pull-book/merge.ts';
 import { atTill, onHand, quantityText } from '../pull-book/stock.ts';
 import { fromMinor } from './amounts.ts';
-import { type Book, GONE, read, textOf } from './read.ts';
+import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 
 /** What was paid for it last. The purchase price of the product's own record may never have been filled in. */
-const LAST_COSTS = `
+const lastCosts: Reading = (isPart) => `
   SELECT m.product_id AS bought, m.currency AS paid_in, m.unit_cost_minor AS last_cost,
     MAX(u.purchase_date || printf('%012d', m.rowid))
   FROM purchases u JOIN stock_movements m ON m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
   WHERE u.status <> 'void' AND m.qty_delta_scaled > 0 AND m.unit_cost_minor > 0
+    ${isPart ? `AND (m.tenant_id, m.product_id) IN (SELECT tenant_id, id FROM products WHERE ${among('rowid')})` : ''}
   GROUP BY m.product_id`;
 
-export const PRODUCTS = `
+export const PRODUCTS: Reading = (isPart) => `
   SELECT id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
-  FROM products LEFT JOIN (${LAST_COSTS}) ON bought = id AND paid_in = currency
-  WHERE COALESCE(active, 1) = 1 OR ${GONE}`;
+  FROM products LEFT JOIN (${lastCosts(isPart)}) ON bought = id AND paid_in = currency
+  WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${isPart ? `AND ${among('products.rowid')}` : ''}`;
 
-const MOVEMENTS = `
+/** The products that other rows are about: what was bought and moved decides on their cost and stock. */
+export const PRODUCTS_MOVED = `
+  SELECT p.rowid AS row FROM stock_movements m JOIN products p ON p.id = m.product_id WHERE ${among('m.rowid')}
+  UNION SELECT p.rowid FROM purchases u
+    JOIN stock_movements m ON m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
+    JOIN products p ON p.id = m.product_id WHERE ${among('u.rowid', 2)}`;
+
+const movements: Reading = (isPart) => `
   SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity,
     COUNT(server_seq) < COUNT(*) AS own
-  FROM stock_movements WHERE NOT ${GONE} GROUP BY product_id, warehouse_id`;
+  FROM stock_movements WHERE NOT ${GONE}
+    ${isPart ? `AND (tenant_id, product_id) IN (SELECT tenant_id, id FROM products WHERE ${among('rowid')})` : ''}
+  GROUP BY product_id, warehouse_id`;
 
-/** A held item keeps its quantity: it has followed what was sold and counted here, where the device book may be behind. */
-export function itemMerger(db: Book, D: ShellBook) {
+/**
+ * A held item keeps its quantity: it has followed what was sold and counted here, where the device book may be behind.
+ * `products` names the rows that will come, where it isn't all of them.
+ */
+export function itemMerger(db: Book, D: ShellBook, products?: string) {
   const isInBook = (id = '') => read(db, 'SELECT 1 FROM products WHERE id = ?', [id]).length > 0;
-  const stock = stockReader(db, D);
+  const stock = stockReader(db, D, products);
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
     const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
     const row = {
@@ -63,7 +76,7 @@ export function itemMerger(db: Book, D: ShellBook) {
 }
 
 /** Gives what is there of a product where this till sells. Reads the movements once, and only for a new product. */
-function stockReader(db: Book, D: ShellBook) {
+function stockReader(db: Book, D: ShellBook, products?: string) {
   let quantities: Map<string, bigint> | undefined;
   /** Products of which this device moved some itself. */
   const own = new Set<string>();
@@ -72,7 +85,7 @@ function stockReader(db: Book, D: ShellBook) {
     if (!quantities) {
       quantities = new Map();
       upto = Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);
-      for (const movement of read(db, MOVEMENTS)) {
+      for (const movement of read(db, movements(products !== undefined), products ? [products] : [])) {
         if (!atTill(D, textOf(movement.warehouse_id))) continue;
         const product = String(movement.product_id);
         quantities.set(product, (quantities.get(product) ?? 0n) + BigInt(String(movement.quantity)));

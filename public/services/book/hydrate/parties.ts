@@ -5,12 +5,16 @@ import { NOBODY } from '../pull-book/documents.ts';
 import type { HeldRows } from '../pull-book/held-rows.ts';
 import { putParty } from '../pull-book/merge.ts';
 import { exactText, fromMinor } from './amounts.ts';
-import { GONE } from './read.ts';
+import { among, GONE, type Reading } from './read.ts';
 
-export const partiesOf = (type: 'customer' | 'supplier') => `
+export const partiesOf =
+  (type: 'customer' | 'supplier'): Reading =>
+  (isPart) =>
+    `
   SELECT id, display_name, phone, currency, ${GONE} AS gone,
     CAST(opening_balance_minor AS TEXT) AS opening, CAST(credit_limit_minor AS TEXT) AS credit_limit
-  FROM parties WHERE party_type = '${type}' AND (archived_at IS NULL OR ${GONE})`;
+  FROM parties WHERE party_type = '${type}' AND (archived_at IS NULL OR ${GONE})
+    ${isPart ? `AND ${among('rowid')}` : ''}`;
 
 export function mergeParty(parties: HeldRows<Party>, party: SqlRow, sy: string): number {
   const { id, display_name, phone, currency, opening, credit_limit } = party;

@@ -18,3 +18,8 @@ export const textOf = (value: SqlValue | undefined) => (value == null ? undefine
 
 /** What the server deleted: it leaves the lists, also when a merge had brought it back from a book that was behind. */
 export const GONE = "COALESCE(sync_state, '') = 'deleted'";
+
+/** A query for all rows of a table, or only for those whose numbers stand in a JSON text, its first parameter. */
+export type Reading = (isPart: boolean) => string;
+
+export const among = (row: string, parameter = 1) => `${row} IN (SELECT value FROM json_each(?${parameter}))`;

@@ -85,3 +85,32 @@ test('a sale of this business shows at once; one of another, or of another perso
   saved(karim.tenantId);
   expect(page.text('#toast')).toContain('The sale is saved in the local ledger.');
 });
+
+test('a large book comes in portions, and what is sold meanwhile comes first', async () => {
+  const page = await openSyncing();
+  const rows = (...numbers: number[]) => new Map([['sales', new Set(numbers)]]);
+  const db = Object.assign(page.device.db, { writtenRows: vi.fn(() => rows()) });
+  const allRows = () => rows(1, 2, 3);
+  const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
+    [...(all.get('sales') ?? [])].map((row) => rows(row));
+  vi.stubGlobal('ZarlenHydrate', { hydrate, allRows, portionsOf });
+  const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
+  // A slow device: each portion takes its whole turn.
+  let elapsed = 0;
+  vi.spyOn(page.platform.clock, 'elapsed').mockImplementation(() => {
+    elapsed += 20;
+    return elapsed;
+  });
+  hydrate.mockImplementation(() => counts({ invoices: 1 }, 1));
+  page.shell.toast('');
+  send(page.platform.page, 'zarlen:book-ready');
+  expect(merged()).toEqual([1]);
+  db.writtenRows.mockReturnValueOnce(rows(9));
+  send(page.platform.page, 'zarlen:offline-sale-saved', { id: 'sale', tenantId: karim.tenantId });
+  await page.platform.advance(100);
+  expect(merged()).toEqual([9, 2, 3]);
+
+  db.writtenRows.mockReturnValueOnce(rows(10));
+  page.shell.runSyncRefresh();
+  expect([merged(), page.text('#toast')]).toEqual([[10], '1 record synced from your other devices']);
+});
