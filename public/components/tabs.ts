@@ -35,6 +35,8 @@ export async function openTabs(bar: HTMLElement, show: (name: string) => unknown
       tab.ariaSelected = String(tab === chosen);
       tab.tabIndex = tab === chosen ? 0 : -1;
     }
+    // On a phone the bar is wider than the screen.
+    chosen.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     const { tab: name = '' } = chosen.dataset;
     keep('tab', name);
     return show(name);

@@ -179,6 +179,12 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   const order = page.getByRole('dialog', { name: 'Sales Order SO-000001' });
   await order.getByLabel('Status').selectOption('Confirmed');
   await page.getByText('Sales order status updated').waitFor();
+  // What somebody else has set meanwhile stays.
+  shop.expectError(/status of 409/);
+  const [{ id: orderId }] = (await owner.get('/sales-orders')).rows;
+  await owner.put(`/sales-orders/${orderId}/status`, { status: 'Pending' });
+  await order.getByLabel('Status').selectOption('Cancelled');
+  await expect.poll(() => order.getByLabel('Status').inputValue()).toBe('Pending');
   await order.getByRole('button', { name: 'Issue Delivery Challan' }).click();
   const challan = page.getByRole('dialog', { name: 'Issue Delivery Challan' });
   await challan.getByLabel('Dispatched Qty').fill('4');

@@ -28,8 +28,8 @@ import { REASONS } from './return-reasons.ts';
 
 /** What an instruction to take goods back came to, or the document that the person has on the screen. */
 export interface ReturnDraft {
-  /** Nothing was interpreted, so nothing has to be reviewed. */
-  readonly isChosen?: boolean;
+  /** Its party, where nothing was interpreted and so nothing has to be reviewed. The party may be archived by now. */
+  readonly chosen?: Choice | 'nobody';
   readonly command_review_id?: string | null;
   readonly type: Kind;
   readonly source_id: string;
@@ -81,12 +81,15 @@ const OFFERED = '100';
 /** Takes goods back against the sale or purchase from which they came. The server says what they are worth. */
 export async function returnModal(place: Place, returned: (id: string) => unknown, draft?: ReturnDraft): Promise<void> {
   const held = heldRecord<GoodsReturnRequest>('goods-return');
-  const instruction = draft?.isChosen ? undefined : draft;
+  const instruction = draft?.chosen ? undefined : draft;
   const calls = held.intent ? held.intent.calls : instruction && reviewedCalls(instruction);
   const dialog = place.dialog(calls);
   // What is held is only sent again, also when nothing else can be read.
   const given = held.intent || !draft ? undefined : await readDrafted(dialog, draft);
-  const parties = held.intent ? [] : await choicesOf(dialog, KINDS[given?.type ?? 'customer'].parties);
+  const listed = held.intent ? [] : await choicesOf(dialog, KINDS[given?.type ?? 'customer'].parties);
+  const { chosen = 'nobody' } = given ?? {};
+  const isListed = chosen === 'nobody' || listed.some(({ id }) => id === chosen.id);
+  const parties = isListed ? listed : [...listed, chosen];
   if (given?.party_id && !parties.some(({ id }) => id === given.party_id)) {
     throw new Error('The original party is unavailable.');
   }

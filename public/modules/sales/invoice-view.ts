@@ -186,9 +186,11 @@ function showInvoice(
       close();
     },
     async return() {
-      const { items } = readReturnSource(sale, { id, type: 'customer', partyId: sale.customer_id ?? '' });
-      const chosen = { source_id: id, source_reference: number, party_id: sale.customer_id ?? null, currency, items };
-      const draft = { ...chosen, isChosen: true, type: 'customer', date: fiscalToday() } as const;
+      const { customer_id: party = null, customer_name: name } = sale;
+      const { items } = readReturnSource(sale, { id, type: 'customer', partyId: party ?? '' });
+      const source = { source_id: id, source_reference: number, party_id: party, currency, items };
+      const chosen = party ? { id: party, name: String(name) } : 'nobody';
+      const draft = { ...source, chosen, type: 'customer', date: fiscalToday() } as const;
       const returned = async (returnId: string) => {
         await changed();
         await openReturn(page, returnId);
