@@ -140,7 +140,9 @@ export async function importLists(page: Page): Promise<void> {
 }
 
 async function importList(page: Page, name: string, lines: readonly string[]): Promise<void> {
-  const [picker] = await Promise.all([page.waitForEvent('filechooser'), press(page, name)]);
+  // The menu has a page of the same name.
+  const button = page.getByRole('main').getByRole('button', { name: await word(page, name), exact: true });
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), seen(button).click()]);
   await picker.setFiles({ name: `${name}.csv`, mimeType: 'text/csv', buffer: Buffer.from(lines.join('\r\n')) });
   const rows = lines.length - 1;
   await press(page, `Import ${rows} rows`);
