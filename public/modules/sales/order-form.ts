@@ -58,8 +58,8 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
   let customers: readonly Choice[];
   let products: Choice[];
   try {
-    customers = await choicesOf(dialog, 'customers');
-    const read = await choicesOf(dialog, 'products');
+    const [people, read] = await Promise.all([choicesOf(dialog, 'customers'), choicesOf(dialog, 'products')]);
+    customers = people;
     const missing = held.intent?.products.filter(({ id }) => !read.some((one) => one.id === id)) ?? [];
     products = [...read, ...missing];
   } catch (error) {
