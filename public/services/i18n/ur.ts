@@ -1522,6 +1522,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'جو وصولی دوسرے بلوں کی بھی ہو یا کھاتے میں جمع ہو، وہ اس کے ساتھ واپس نہیں ہو سکتی۔',
   'Return eligible remaining goods and reverse their original purchase value, input tax and supplier payable.':
     'بچا ہوا مال واپس جائے گا، اور اس کی قیمت، ٹیکس اور سپلائر کا بقایا بھی واپس ہو جائے گا۔',
+  'The original stays visible. A replacement purchase needs a separate review and confirmation.':
+    'اصل خریداری نظر آتی رہے گی۔ اس کی جگہ نئی خریداری الگ سے درج کرنی ہوگی۔',
   'Remaining goods must still be available for the purchase return.': 'مال ابھی اسٹاک میں ہونا چاہیے۔',
   'Reverse the original expense, input tax and payable journal, removing only wholly untouched goods at their recorded receipt cost. No service stock is created.':
     'خرچ، ٹیکس اور سپلائر کا بقایا واپس ہو جائے گا، اور صرف وہ مال نکلے گا جسے چھوا نہیں گیا۔',

@@ -37,8 +37,8 @@ export interface DocumentReversal<Draft extends ReversalDraft> {
 export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
   /** The figures that tell the document from others: its day, its amount. */
   figures: readonly string[];
-  /** What the reversal does. */
-  effect: string;
+  /** What the reversal does, sentence by sentence, as they are translated. */
+  effect: readonly string[];
   /** Sentences below the fields. */
   note: readonly string[];
   /** Stands in the last question after the reason. */
@@ -80,9 +80,9 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
           <p>
             <span>Reversal date:</span> <time data-no-i18n>${date}</time>.
-            <span>${effect}</span>
+            ${safeHtml(spans(effect))}
           </p>`,
-        note: html`<p>${safeHtml(note.map((sentence) => html`<span>${sentence}</span>`).join(' '))}</p>`,
+        note: html`<p>${safeHtml(spans(note))}</p>`,
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
@@ -118,6 +118,8 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     },
   });
 }
+
+const spans = (sentences: readonly string[]) => sentences.map((one) => html`<span>${one}</span>`).join(' ');
 
 /** True for a reversal that this business can make on a real day. */
 const isCurrent = ({ source_id, action, date, currency }: ReversalDraft): boolean =>

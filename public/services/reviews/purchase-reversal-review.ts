@@ -42,7 +42,10 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft): Promis
       const { date, total } = reversibleAmount(purchase, { day: 'purchase_date', noun: 'purchase' });
       return {
         figures: [date, `${currency} ${total}`],
-        effect: `${effect} The original stays visible. A replacement purchase needs a separate review and confirmation.`,
+        effect: [
+          effect,
+          'The original stays visible. A replacement purchase needs a separate review and confirmation.',
+        ],
         reason,
         note: ['Supplier payments must be reviewed separately first.', condition],
         request: (_, written) => ({

@@ -25,8 +25,9 @@ export const openSaleReversalReview = (given: ReversalDraft, after?: () => unkno
       const isPaid = paid > 0n;
       return {
         figures: [date, `${currency} ${total}`],
-        effect:
+        effect: [
           "Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
+        ],
         reason: REVERSAL_REASON,
         consents: [
           {

@@ -33,7 +33,7 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
       if (!date) throw new Error('The original stock date is unavailable.');
       return {
         figures: [date, currency],
-        effect: EFFECT,
+        effect: [EFFECT],
         ...(isTransfer ? {} : { reason: REVERSAL_REASON }),
         note: isTransfer ? ['The reversal retains the original transfer reason and linkage.', LAYERS] : [LAYERS],
         request: (_, reason) => ({
