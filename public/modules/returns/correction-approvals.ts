@@ -1,4 +1,4 @@
-import { rowAction, serveActions } from '../../components/actions.ts';
+import { actionButton, serveActions } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { recordCards } from '../../components/record-cards.ts';
 import { setHidden } from '../../core/attributes.ts';
@@ -97,7 +97,9 @@ const requests = recordCards<CorrectionRequest>(({ title, details, reason, statu
     refusal ? [safeHtml(html`${inMarkup('Last attempt refused: ')}${ownText(refusal)}`)] : [],
     sent.own ? [inMarkup('Your request — another approver decides')] : [],
   ];
-  const buttons = rowAction('approve', 'Approve') + (status === 'pending' ? rowAction('reject', 'Reject') : '');
+  const buttons =
+    actionButton('approve', 'Approve', { isMain: true }) +
+    (status === 'pending' ? actionButton('reject', 'Reject') : '');
   return {
     title,
     lines: lines.filter(({ length }) => length > 0),
