@@ -43,8 +43,11 @@ import { installMoreScreen } from './offline-app/daily/more-screen.ts';
 import { installPartyBalances } from './offline-app/daily/party-balances.ts';
 import { installPartyNotes } from './offline-app/daily/party-notes.ts';
 import { installPartyPage } from './offline-app/daily/party-page.ts';
+import { installPartyPapers } from './offline-app/daily/party-papers.ts';
 import { installPartyRegisters } from './offline-app/daily/party-registers.ts';
 import { installPartyWork } from './offline-app/daily/party-work.ts';
+import { installPaymentRequests } from './offline-app/daily/payment-requests.ts';
+import { installQuotations } from './offline-app/daily/quotations.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -164,6 +167,9 @@ const SECTIONS: readonly Section[] = [
   installPartyPage,
   installPartyWork,
   installPartyNotes,
+  installPartyPapers,
+  installQuotations,
+  installPaymentRequests,
   installDueLists,
   installWorkspaceMenu,
   installMoneyJournal,

@@ -32,6 +32,7 @@ import {
 } from '../../public/services/manufacturing-values.ts';
 import { reminderContract } from '../../public/services/messages/reminder-contract.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
+import { renderAccountingPdf } from '../../public/services/papers/accounting-pdf.ts';
 import {
   customerPurchaseOrderContent,
   purchaseOrderContent,
@@ -41,11 +42,14 @@ import { creditNoteContent } from '../../public/services/papers/credit-note-docu
 import { readGoodsDispatchedNote } from '../../public/services/papers/goods-dispatched-note.ts';
 import { paymentHistoryContent } from '../../public/services/papers/payment-history-document.ts';
 import { purchaseDocumentContent } from '../../public/services/papers/purchase-document.ts';
+import { quotationContent } from '../../public/services/papers/quotation-document.ts';
 import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { buildStatementDocument } from '../../public/services/papers/statement-document.ts';
 import { readPartyBalances } from '../../public/services/parties/party-balance-contract.ts';
 import { partyContext } from '../../public/services/parties/party-context.ts';
+import { readPaymentRequests, readReceiptSources } from '../../public/services/parties/payment-request-contract.ts';
+import { readQuotations } from '../../public/services/parties/quotation-contract.ts';
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
@@ -139,6 +143,9 @@ const READERS: Readonly<Record<string, Reader>> = {
     profitLossCsvRows({ ...answer, comparison: { ...comparison, mode: 'previous-year' } }),
   '/ledger/trial-balance': trialBalanceCsvRows,
   '/parties/:id': (_answer, customer_id, _shop, owner) => savedSaleCustomer({ customer_id }, owner),
+  '/payment-requests': (answer, _id, shop) =>
+    readPaymentRequests(answer, { partyId: shop['/customers'] ?? '', currency: 'PKR' }),
+  '/payment-sources': readReceiptSources,
   '/production-orders/:id': ({ production_order, components, completions }) =>
     productionCostTotal(production_order) &&
     each(components, ({ required_qty, issued_qty }) => remainingProductionQuantity(required_qty, issued_qty)) &&
@@ -152,6 +159,12 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/purchases/:id': (answer, id, shop) =>
     readReturnSource(answer, { id, type: 'supplier', partyId: shop['/suppliers'] ?? '' }).items &&
     purchaseDocumentContent(answer, id).rows,
+  '/quotations': (answer, _id, shop) => readQuotations(answer, shop['/customers'] ?? ''),
+  '/quotations/:id': (answer, id, shop) =>
+    renderAccountingPdf({
+      ...quotationContent(answer, { id, partyId: shop['/customers'] ?? '', party: 'Ayesha' }),
+      business: 'Corner shop',
+    }),
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
   '/reports/collections': balancesIn('total_receivable'),
   '/reports/supplier-collections': balancesIn('total_payable'),

@@ -15,6 +15,18 @@ export const figureMarkup = (title: string, figure: string | TrustedMarkup, deta
 
 export const noteMarkup = (phrase: Phrase): string => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
 
+/** The rows of a list, or what is said where there are none. */
+export const cardMarkup = (rows: readonly string[], none: Phrase): string =>
+  rows.length > 0 ? html`<div class="card">${safeHtml(rows.join(''))}</div>` : noteMarkup(none);
+
+/** What can be done with a row. */
+export const rowActions = (buttons: readonly TrustedMarkup[]): TrustedMarkup =>
+  safeHtml(
+    buttons.length > 0
+      ? html`<div class="daily-row-actions">${safeHtml(buttons.map(({ markup }) => markup).join(''))}</div>`
+      : '',
+  );
+
 /** Stands beside a name that another customer or supplier has, too. */
 export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
   const hint = isSupplier ? 'Another supplier has the same name' : 'Another customer has the same name';

@@ -1,0 +1,46 @@
+import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
+import { brandedCommitmentModel } from '../../../services/merchant-document-actions.ts';
+import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts';
+import { issueDocument } from '../../../services/papers/issue-document.ts';
+import { printAccountingDocumentModel } from '../../../services/papers/print-statement.ts';
+import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
+import { authorizeReportAction } from '../../../services/report-document-access.ts';
+import type { Shell } from '../context.ts';
+import type { PartyPaper } from './party-papers.ts';
+
+/** What a paper needs besides its words. It is fetched with the first one, because it draws PDF files. */
+export async function issuePaper(
+  { S, platform, tenantGeneration }: Shell,
+  { as, sources, read }: PartyPaper,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const server = globalThis.ZarlenUploader;
+  const generation = tenantGeneration();
+  const verify = () => {
+    if (!isCurrent()) throw new Error('The document changed during export');
+  };
+  await issueDocument({
+    as: as === 'print' ? 'print' : 'file',
+    authorize: async (actions) => (sources ? authorizeReportAction(sources, actions, { isCurrent }) : verify),
+    async prepare() {
+      if (!S.online || !server?.isAuthenticated())
+        throw new Error('A signed-in connection is required for this document');
+      const { content, fileName } = await read(server);
+      verify();
+      const getSettings = () => server.get('/settings');
+      const { identity } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform });
+      const model = brandedCommitmentModel(content, identity);
+      return { model, identity, fileName, pdf: as === 'print' ? null : await renderAccountingPdf(model) };
+    },
+    async issue({ model, identity, fileName, pdf }) {
+      if (!pdf) return printAccountingDocumentModel(model, identity);
+      await deliverPdf(pdf, fileName, {
+        platform: documentPlatform(platform),
+        generation,
+        currentGeneration: tenantGeneration,
+        isCurrent,
+        action: as === 'share' ? 'share' : 'download',
+      });
+    },
+  });
+}

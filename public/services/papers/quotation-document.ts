@@ -1,0 +1,37 @@
+import { say } from '../../core/phrases.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+import { type Fields, fieldsOf, isIdentityText, isList, must, readRows, refuse } from '../values/answer-reading.ts';
+
+/** The paper of an offer, with every figure as the server wrote it. */
+export function quotationContent(
+  source: unknown,
+  { id, partyId, party }: { readonly id: string; readonly partyId: string; readonly party: string },
+): DocumentContent {
+  const quotation: Fields = fieldsOf(source);
+  const { lines, quotation_no, valid_until, notes } = quotation;
+  if (quotation.id !== id || quotation.party_id !== partyId || !isList(lines)) refuse(MISMATCH);
+  const number = must(isIdentityText, MISMATCH)(quotation_no);
+  const until = valid_until && say(['Valid until {date}.', { date: String(valid_until) }]);
+  return {
+    kind: 'quotation',
+    title: say(['Quotation {number}', { number }]),
+    party,
+    date: String(quotation.issue_date),
+    currency: String(quotation.currency),
+    columns: ['Description', 'Qty', 'Unit price', 'Tax %', 'Amount'],
+    columnWidths: [188, 60, 100, 60, 115],
+    amountColumns: [2, 4],
+    rows: readRows(lines, (line) => {
+      const { description, quantity, unit_price, tax_percent, amount } = fieldsOf(line);
+      return [description, quantity, unit_price, tax_percent, amount];
+    }),
+    totals: [
+      ['Subtotal', String(quotation.subtotal)],
+      ['Tax', String(quotation.tax)],
+      ['Total', String(quotation.total)],
+    ],
+    notes: [until, notes, say('This is an offer, not an invoice.')].filter(Boolean).join(' '),
+  };
+}
+
+const MISMATCH = 'Quotation does not match this customer';
