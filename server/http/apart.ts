@@ -27,6 +27,8 @@ export interface ReadsApart {
 
 /** So many long reads go on at once. One shop's backup must not keep the others from their reports. */
 const MOST_THREADS = 3;
+/** A thread that has read whole books, in bytes, gives their memory back only by ending. */
+const WHOLE_BOOKS = 32 * 1024 * 1024;
 
 interface Thread {
   readonly worker: Worker;
@@ -46,9 +48,14 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker): 
     worker.on('message', ({ id, ...told }: Told) => {
       const asker = thread.waiting.get(id);
       thread.waiting.delete(id);
-      if ('json' in told) return asker?.resolve(bytesOf(told.json));
-      const { status, code, message, details } = told.refusal;
-      asker?.reject(new Refusal(status, code, message, details));
+      if ('refusal' in told) {
+        const { status, code, message, details } = told.refusal;
+        return asker?.reject(new Refusal(status, code, message, details));
+      }
+      asker?.resolve(bytesOf(told.json));
+      if (told.json.length < WHOLE_BOOKS || thread.waiting.size > 0) return;
+      threads.delete(thread);
+      void worker.terminate();
     });
     // For want of memory, for example.
     worker.on('error', (error) => {
