@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type ReminderDraft, reminderContract } from '../../public/services/messages/reminder-contract.ts';
+import { readCollectionReport } from '../../public/services/parties/collection-report.ts';
 import { partyContext } from '../../public/services/parties/party-context.ts';
 import { type Answer, test } from './harness.ts';
 import { balances } from './proved.ts';
@@ -63,6 +64,7 @@ test('who owes what agrees with the books, by the day on which it is due', async
     ],
   });
   expect(await balances(owner, '1100', '2170')).toEqual(['159.75', '-3.00']);
+  expect(readCollectionReport(report, 'PKR', false).rows.map(({ id }) => id)).toEqual([ayesha, bilal]);
 });
 
 test('a message names what is open on the papers that the customer has', async ({ server }) => {

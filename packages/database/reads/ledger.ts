@@ -38,6 +38,9 @@ export interface LedgerRow extends StatementRow {
 /** The lines that count, each with its entry. */
 const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
 
+/** The plus sign keeps SQLite to the index of the party. */
+const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
+
 export function localTrialBalance(db: SqliteLike): TrialBalance {
   const row = db.get(
     `SELECT CAST(SUM(l.debit_minor) AS TEXT) AS debits, CAST(SUM(l.credit_minor) AS TEXT) AS credits
@@ -89,13 +92,13 @@ export function localAccountLedgerByCode(db: SqliteLike, code: string): LedgerRo
   return id === null ? null : localAccountLedger(db, id);
 }
 
-/** Every line that names the party, on whichever account. */
+/** What is owed by or to the party. An expense that names its supplier is no debt: what was not paid stands beside it. */
 export function localPartyStatement(db: SqliteLike, partyId: string): StatementRow[] {
-  return ledgerOf(db, 'party_id', partyId).map(({ partyId: _, ...row }) => row);
+  return ledgerOf(db, 'party_id', partyId, OWED).map(({ partyId: _, ...row }) => row);
 }
 
 export function localPartyBalance(db: SqliteLike, partyId: string): number {
-  return exactToNumber(balanceOf(db, 'l.party_id = ?', partyId), 'A party balance');
+  return exactToNumber(balanceOf(db, `l.party_id = ? AND ${OWED}`, partyId), 'A party balance');
 }
 
 function accountIdOf(db: SqliteLike, code: string): string | null {
@@ -110,11 +113,11 @@ function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
   return minorColumn(row?.balance);
 }
 
-function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string): LedgerRow[] {
+function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
   const lines = db.all(
     `SELECT e.id, e.entry_date, e.reference, e.source_type, l.memo, l.party_id,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
-     FROM ${LINES} WHERE l.${column} = ? ORDER BY e.entry_date, e.created_at, l.line_no`,
+     FROM ${LINES} WHERE l.${column} = ? AND ${condition} ORDER BY e.entry_date, e.created_at, l.line_no`,
     [id],
   );
   let balance = 0n;
