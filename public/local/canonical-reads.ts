@@ -36,6 +36,8 @@ export interface CanonicalReader {
   partyAging(partyId: string, isCustomer: boolean, asOf: string): string[];
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
+  /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
+  salesOn(day: string): number;
 
   /** Fails when the purpose of a movement isn't proven. */
   cashFlow(range?: CashFlowRange): CashFlowReport;
@@ -145,6 +147,10 @@ export function canonicalReads(
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     trialBalance: () => ask('localTrialBalance'),
     financialReport: (range) => ask('localFinancialReport', currency(), range),
+    salesOn(day) {
+      const { db, identity } = canonicalBook();
+      return safeAmount(db.get(SALES_ON, [identity.tenantId, day])?.sales);
+    },
 
     cashFlow: (range) => readCashFlow(canonicalBook(), range),
     cashFlowSeries: (days) => readCashFlowSeries(canonicalBook(), days),
@@ -158,6 +164,15 @@ export function canonicalReads(
     },
   };
 }
+
+/** Discount Received, Bank Interest, Other Income, and what the sale of an asset has brought. */
+const OTHER_INCOME = "'4200', '4270', '4900', '4950'";
+
+const SALES_ON = `
+  SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS sales
+  FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+  JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
+  WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
 
 const LINES_OF_ENTRY = `
   SELECT a.code AS accountCode, a.name AS accountName, p.display_name AS partyName, l.memo,

@@ -32,13 +32,16 @@ import { installCounterStock } from './offline-app/counter/counter-stock.ts';
 import { installTillLocation } from './offline-app/counter/till-location.ts';
 import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
 import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
+import { installCapabilities } from './offline-app/daily/capabilities.ts';
 import { installDailyActions } from './offline-app/daily/daily-actions.ts';
 import { installDailyControls } from './offline-app/daily/daily-controls.ts';
 import { installDailyGuards } from './offline-app/daily/daily-guards.ts';
+import { installDailyHome } from './offline-app/daily/daily-home.ts';
 import { installDueLists } from './offline-app/daily/due-lists.ts';
 import { installKhata } from './offline-app/daily/khata.ts';
 import { installMessageSheet } from './offline-app/daily/message-sheet.ts';
 import { installMessageWording } from './offline-app/daily/message-wording.ts';
+import { installMoneySheet } from './offline-app/daily/money-sheet.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
 import { installPartyBalances } from './offline-app/daily/party-balances.ts';
 import { installPartyNotes } from './offline-app/daily/party-notes.ts';
@@ -48,6 +51,7 @@ import { installPartyRegisters } from './offline-app/daily/party-registers.ts';
 import { installPartyWork } from './offline-app/daily/party-work.ts';
 import { installPaymentRequests } from './offline-app/daily/payment-requests.ts';
 import { installQuotations } from './offline-app/daily/quotations.ts';
+import { installSetupGuide } from './offline-app/daily/setup-guide.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -159,6 +163,10 @@ const SECTIONS: readonly Section[] = [
   installDailyGuards,
   installBottomBar,
   installMoreScreen,
+  installDailyHome,
+  installMoneySheet,
+  installSetupGuide,
+  installCapabilities,
   installMessageSheet,
   installMessageWording,
   installPartyBalances,

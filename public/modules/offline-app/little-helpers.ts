@@ -15,6 +15,8 @@ export interface LittleHelperFunctions {
   today(): string;
   periodToDate(): string;
   longToday(): string;
+  /** As the language of the screen writes it. */
+  spokenToday(): string;
   monthLabel(): string;
   renderDateLines(): void;
   fmtBytes(bytes: number | null | undefined): string;
@@ -66,7 +68,6 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     return `${weekday}, ${date} ${year}`;
   }
 
-  /** As the language of the screen writes it. */
   function spokenToday(): string {
     const day = shell.isoToday();
     const spoken = globalThis.ZarlenI18n?.formatDate(day) ?? day;
@@ -96,6 +97,7 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     today,
     periodToDate,
     longToday,
+    spokenToday,
     monthLabel() {
       const { month, year } = calendar();
       return `${month} ${year}`;

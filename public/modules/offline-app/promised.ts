@@ -14,10 +14,7 @@ export interface PromisedFunctions {
   loadCommandReview(): Promise<CommandReview>;
 
   // Daily pages
-  renderDailyHome(): void;
   renderActionCentre(): void;
-  renderMerchantCapabilities(): void;
-  renderDailySetup(): void;
   renderCOA(): void;
 
   // Reports, registers, dashboard

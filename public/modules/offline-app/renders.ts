@@ -42,7 +42,7 @@ const documents: ShellPage = { draws: [['renderTxn']] };
 
 export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
-    draws: [['renderDateLines'], ['renderDashboard']],
+    draws: [['renderDateLines'], ['renderDashboard'], ['renderDailyHome']],
     asks: [['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
   },
   // The bill on it is no part of the book.
@@ -76,7 +76,8 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   collections: { draws: [['renderDailyCollections']], redraw: 'server' },
   payables: { draws: [['renderDailyPayables']], redraw: 'server' },
   actions: { draws: [['renderActionCentre']], redraw: 'always' },
-  capabilities: { draws: [['renderMerchantCapabilities']], redraw: 'always' },
+  // What is being chosen there stays when the book changes.
+  capabilities: { draws: [], asks: [['renderMerchantCapabilities']] },
   setup: { draws: [['renderDailySetup']], redraw: 'always' },
 };
 

@@ -27,7 +27,8 @@ type Opens = { readonly form: FormKind } | { readonly go: string };
 type Tile = Opens & { readonly label: string; readonly icon: string };
 
 /** Money that comes in falls into the till, and what is paid leaves it. The kit names the arrows for goods. */
-const [RECEIVED, PAID] = [icons.out, icons.inn];
+export const moneyIcons = { in: icons.out, out: icons.inn };
+const { in: RECEIVED, out: PAID } = moneyIcons;
 
 const JOURNAL: Tile = { label: 'Journal Entry', icon: icons.book, form: 'jv' };
 const SPOKEN: Tile = { label: 'AI / Voice Entry', icon: icons.mic, form: 'aientry' };

@@ -1118,6 +1118,57 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Added: {names}.': 'شامل ہوئے: {names}۔',
   'Stopped:': 'رک گیا:',
   'Nothing else was changed.': 'اور کچھ نہیں بدلا۔',
+  Core: 'بنیادی حساب کتاب',
+  'Customers, suppliers, income, expenses, payments, invoices, accounts, reports.':
+    'گاہک، سپلائر، آمدنی، خرچے، ادائیگیاں، بل، کھاتے اور رپورٹیں۔',
+  'Products, categories, units, stock, movements, adjustments, valuation and COGS.':
+    'چیزیں، قسمیں، اکائیاں، مال کا آنا جانا، کمی بیشی اور مال کی لاگت۔',
+  'Cart, quick sale, receipts, cashier sessions, returns.': 'فوری فروخت، رسیدیں، کیشیئر کی شفٹ اور واپسی۔',
+  'Service catalogue, pricing, jobs, technicians, service history. No stock required.':
+    'خدمات کی فہرست، ریٹ، کام، کاریگر اور پچھلا ریکارڈ۔ مال رکھنا ضروری نہیں۔',
+  'Calendar, bookings, staff availability.': 'کیلنڈر، بکنگ، اور عملہ کب فارغ ہے۔',
+  'Projects, tasks, time and reviewed billing.': 'پروجیکٹ، کام، وقت اور اس کا بل۔',
+  Restaurant: 'ریسٹورنٹ',
+  'Tables, saved menu prices, kitchen orders and reviewed till checkout.':
+    'میزیں، مینو کے ریٹ، کچن کے آرڈر اور کاؤنٹر پر بل۔',
+  Workshop: 'ورکشاپ',
+  'Vehicles and assets, job cards, labour, parts, service history.':
+    'گاڑیاں، کام کے کارڈ، مزدوری، پرزے اور پچھلا ریکارڈ۔',
+  'Batches, expiry tracking, regulated stock.': 'بیچ، میعاد اور پابندی والا مال۔',
+  Rental: 'کرایہ',
+  'Assets and properties, contracts, rent, deposits.': 'کرائے کی چیزیں اور جگہیں، معاہدے، کرایہ اور ضمانت۔',
+  'BOMs, routings, work centres, production orders, WIP, production costing, variances and MRP planning.':
+    'تیاری کے نسخے، مرحلے، مشینیں، تیاری کے آرڈر، زیرِ تیاری مال، لاگت، فرق اور مال کی منصوبہ بندی۔',
+  'Employees, compensation, attendance, leave, loans, payroll runs, payslips and GL posting/reconciliation.':
+    'ملازم، تنخواہ، حاضری، چھٹی، قرض، تنخواہ کی پرچیاں اور ان کا حساب کھاتے میں۔',
+  Purchasing: 'خریداری',
+  'Purchase orders, goods receipt, supplier bills.': 'خریداری کے آرڈر، مال کی وصولی اور سپلائر کے بل۔',
+  'Advanced Accounting': 'مزید حساب کتاب',
+  'Budgets, cost centres, recurring entries, multi-currency, fixed assets.':
+    'بجٹ، شعبوں کا خرچہ، بار بار کے اندراج، دوسری کرنسیاں اور اثاثے۔',
+  'Turning this off retains historical records and ledger reporting.':
+    'اسے بند کرنے سے پرانے ریکارڈ اور رپورٹیں نہیں مٹتیں۔',
+  Administration: 'انتظام',
+  Units: 'اکائیاں',
+  Prices: 'ریٹ',
+  'Point of sale': 'کاؤنٹر',
+  'Chart of accounts': 'کھاتوں کی فہرست',
+  Budgets: 'بجٹ',
+  'Data & integrations': 'ڈیٹا اور دوسری ایپس',
+  Imports: 'فائل سے ڈالنا',
+  Exports: 'فائل میں نکالنا',
+  'Loading business capabilities…': 'کاروبار کے حصے کھل رہے ہیں…',
+  'Capabilities unavailable': 'کاروبار کے حصے نہیں کھل سکے',
+  'Capabilities unavailable:': 'کاروبار کے حصے نہیں کھل سکے:',
+  'Invalid capability list': 'حصوں کی فہرست ٹھیک نہیں آئی',
+  'Connect and sign in to change capabilities.': 'کاروبار کے حصے بدلنے کے لیے انٹرنیٹ سے جڑ کر سائن اِن کریں۔',
+  'Only the business owner or an administrator can change capabilities.':
+    'کاروبار کے حصے صرف مالک یا ایڈمن بدل سکتا ہے۔',
+  'Updating capability…': 'حصہ بدل رہا ہے…',
+  'Could not change capability: {reason}': 'حصہ نہیں بدل سکا: {reason}',
+  'Also enabled: {names}': 'ساتھ یہ بھی چالو ہوا: {names}',
+  'Applying business preset…': 'تیار سیٹ لگ رہا ہے…',
+  'Could not apply preset: {reason}': 'تیار سیٹ نہیں لگ سکا: {reason}',
 
   // What the business advisor suggests
   Pharmacy: 'میڈیکل سٹور',
@@ -4758,4 +4809,51 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Taxable: 'ٹیکس لگتا ہے',
   'Tax rules could not be read. Connect and reopen the till; the bill is kept.':
     'ٹیکس کے قاعدے نہیں آ سکے۔ انٹرنیٹ سے جڑ کر دوبارہ کھولیں؛ بل محفوظ ہے۔',
+
+  // The first steps of a business
+  'Business setup is available to the signed-in owner.': 'کاروبار کی تیاری صرف مالک سائن اِن کر کے کر سکتا ہے۔',
+  'Business identity is unavailable. Reconnect and sign in before continuing setup.':
+    'کاروبار کی پہچان نہیں ملی۔ انٹرنیٹ سے جڑ کر سائن اِن کریں، پھر آگے بڑھیں۔',
+  'Choose the steps your business needs. Optional steps can wait; no example transactions are added.':
+    'جو قدم آپ کے کاروبار کو چاہییں وہی چنیں۔ باقی بعد میں ہو سکتے ہیں؛ کوئی نمونے کا اندراج نہیں ڈالا جاتا۔',
+  '1. Review your business': '1. اپنا کاروبار دیکھ لیں',
+  'Review business type, tax status and fiscal dates. Logo and contact details are optional.':
+    'کاروبار کی قسم، ٹیکس اور مالی سال کی تاریخیں دیکھ لیں۔ لوگو اور فون نمبر ضروری نہیں۔',
+  '2. Record genuine opening balances': '2. شروع کا اصل حساب لکھیں',
+  'Enter the cash, bank, stock and party balances you actually start with, using their opening dates. Review opening equity after all opening entries are posted.':
+    'آج آپ کے پاس جتنا نقد، بینک میں پیسہ اور مال ہے، اور جس سے جتنا لینا دینا ہے، وہی لکھیں۔ سب لکھنے کے بعد مالک کا سرمایہ دیکھ لیں۔',
+  'Opening balance controls': 'شروع کے حساب کی جانچ',
+  '3. Add the records you use': '3. گاہک، سپلائر اور چیزیں شامل کریں',
+  'Add a real customer or supplier. Add items or services only when your business uses them.':
+    'کوئی اصل گاہک یا سپلائر شامل کریں۔ چیزیں یا خدمات تبھی ڈالیں جب آپ کا کاروبار انہیں بیچتا ہو۔',
+  '4. Record your first transaction': '4. پہلا لین دین لکھیں',
+  'Review the party, date, currency, quantities, amounts and payment source before saving a real sale or purchase. Read the resulting statement and sync status afterwards.':
+    'اصل فروخت یا خریداری محفوظ کرنے سے پہلے نام، تاریخ، مقدار، رقم اور ادائیگی کا طریقہ دیکھ لیں۔ بعد میں کھاتہ اور سنک کا حال دیکھیں۔',
+  'New purchase': 'نئی خریداری',
+  'Continue to Home': 'ہوم پر جائیں',
+
+  // The simple home, money in and money out
+  'record waiting': 'ریکارڈ باقی ہے',
+  'record waiting to upload': 'ریکارڈ اپ لوڈ ہونا باقی ہے',
+  'records waiting to upload': 'ریکارڈ اپ لوڈ ہونے باقی ہیں',
+  'Offline · saved on phone': 'آف لائن · موبائل میں محفوظ',
+  'Figures from this device': 'یہ حساب اسی موبائل کا ہے',
+  'Figures from this device — synchronization incomplete; these device totals may change':
+    'یہ حساب اسی موبائل کا ہے — سنک ابھی پورا نہیں ہوا، رقمیں بدل سکتی ہیں',
+  'Waiting for the books on this device.': 'اس موبائل پر کھاتہ آ رہا ہے۔',
+  'Open the current business book.': 'اس کاروبار کا کھاتہ کھولیں۔',
+  'Initial synchronization is not confirmed for this device.': 'اس موبائل پر کھاتہ ابھی پورا نہیں آیا۔',
+  'Synchronization evidence is unreadable. Reconnect and synchronize this business.':
+    'سنک کا ریکارڈ نہیں پڑھا گیا۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
+  'Synchronize the current business and access configuration.': 'اس کاروبار کو سنک کریں۔',
+  'This device copy is behind its recorded synchronization evidence. Synchronize before trusting its totals.':
+    'اس موبائل کا کھاتہ پیچھے رہ گیا ہے۔ پہلے سنک کریں، پھر اس کی رقموں پر بھروسہ کریں۔',
+  'Posted records are missing from this device copy. Reconnect and verify its synchronization.':
+    'اس موبائل کے کھاتے میں کچھ اندراج نہیں ہیں۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
+  'Pending device work could not be checked.': 'موبائل کے رکے ہوئے اندراج نہیں دیکھے جا سکے۔',
+  'Device saving is not confirmed. Reconcile pending work before trusting these figures.':
+    'موبائل میں محفوظ ہونے کی تصدیق نہیں ہوئی۔ ان رقموں پر بھروسے سے پہلے رکے ہوئے اندراج دیکھیں۔',
+  'Choose the transaction that matches the money movement. All entries use the existing posting paths.':
+    'چنیں کہ پیسے کس لیے آئے یا گئے۔',
+  'No posting actions are available for your role.': 'آپ کے عہدے کے لیے یہاں کوئی اندراج نہیں ہے۔',
 });

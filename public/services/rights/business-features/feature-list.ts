@@ -50,7 +50,9 @@ function drawGroup(name: string, features: readonly Feature[], drawing: Drawing)
 function drawFeature(feature: Feature, drawing: Drawing): HTMLElement {
   const { configuration, selections, view } = drawing;
   const { label, description, requires, module } = feature;
-  const frame = element('fieldset', {}, element('legend', {}, label), element('p', { class: 'muted' }, description));
+  // The name stands above it already.
+  const more = description.replace(`${label}. `, '');
+  const frame = element('fieldset', {}, element('legend', {}, label), element('p', { class: 'muted' }, more));
   const labelOf = (id: string) => configuration.catalogue.find((other) => other.id === id)?.label ?? id;
   const remark = (...phrases: readonly Phrase[]) => {
     const line = element('p', { class: 'muted' });

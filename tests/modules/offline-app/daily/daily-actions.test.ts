@@ -89,7 +89,7 @@ test('what the server says is drawn anew once work there has settled, and nothin
 });
 
 /** One that is for everybody, one that is missing, and those that depend on the role. */
-const TOLD_APART = ['Lock app', 'Capabilities', 'Money in', 'Money out', 'Reports', 'Business setup'];
+const TOLD_APART = ['Lock app', 'Action centre', 'Money in', 'Money out', 'Reports', 'Business setup'];
 
 test.each([
   ['owner', ['Money in', 'Money out', 'Reports', 'Business setup', 'Lock app']],

@@ -1,0 +1,68 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, tell } from '../../../core/phrases.ts';
+import { icons } from '../../../services/shell-assets/icons.ts';
+import { keepsBooks, leads, worksAtCounter } from '../../../shared/roles.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+
+/** Money in, money out: why does it move? The answer opens the form for it. Stands in the create sheet. */
+export interface MoneySheetFunctions {
+  /** `in`, or else out. */
+  renderMoneySheet(direction: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends MoneySheetFunctions {}
+}
+
+type Choice = readonly [label: string, icon: string, action: string, value: string, isFor: (role: string) => boolean];
+
+const everybody = (role: string) => keepsBooks(role) || worksAtCounter(role);
+const sellers = (role: string) => leads(role) || worksAtCounter(role);
+
+const MONEY_IN: readonly Choice[] = [
+  ['Customer payment', icons.users, 'form', 'rcpt', everybody],
+  ['Cash sale', icons.receipt, 'go', 'pos', sellers],
+  ['Owner contribution', icons.wallet, 'money-journal', 'contribution', leads],
+  ['Other income', icons.plus, 'money-journal', 'income', leads],
+];
+const MONEY_OUT: readonly Choice[] = [
+  ['Supplier payment', icons.truck, 'form', 'pay', keepsBooks],
+  ['Expense', icons.wallet, 'go', 'quickexpense', keepsBooks],
+  ['Asset purchase', icons.store, 'money-journal', 'asset', leads],
+  ['Owner withdrawal', icons.users, 'money-journal', 'withdrawal', leads],
+  ['Other payment', icons.edit, 'money-journal', 'other-payment', leads],
+];
+
+export function installMoneySheet(shell: Shell): MoneySheetFunctions {
+  const { $, S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
+
+  function renderMoneySheet(direction: string): void {
+    shell.closeSheets();
+    const isIn = direction === 'in';
+    const role = shell.dailyRole();
+    const sellsForCash = S.biz === 'retail' && shell.merchantHasModule('pos');
+    const choices = (isIn ? MONEY_IN : MONEY_OUT).filter(
+      ([, , , value, isFor]) => isFor(role) && (value !== 'pos' || sellsForCash),
+    );
+    tell($('#createSheet h4'), isIn ? 'Money in' : 'Money out');
+    tell(
+      $('#createSub'),
+      'Choose the transaction that matches the money movement. All entries use the existing posting paths.',
+    );
+    // What else can be begun, the round button says.
+    $('#entryTiles')?.replaceChildren();
+    const grid = $('#qgrid');
+    if (choices.length === 0) tell(grid, 'No posting actions are available for your role.');
+    else if (grid) grid.innerHTML = choices.map(choiceMarkup).join('');
+    shell.sheet('#createSheet', true);
+  }
+
+  Object.assign(ACTIONS, { money: renderMoneySheet } satisfies DailyActions);
+  return { renderMoneySheet };
+}
+
+const choiceMarkup = ([label, icon, action, value]: Choice): string =>
+  html`<button type="button" class="q" data-daily="${action}" data-value="${value}">
+    ${safeHtml(icon)}<b>${inMarkup(label)}</b>
+  </button>`;

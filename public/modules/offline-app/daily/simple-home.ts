@@ -1,0 +1,156 @@
+import { element } from '../../../core/element.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, ownText } from '../../../core/phrases.ts';
+import { write, writeList } from '../../../core/write-list.ts';
+import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
+import { icons } from '../../../services/shell-assets/icons.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { SyncPresentation } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import { keepsBooks } from '../../../shared/roles.ts';
+import type { Shell } from '../context.ts';
+import type { Figure } from './daily-home.ts';
+import { type HomeFigures, readHomeFigures } from './home-figures.ts';
+
+/** The home of the simple layout: how the shop stands, and what is done there every day, each of it one tap away. */
+export interface SimpleHome {
+  /** Shows it where the layout is in force. `figures`: those that the role may see. */
+  draw(figures: readonly string[]): void;
+  showStanding(standing: SyncPresentation): void;
+}
+
+/** Nothing stands for a figure that is being read, or that nobody can say. */
+const UNREAD = safeHtml('&nbsp;');
+
+export function simpleHome(shell: Shell): SimpleHome {
+  const { $, S, platform } = shell;
+  const head = element('div', { class: 'daily-head' });
+  const money = element('div', { class: 'home-money', 'aria-live': 'polite' });
+  const tiles = element('div', { class: 'home-tiles' });
+  const home = element('section', { id: 'simpleHome', 'aria-label': 'Home' }, head, money, tiles);
+  home.hidden = true;
+  $('#p-dashboard > .phead')?.after(home);
+
+  let standing: SyncPresentation | undefined;
+  let shown: readonly string[] = [];
+  let read: HomeFigures | Error | undefined;
+  /** Which state of the book that is. */
+  let readAt: number | undefined;
+
+  const isOn = () => shell.phoneSimple() && (S.authed || S.offlineSession);
+
+  function draw(figures: readonly string[]): void {
+    home.hidden = !isOn();
+    shown = figures;
+    if (home.hidden) {
+      // The next business, or person, finds nothing of it.
+      read = readAt = undefined;
+      money.replaceChildren();
+      return;
+    }
+    drawHead();
+    writeList(tiles, tilesMarkup());
+    const isOld = readAt !== shell.bookVersion();
+    money.setAttribute('aria-busy', String(isOld));
+    drawMoney();
+    // It adds up the whole book: whoever only wants to sell doesn't wait for it.
+    if (isOld) platform.timers.nextFrame(() => platform.timers.after(0, readMoney));
+  }
+
+  function readMoney(): void {
+    const version = shell.bookVersion();
+    if (home.hidden || readAt === version) return;
+    readAt = version;
+    try {
+      read = readHomeFigures(shell);
+    } catch (error) {
+      const isComing = shell.isMissingCanonicalBook(error);
+      read = new Error(isComing ? 'Waiting for the books on this device.' : reasonOf(error));
+    }
+    money.setAttribute('aria-busy', 'false');
+    drawMoney();
+  }
+
+  const may = (figure: Figure) => shown.includes(figure);
+
+  function drawMoney(): void {
+    write(money, read instanceof Error ? html`<p class="note">${inMarkup(read.message)}</p>` : moneyMarkup(read));
+  }
+
+  function amountMarkup(minor: bigint | undefined): TrustedMarkup {
+    if (minor === undefined) return UNREAD;
+    const amount = documentMoney.amount(shell.majorOf(minor));
+    return safeHtml(html`<span dir="ltr" data-no-i18n><small>${S.cur}</small> ${amount}</span>`);
+  }
+
+  function moneyMarkup(figures: HomeFigures | undefined): string {
+    const cash = html`<div class="kpi-d">${inMarkup('Cash & bank')} <b>${amountMarkup(figures?.money)}</b></div>`;
+    const sales = html`<div class="kpi home-sales">
+      <div class="kpi-l">${inMarkup("Today's sales")}</div>
+      <div class="kpi-v">${amountMarkup(figures?.sales)}</div>
+      ${safeHtml(keepsBooks(shell.dailyRole()) ? cash : '')}
+    </div>`;
+    // Whoever wonders about the sum sees of whom it is.
+    const owed = (title: string, list: string, minor: bigint | undefined, isDue = false) =>
+      html`<button type="button" class="kpi${isDue ? ' home-due' : ''}" data-daily="kind" data-value="${list}">
+        <span class="kpi-l">${inMarkup(title)}</span>
+        <span class="kpi-v">${amountMarkup(minor)}</span>
+      </button>`;
+    const { toReceive, toPay, isPartial } = figures ?? {};
+    const source = isPartial
+      ? 'Figures from this device — synchronization incomplete; these device totals may change'
+      : 'Figures from this device';
+    return html`<div class="kpis">
+      ${safeHtml(may('kpiToday') ? sales : '')}
+      ${safeHtml(may('kpiDeb') ? owed('Money to receive', 'customers', toReceive) : '')}
+      ${safeHtml(may('kpiCred') ? owed('Money to pay', 'suppliers', toPay, (toPay ?? 0n) > 0n) : '')}
+      <small>${inMarkup(source)}</small>
+    </div>`;
+  }
+
+  function drawHead(): void {
+    const { pending = null, held = null, online = S.online } = standing ?? {};
+    const waiting = pending === null || held === null ? null : pending + held;
+    const word =
+      waiting === null
+        ? 'Queue unavailable'
+        : waiting > 0
+          ? waiting === 1
+            ? 'record waiting'
+            : 'records waiting'
+          : online
+            ? 'All saved'
+            : 'Offline · saved on phone';
+    const isWarning = word !== 'All saved';
+    writeList(head, [
+      html`<span class="daily-grow"><b>${ownText(S.tenant)}</b><small>${shell.spokenToday()}</small></span>`,
+      html`<button type="button" class="home-status" id="simpleStatus" data-warns="${isWarning}" data-daily="go" data-value="sync">
+        ${safeHtml(waiting ? html`<b>${waiting}</b>` : '')} ${inMarkup(word)}
+      </button>`,
+    ]);
+  }
+
+  function tilesMarkup(): string[] {
+    const may = shell.dailyMayCreate;
+    const sale = shell.merchantHasModule('pos') ? 'pos' : 'salesnew';
+    const buys = may('purchase') && shell.moduleIsEnabled('purchasing');
+    return [
+      may('sale') && tile('New sale', icons.receipt, 'go', sale),
+      may('rcpt') && tile('Money in', moneyIcons.in, 'money', 'in'),
+      may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),
+      buys && tile('Buy stock', icons.box, 'go', 'quickpurchase'),
+      may('expense') && tile('Shop expense', icons.wallet, 'go', 'quickexpense'),
+    ].filter((markup) => markup !== false);
+  }
+
+  return {
+    draw,
+    showStanding(facts) {
+      standing = facts;
+      if (!home.hidden) drawHead();
+    },
+  };
+}
+
+const tile = (label: string, icon: string, action: string, value: string): string =>
+  html`<button type="button" class="q" data-daily="${action}" data-value="${value}">${safeHtml(icon)}<b>${inMarkup(label)}</b></button>`;

@@ -1,0 +1,65 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { icons } from '../../../services/shell-assets/icons.ts';
+import { administers, readsReports } from '../../../shared/roles.ts';
+import type { Shell } from '../context.ts';
+
+/** The last tab in the simple layout: a short list in place of all that there is. */
+export function simpleMoreMarkup(shell: Shell): string {
+  const { dailyMayCreate, merchantHasModule } = shell;
+  const role = shell.dailyRole();
+  const isThere = (page: string) => shell.callIfThere('hasScreen', page) !== false;
+  const work = [
+    merchantHasModule('inventory') && row('Stock', icons.box, 'stock'),
+    shell.moduleIsEnabled('purchasing') &&
+      dailyMayCreate('purchase') &&
+      isThere('purchases') &&
+      row('Purchases', icons.truck, 'purchases'),
+    dailyMayCreate('expense') && isThere('expenses') && row('Expenses', icons.wallet, 'expenses'),
+    readsReports(role) && isThere('reports') && row('Reports', icons.chart, 'reports'),
+  ];
+  const phone = [
+    row('Sync & backup', icons.cloud, 'sync', waitingMarkup(shell.pendingCount())),
+    chosen('Language', icons.globe, '<select id="dailyLanguage"><option value="en">English</option></select>'),
+    chosen('Interface', icons.adjust, viewsMarkup()),
+    administers(role) && row('Settings', icons.cog, 'settings'),
+    row('Lock app', icons.lock, '', '', 'lock-app'),
+  ];
+  return listMarkup(work) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
+}
+
+function listMarkup(rows: readonly (string | false)[]): string {
+  const shown = rows.filter((markup) => markup !== false).join('');
+  return shown && `<div class="card simple-list">${shown}</div>`;
+}
+
+const row = (label: string, icon: string, value: string, detail = '', action = 'go'): string =>
+  html`<button type="button" class="daily-row" data-daily="${action}" data-value="${value}">
+    ${safeHtml(icon)}
+    <span class="daily-grow"><b>${inMarkup(label)}</b>${safeHtml(detail && `<small>${detail}</small>`)}</span>
+  </button>`;
+
+const chosen = (label: string, icon: string, choice: string): string =>
+  html`<div class="daily-row" role="group" aria-label="${say(label)}" data-i18n-aria-label="${label}">
+    ${safeHtml(icon)}<span class="daily-grow"><b>${inMarkup(label)}</b></span>${safeHtml(choice)}
+  </div>`;
+
+function viewsMarkup(): string {
+  const views = [
+    ['simple', 'Simple'],
+    ['professional', 'Professional'],
+  ] as const;
+  const now = globalThis.ZarlenInterfaceMode?.effective();
+  const buttons = views.map(
+    ([name, label]) =>
+      html`<button type="button" class="daily-tab${name === now ? ' on' : ''}" aria-pressed="${name === now}" data-interface-choice="${name}">${inMarkup(label)}</button>`,
+  );
+  return `<span class="daily-tabs">${buttons.join('')}</span>`;
+}
+
+function waitingMarkup(count: number | null): string {
+  if (count === null) return inMarkup('Queue unavailable').markup;
+  if (count === 0) return inMarkup('All saved').markup;
+  const words = count === 1 ? 'record waiting to upload' : 'records waiting to upload';
+  return html`${ownText(String(count))} ${inMarkup(words)}`;
+}
