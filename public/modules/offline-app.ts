@@ -43,11 +43,14 @@ import { installMessageSheet } from './offline-app/daily/message-sheet.ts';
 import { installMessageWording } from './offline-app/daily/message-wording.ts';
 import { installMoneySheet } from './offline-app/daily/money-sheet.ts';
 import { installMoreScreen } from './offline-app/daily/more-screen.ts';
+import { installPartyAdvances } from './offline-app/daily/party-advances.ts';
 import { installPartyBalances } from './offline-app/daily/party-balances.ts';
+import { installPartyDocuments } from './offline-app/daily/party-documents.ts';
 import { installPartyNotes } from './offline-app/daily/party-notes.ts';
 import { installPartyPage } from './offline-app/daily/party-page.ts';
 import { installPartyPapers } from './offline-app/daily/party-papers.ts';
 import { installPartyRegisters } from './offline-app/daily/party-registers.ts';
+import { installPartyStatement } from './offline-app/daily/party-statement.ts';
 import { installPartyWork } from './offline-app/daily/party-work.ts';
 import { installPaymentRequests } from './offline-app/daily/payment-requests.ts';
 import { installQuotations } from './offline-app/daily/quotations.ts';
@@ -176,6 +179,9 @@ const SECTIONS: readonly Section[] = [
   installPartyWork,
   installPartyNotes,
   installPartyPapers,
+  installPartyDocuments,
+  installPartyStatement,
+  installPartyAdvances,
   installQuotations,
   installPaymentRequests,
   installDueLists,

@@ -136,6 +136,9 @@ export function applyAdvance(
     needSame(kind === target.kind && documentId === target.documentId && amountMinor === target.amountMinor);
     return { id: paymentId, replayed: true, allocation_id: id, applied_minor: String(amountMinor) };
   }
+  // Whoever never heard that it was applied asks again, and it may have been taken off since.
+  if (wasReleased(call, id))
+    return { id: paymentId, replayed: true, allocation_id: id, released: true, applied_minor: '0' };
   const { partyId, direction, availableMinor } = livePayment(call, paymentId);
   const { kind, documentId, amountMinor } = target;
   if (amountMinor > availableMinor) {
@@ -165,11 +168,7 @@ export function applyAdvance(
 export function releaseAllocation(call: Call, paymentId: string, id: string): { replayed: boolean } {
   const part = partsOf(call, paymentId).find((one) => one.id === id);
   if (!part) {
-    const released = call.book.get(
-      "SELECT 1 FROM server_audit WHERE entity_type = 'payment_allocation' AND entity_id = ?",
-      [id],
-    );
-    return released
+    return wasReleased(call, id)
       ? { replayed: true }
       : refuse(404, 'ALLOCATION_NOT_FOUND', 'This payment settles no such document.');
   }
@@ -182,3 +181,7 @@ export function releaseAllocation(call: Call, paymentId: string, id: string): { 
   for (const entry of entriesOf(call, 'advance_applied', id)) reverseJournalEntry(call, entry);
   return { replayed: false };
 }
+
+const wasReleased = ({ book }: LedgerCall, allocationId: string): boolean =>
+  book.get("SELECT 1 FROM server_audit WHERE entity_type = 'payment_allocation' AND entity_id = ?", [allocationId]) !==
+  undefined;

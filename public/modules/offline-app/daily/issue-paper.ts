@@ -4,14 +4,13 @@ import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts'
 import { issueDocument } from '../../../services/papers/issue-document.ts';
 import { printAccountingDocumentModel } from '../../../services/papers/print-statement.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
-import { authorizeReportAction } from '../../../services/report-document-access.ts';
 import type { Shell } from '../context.ts';
 import type { PartyPaper } from './party-papers.ts';
 
 /** What a paper needs besides its words. It is fetched with the first one, because it draws PDF files. */
 export async function issuePaper(
-  { S, platform, tenantGeneration }: Shell,
-  { as, sources, read }: PartyPaper,
+  { S, platform, tenantGeneration, authorizeShellReport }: Shell,
+  { as, report, isOnDevice = false, read }: PartyPaper,
   isCurrent: () => boolean,
 ): Promise<void> {
   const server = globalThis.ZarlenUploader;
@@ -21,14 +20,17 @@ export async function issuePaper(
   };
   await issueDocument({
     as: as === 'print' ? 'print' : 'file',
-    authorize: async (actions) => (sources ? authorizeReportAction(sources, actions, { isCurrent }) : verify),
+    authorize: async (actions) => (report ? authorizeShellReport(report, actions, isCurrent) : verify),
     async prepare() {
-      if (!S.online || !server?.isAuthenticated())
+      const isConnected = S.online && server?.isAuthenticated() === true;
+      if (!server || !(isConnected || isOnDevice)) {
         throw new Error('A signed-in connection is required for this document');
+      }
       const { content, fileName } = await read(server);
       verify();
       const getSettings = () => server.get('/settings');
-      const { identity } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform });
+      const offline = !isConnected;
+      const { identity } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform, offline });
       const model = brandedCommitmentModel(content, identity);
       return { model, identity, fileName, pdf: as === 'print' ? null : await renderAccountingPdf(model) };
     },

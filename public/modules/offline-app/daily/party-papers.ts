@@ -26,8 +26,10 @@ export interface PartyPaperFunctions {
 
 export interface PartyPaper {
   readonly as: PaperWay;
-  /** The server reads for which the role needs the right to export (`reportSources`). */
-  readonly sources?: readonly string[];
+  /** The report whose rights it needs, by its name in `REPORT_DOCUMENT_SOURCES`. */
+  readonly report?: string;
+  /** What it says comes from the device's own book: it leaves without a connection too. */
+  readonly isOnDevice?: boolean;
   /** Reads the record anew, and refuses what is no longer what the person saw. */
   read(server: Uploader): Promise<{ readonly content: DocumentContent; readonly fileName: string }>;
   /** With a slot for the `{reason}`. */

@@ -1,0 +1,124 @@
+import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
+import { anyPlace } from '../../../components/page.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { WrongField } from '../../../core/wrong-field.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
+import { type Advance, type AdvanceOwner, confirmAdvance } from '../../../services/parties/advance-contract.ts';
+import { type HeldRecord, newRequestId, openHeldForm } from '../../../services/reviews/held-form.ts';
+import { pageMoney } from '../../../shared/money.ts';
+
+/** What a payment has left, as the person saw it. */
+interface SeenAdvance {
+  readonly owner: AdvanceOwner;
+  readonly advance: Advance;
+  readonly record: HeldRecord;
+  /** Its number and who paid. */
+  readonly payment: string;
+  readonly amountOf: (minor: bigint) => string;
+}
+
+/** Sets a part of the payment against one document. */
+export function openApplication(
+  { owner, advance, record, payment, amountOf }: SeenAdvance,
+  after: () => unknown,
+): void {
+  const { available, documents } = advance;
+  const { paymentId, currency } = owner;
+  const money = pageMoney();
+  /** As much as both can take. */
+  const most = (outstanding: bigint) => (outstanding < available ? outstanding : available);
+  const chosen = (value: unknown) => documents.find(({ kind, id }) => `${kind}:${id}` === value);
+  const choices = documents.map(
+    ({ kind, id, reference, outstanding }) =>
+      html`<option value="${kind}:${id}">${reference} · ${amountOf(outstanding)}</option>`,
+  );
+
+  openHeldForm(anyPlace().dialog(), record, {
+    title: 'Apply existing advance',
+    terms: termsMarkup(payment, 'Available', amountOf(available)),
+    fields: html`<label class="f">${inMarkup('Document')}
+        <select name="document" data-no-i18n required>${safeHtml(choices.join(''))}</select></label>
+      <label class="f">${inMarkup('Amount to apply')}
+        <input name="amount" inputmode="decimal" autocomplete="off" required></label>`,
+    texts: {
+      send: 'Apply advance',
+      retry: 'Retry same settlement',
+      failed: 'Advance not confirmed:',
+      unconfirmed: UNCONFIRMED,
+    },
+    ready(form) {
+      const [list, amount] = ['document', 'amount'].map((name) => form.elements.namedItem(name));
+      if (!(list instanceof HTMLSelectElement && amount instanceof HTMLInputElement)) return;
+      const suggest = () => {
+        const document = chosen(list.value);
+        if (document) amount.value = money.format(most(document.outstanding), currency);
+      };
+      list.addEventListener('change', suggest);
+      if (!record.intent) suggest();
+    },
+    request(fields) {
+      const document = chosen(fields.get('document'));
+      const amount = typedNumber(String(fields.get('amount') ?? '')).trim();
+      const minor = decimalUnits(amount, money.currencyExponent(currency));
+      if (minor === undefined) throw new WrongField('amount', 'Enter an amount using this currency’s decimal places');
+      if (minor === 0n) throw new WrongField('amount', 'Enter a positive amount');
+      if (!document || minor > most(document.outstanding)) {
+        throw new WrongField('amount', 'Amount exceeds the available advance or document balance');
+      }
+      const { kind, id } = document;
+      const body = { id: newRequestId(), kind, document_id: id, amount };
+      return { path: `/payments/${encodeURIComponent(paymentId)}/apply-advance`, body };
+    },
+    accepts: (answer, { body }) => Boolean(confirmAdvance(answer, paymentId, String(body.id))),
+    saved: (answer, { body }) => ({
+      notice: confirmAdvance(answer, paymentId, String(body.id)).released
+        ? 'Previous settlement confirmed; that allocation has since been released'
+        : 'Advance applied; no new cash movement',
+      after,
+    }),
+  });
+}
+
+/** Takes a part of the payment off the document that it settles. */
+export function openRelease({ owner, advance, record, payment, amountOf }: SeenAdvance, after: () => unknown): void {
+  const { paymentId } = owner;
+  const choices = advance.allocations.map(
+    ({ id, reference, amount }) => html`<option value="${id}">${reference} · ${amountOf(amount)}</option>`,
+  );
+  openHeldForm(anyPlace().dialog(), record, {
+    title: 'Correct an allocation',
+    terms: termsMarkup(payment, 'Reopens the document and retains the original payment. No cash moves.'),
+    fields: html`<label class="f">${inMarkup('Allocation')}
+        <select name="allocation" data-no-i18n required>${safeHtml(choices.join(''))}</select></label>
+      <label class="f">${inMarkup('Reason for correction')}
+        <textarea name="reason" rows="3" required maxlength="1000" autofocus></textarea></label>`,
+    texts: {
+      send: 'Release allocation',
+      retry: 'Retry same correction',
+      failed: 'Correction not confirmed:',
+      unconfirmed: UNCONFIRMED,
+    },
+    request(fields) {
+      const id = advance.allocations.find((one) => one.id === fields.get('allocation'))?.id;
+      if (!id) throw new WrongField('allocation', 'Choose an allocation from this payment');
+      const reason = String(fields.get('reason') ?? '').trim();
+      if (reason.length < SHORTEST_REASON) {
+        throw new WrongField('reason', 'Explain the correction in 8 to 1,000 characters');
+      }
+      const path = `/payments/${encodeURIComponent(paymentId)}/allocations/${encodeURIComponent(id)}/release`;
+      return { path, body: { id: newRequestId(), reason } };
+    },
+    accepts: (answer, { path }) => Boolean(confirmAdvance(answer, paymentId, releasedBy(path))),
+    saved: () => ({ notice: 'Allocation released; no cash movement', after }),
+  });
+}
+
+const SHORTEST_REASON = 8;
+const UNCONFIRMED = 'Settlement or correction identity did not match';
+
+const releasedBy = (path: string) => decodeURIComponent(path.split('/').at(-2) ?? '');
+
+const termsMarkup = (payment: string, text: string, amount = '') =>
+  html`<p class="muted" data-no-i18n>${payment}</p>
+    <p>${inMarkup(text)} ${safeHtml(amount && html`<b dir="ltr" data-no-i18n>${amount}</b>`)}</p>`;

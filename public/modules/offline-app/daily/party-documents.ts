@@ -1,0 +1,271 @@
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import type { TradeSelection } from '../../../services/papers/trade-document.ts';
+import {
+  PARTY_LISTS,
+  type PartyList,
+  type PartyRecord,
+  type PartyRecords,
+  pathOfList,
+  readPartyRecords,
+} from '../../../services/parties/party-records.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import type { DailyParty } from './party-balances.ts';
+import { amountMarkup, cardMarkup, noteMarkup, rowActions } from './party-markup.ts';
+import { fileNumber, type PaperWay } from './party-papers.ts';
+
+/** What the server keeps of a customer or supplier, on their page: lists of papers and payments, and each invoice or bill whole. */
+export interface PartyDocumentFunctions {
+  /** A payment that was listed there, of the party whose page is open. */
+  dailyPayment(id: string): ListedPayment | undefined;
+  /** Puts something else in the place of the lists, until one of them is opened again. It is drawn anew with the page. */
+  showInDocuments(draw: (place: HTMLElement) => unknown): Promise<void>;
+}
+
+export interface ListedPayment extends PartyRecord {
+  /** The server's id of the party. */
+  readonly partyId: string;
+  readonly open: DailyParty;
+  /** No money of its own: something was set against a document. */
+  readonly isSettlement: boolean;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyDocumentFunctions {}
+}
+
+const PLACE = 'dailyPartyDocuments';
+
+export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
+  const { $, S, platform, dailyButton, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS } = shell;
+  let drawAgain: ((place: HTMLElement) => unknown) | undefined;
+  let payments: ReadonlyMap<string, ListedPayment> = new Map();
+  let paper: ShownPaper | undefined;
+
+  const listsOf = ({ isSupplier }: DailyParty): Readonly<Record<string, PartyList>> =>
+    PARTY_LISTS[isSupplier ? 'suppliers' : 'customers'];
+
+  async function showInDocuments(draw: (place: HTMLElement) => unknown): Promise<void> {
+    const place = $(`#${PLACE}`);
+    if (!place) return;
+    drawAgain = draw;
+    paper = undefined;
+    await draw(place);
+    // It stands below everything else of the party.
+    if (drawAgain === draw) place.scrollIntoView({ block: 'nearest' });
+  }
+
+  // Lists
+
+  /** The value of a button is the name of a list, and its page. */
+  function renderDailyPartyDocuments(value: string): void {
+    const [name = '', page = '1'] = value.split(':');
+    const open = shell.dailyParty();
+    const list = open && listsOf(open)[name];
+    if (open && list) void showInDocuments((place) => fillList(place, open, { name, list, page: Number(page) || 1 }));
+  }
+
+  function fillList(place: HTMLElement, { key }: DailyParty, { name, list, page }: ShownList): unknown {
+    // It may have been sent to the server since its list was opened.
+    const open = shell.dailyParty(key);
+    const { uid, sy } = open?.party ?? {};
+    const records = say(list.title).toLowerCase();
+    if (!open || !uid || !sy) {
+      place.innerHTML = noteMarkup(['Sync this party to see its {records}.', { records }]);
+      return;
+    }
+    const offline: Phrase = ['Connect to load this party’s {records} from the server.', { records }];
+    return shell.fillFromServer(place, {
+      offline,
+      signedOut: offline,
+      loading: 'Loading…',
+      failed: ['Could not load {records}', { records }],
+      read: async (server) =>
+        readPartyRecords(await server.get(pathOfList(list, uid, page)), list, { partyId: uid, currency: S.cur, page }),
+      draw(answer) {
+        if (name === 'payments') payments = new Map(answer.rows.map((row) => [row.id, paymentOf(row, uid, open)]));
+        place.innerHTML = listMarkup(open, { name, list, page }, answer);
+      },
+    });
+  }
+
+  const paymentOf = (row: PartyRecord, partyId: string, open: DailyParty): ListedPayment => ({
+    ...row,
+    ...{ partyId, open },
+    isSettlement: row.source.method === 'document settlement',
+  });
+
+  function listMarkup(open: DailyParty, { name, list, page }: ShownList, { rows, hasMore }: PartyRecords): string {
+    const records = say(list.title).toLowerCase();
+    const none: Phrase = [page > 1 ? 'No {records} on this page.' : 'No {records} for this party.', { records }];
+    const pages = [
+      page > 1 && dailyButton('Newer', 'documents', `${name}:${page - 1}`),
+      hasMore && dailyButton('Older', 'documents', `${name}:${page + 1}`),
+    ];
+    return html`<h3>${inMarkup(list.title)}</h3>
+      ${safeHtml(latestMarkup(list, rows.length))}
+      ${safeHtml(
+        cardMarkup(
+          rows.map((row) => rowMarkup(row, name === 'documents', actionsOf(open, name, row))),
+          none,
+        ),
+      )}
+      ${safeHtml(pages.some(Boolean) ? html`<div class="daily-actions">${joined(pages)}</div>` : '')}`;
+  }
+
+  /** Says so where a list may go on. */
+  function latestMarkup({ latest }: PartyList, count: number): string {
+    if (!latest || count < latest.most) return '';
+    const all = shell.hasScreen(latest.page) && dailyButton('Open full list', 'go', latest.page);
+    return html`<div class="daily-head">
+      ${safeHtml(noteMarkup(['Showing the most recent {count} records.', { count }]))}${all}</div>`;
+  }
+
+  const rowMarkup = (
+    { id, reference, date, status, currency, amount }: PartyRecord,
+    opens: boolean,
+    actions: readonly TrustedMarkup[],
+  ) =>
+    html`<div class="daily-row">
+      <span class="daily-grow">${opens ? openMarkup(id, reference) : safeHtml(html`<b>${ownText(reference)}</b>`)}
+        <small>${shell.dailyDate(date)} · ${inMarkup(status)}</small></span>
+      ${amount === undefined ? '' : amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
+      ${rowActions(actions)}
+    </div>`;
+
+  const openMarkup = (id: string, reference: string) =>
+    safeHtml(html`<button type="button" class="link" data-daily="document-detail" data-value="${id}"
+      title="${say('View document')}" data-i18n-title="View document">${ownText(reference)}</button>`);
+
+  function actionsOf({ isSupplier }: DailyParty, list: string, { id, status, source }: PartyRecord): TrustedMarkup[] {
+    if (list !== 'payments') return [];
+    const isMoney = status === 'posted' && source.method !== 'document settlement';
+    const isDesk = !platform.phone;
+    return [
+      button('Voucher PDF', 'payment-voucher', `${id}:share`),
+      isDesk && button('Print voucher', 'payment-voucher', `${id}:print`),
+      isDesk && button('Download', 'payment-voucher', `${id}:download`),
+      isMoney && button('Share confirmation', 'payment-message', id),
+      isMoney && shell.dailyMayCreate(isSupplier ? 'pay' : 'rcpt') && button('Review advance', 'advance-review', id),
+    ].flatMap((one) => one || []);
+  }
+
+  /** Nothing where no section does it. */
+  const button = (label: string, action: string, value: string): Button =>
+    action in ACTIONS && dailyButton(label, action, value);
+
+  // One invoice or bill
+
+  function renderDailyDocumentDetail(id: string): void {
+    const open = shell.dailyParty();
+    const { uid, sy, n } = open?.party ?? {};
+    if (!open || !uid || !sy || !n) {
+      shell.toast('Document detail needs a synced party and connection');
+      return;
+    }
+    const kind = open.isSupplier ? 'bill' : 'invoice';
+    const selection: TradeSelection = { kind, id, partyId: uid, party: n, currency: S.cur };
+    const offline = 'Document detail needs a synced party and connection';
+    void showInDocuments((place) =>
+      shell.fillFromServer(place, {
+        offline,
+        signedOut: offline,
+        instead: dailyButton('Back to documents', 'documents', 'documents'),
+        loading: 'Loading…',
+        failed: 'Document unavailable',
+        async read(server) {
+          // What draws papers is fetched with the first one.
+          const [answer, { tradePaper }, { reviewedDocumentBody }] = await Promise.all([
+            server.get(pathOf(selection)),
+            import('../../../services/papers/trade-document.ts'),
+            import('../../../services/merchant-document-actions.ts'),
+          ]);
+          const { content, number, notes, due } = tradePaper(answer, selection);
+          return { selection, number, notes, due, body: reviewedDocumentBody(content) };
+        },
+        draw(document) {
+          paper = document;
+          place.innerHTML = paperMarkup(document);
+        },
+      }),
+    );
+  }
+
+  function paperMarkup({ selection: { kind, id }, notes, due, body }: ShownPaper & { readonly body: string }): string {
+    const isUnpaid = due !== undefined && shell.dailySortMinor(due) > 0n;
+    const buttons = [
+      dailyButton('Print', 'document-paper', 'print'),
+      !platform.phone && dailyButton('Download PDF', 'document-paper', 'download'),
+      dailyButton('Share PDF', 'document-paper', 'share'),
+      kind === 'invoice' &&
+        isUnpaid &&
+        shell.dailyMayCreate('rcpt') &&
+        button('Request payment', 'request-invoice', id),
+      dailyButton('Back to documents', 'documents', 'documents'),
+    ];
+    return html`<div class="card daily-paper">${safeHtml(body)}
+        ${safeHtml(notes && html`<p dir="auto" data-no-i18n>${notes}</p>`)}
+      </div>
+      <div class="daily-actions">${joined(buttons)}</div>`;
+  }
+
+  async function issueDocumentPaper(way: string): Promise<void> {
+    const place = $(`#${PLACE}`);
+    if (!paper || !place) return;
+    const { selection, number } = paper;
+    const { kind } = selection;
+    await shell.issuePartyPaper(place, {
+      as: way as PaperWay,
+      report: kind === 'bill' ? 'pur-sum' : 'sale-sum',
+      async read(server) {
+        const { tradePaper } = await import('../../../services/papers/trade-document.ts');
+        const { content } = tradePaper(await server.get(pathOf(selection)), selection);
+        return { content, fileName: `${kind}-${fileNumber(number)}.pdf` };
+      },
+      failed: way === 'print' ? 'Print unavailable: {reason}' : 'Document PDF unavailable: {reason}',
+      changed: 'Document PDF not downloaded: it changed while the PDF was being prepared. Download it again.',
+    });
+  }
+
+  PARTS[PLACE] = {
+    title: 'Documents',
+    actions: (open) => Object.entries(listsOf(open)).map(([name, { title }]) => dailyButton(title, 'documents', name)),
+    redraw: (place) => void drawAgain?.(place),
+  };
+
+  Object.assign(ACTIONS, {
+    documents: renderDailyPartyDocuments,
+    'document-detail': renderDailyDocumentDetail,
+    'document-paper': issueDocumentPaper,
+  } satisfies DailyActions);
+
+  return {
+    showInDocuments,
+    dailyPayment(id) {
+      const payment = payments.get(id);
+      return payment?.open.key === shell.dailyParty()?.key ? payment : undefined;
+    },
+  };
+}
+
+type Button = TrustedMarkup | false;
+
+interface ShownList {
+  readonly name: string;
+  readonly list: PartyList;
+  readonly page: number;
+}
+
+interface ShownPaper {
+  readonly selection: TradeSelection;
+  readonly number: string;
+  readonly notes: string;
+  readonly due: string | undefined;
+}
+
+const pathOf = ({ kind, id }: TradeSelection) => `/${kind}s/${encodeURIComponent(id)}`;
+
+const joined = (buttons: readonly Button[]): TrustedMarkup =>
+  safeHtml(buttons.map((one) => (one ? one.markup : '')).join(''));

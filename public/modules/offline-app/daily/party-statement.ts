@@ -1,0 +1,153 @@
+import type { StatementRow } from '../../../../packages/database/reads/ledger.ts';
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { write } from '../../../core/write-list.ts';
+import {
+  closingOf,
+  owedAfter,
+  partyStatementContent,
+  STATEMENT_WORDS,
+} from '../../../services/papers/party-statement.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import type { DailyParty } from './party-balances.ts';
+import { noteMarkup } from './party-markup.ts';
+import { fileNumber, type PaperWay } from './party-papers.ts';
+
+/** Everything that was posted for a customer or supplier, from the books on this device. */
+interface PartyStatement extends DailyParty {
+  readonly uid: string;
+  readonly name: string;
+  readonly lines: readonly StatementRow[];
+}
+
+const UNAVAILABLE = 'Statement unavailable until the books on this device are ready';
+
+/** The statement takes the place of the party's page. It is printed, kept as a PDF, or told in a message. */
+export function installPartyStatement(shell: Shell): Record<string, never> {
+  const { $, S, platform, dailyButton } = shell;
+
+  function statementOf(open = shell.dailyParty()): PartyStatement | undefined {
+    const { uid, sy, n } = open?.party ?? {};
+    if (!open || !uid || !sy || !shell.canonicalFiguresReady()) return undefined;
+    return { ...open, uid, name: n ?? '', lines: shell.canonicalRead().partyStatement(uid) };
+  }
+
+  const wordsOf = ({ isSupplier }: DailyParty) => STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
+  const closing = ({ isSupplier, lines }: PartyStatement) => shell.majorOf(closingOf(isSupplier, lines));
+
+  function renderDailyStatement(key: string): void {
+    if (!statementOf(shell.dailyParty(key))) {
+      shell.toast(UNAVAILABLE);
+      return;
+    }
+    shell.openPartyView(key, draw);
+    // It was asked for from further down.
+    $('[data-party-view]')?.scrollIntoView({ block: 'start' });
+  }
+
+  function draw(host: HTMLElement, open: DailyParty): void {
+    if (!$('[data-statement-rows]', host)) host.innerHTML = frameOf(open);
+    const statement = statementOf(open);
+    write($('[data-statement-closing]', host), statement ? closingMarkup(statement) : noteMarkup(UNAVAILABLE));
+    const lines = statement?.lines ?? [];
+    const rows = $('[data-statement-rows]', host);
+    if (lines.length > 0) writeRows(rows, lines, (line) => lineMarkup(line, open.isSupplier));
+    else writeRows(rows, [''], () => html`<tr><td colspan="5">${inMarkup('No postings yet.')}</td></tr>`);
+  }
+
+  function frameOf(open: DailyParty): string {
+    const { title, column } = wordsOf(open);
+    const { key, party } = open;
+    const buttons = [
+      dailyButton('Back to party', 'party', key),
+      dailyButton('Print', 'statement-paper', 'print'),
+      !platform.phone && dailyButton('Download PDF', 'statement-paper', 'download'),
+      dailyButton('Share PDF', 'statement-paper', 'share'),
+      dailyButton('Share', 'share-statement'),
+    ];
+    const figures = ['Debit', 'Credit', column].map((name) => html`<th scope="col" class="num">${inMarkup(name)}</th>`);
+    return html`<div><h2>${ownText(party.n)} · ${inMarkup('Statement')}</h2>
+        <p class="daily-note">${inMarkup(title)} · ${ownText(S.cur)}</p>
+        <p class="daily-note">${ownText(party.p ?? '')}</p></div>
+      ${safeHtml(noteMarkup('From the books on this device. Check pending sync before sending.'))}
+      <div data-statement-closing></div>
+      <div class="daily-actions">${safeHtml(buttons.map((one) => (one ? one.markup : '')).join(''))}</div>
+      <div class="card"><div class="scroll" role="region" tabindex="0" aria-label="${say(title)}">
+        <table class="table" id="statementTable">
+          <thead><tr><th scope="col">${inMarkup('Date')}</th><th scope="col">${inMarkup('Reference')}</th>${safeHtml(figures.join(''))}</tr></thead>
+          <tbody data-statement-rows></tbody>
+        </table></div></div>`;
+  }
+
+  const closingMarkup = (statement: PartyStatement) =>
+    html`<p><b>${inMarkup(wordsOf(statement).balance)}</b>
+      <b class="daily-amount" dir="ltr" data-no-i18n>${S.cur} ${documentMoney.amount(closing(statement))}</b></p>`;
+
+  function lineMarkup({ date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow, isSupplier: boolean) {
+    const figures = [debitMinor, creditMinor, owedAfter(isSupplier, balanceMinor)].map(
+      (minor) => html`<td class="num" dir="ltr" data-no-i18n>${shell.dailyMinorDisplay(minor)}</td>`,
+    );
+    return html`<tr><td>${shell.dailyDate(date)}</td><td>${ownText(reference ?? '')}</td>${safeHtml(figures.join(''))}</tr>`;
+  }
+
+  async function issueStatement(way: string): Promise<void> {
+    const place = $('[data-statement-closing]');
+    const { uid, isSupplier } = statementOf() ?? {};
+    if (!place || !uid) {
+      shell.toast(UNAVAILABLE);
+      return;
+    }
+    await shell.issuePartyPaper(place, {
+      as: way as PaperWay,
+      report: isSupplier ? 'vstmt' : 'cstmt',
+      isOnDevice: true,
+      async read() {
+        const statement = statementOf();
+        if (statement?.uid !== uid) throw new Error(UNAVAILABLE);
+        const { name: party, lines } = statement;
+        const content = partyStatementContent(lines, {
+          ...{ party, currency: S.cur, date: shell.isoToday(), isSupplier: statement.isSupplier },
+          amount: shell.majorOf,
+        });
+        return { content, fileName: `statement-${fileNumber(uid)}.pdf` };
+      },
+      failed: way === 'print' ? 'Print unavailable: {reason}' : 'Statement PDF unavailable: {reason}',
+      changed: 'Statement PDF not downloaded: it changed while the PDF was being prepared. Download it again.',
+    });
+  }
+
+  function shareDailyStatement(): void {
+    const statement = statementOf();
+    if (!statement) {
+      shell.toast(UNAVAILABLE);
+      return;
+    }
+    const { name, lines, party } = statement;
+    const { title, balance } = wordsOf(statement);
+    const date = lines.at(-1)?.date;
+    const amount = `${S.cur} ${documentMoney.amount(closing(statement))}`;
+    const values = { business: S.tenant, title: say(title), name, balance: say(balance), amount };
+    const message = date
+      ? say([
+          '{business} · {title} for {name}. As of {date}: {balance} {amount}. Request the detailed statement from us.',
+          { ...values, date },
+        ])
+      : say(['{business} · {title} for {name}. {balance} {amount}. Request the detailed statement from us.', values]);
+    shell.dailyOpenShareReview(
+      'Review statement summary',
+      [{ name, message, phone: party.p ?? null }],
+      'This is a summary. Use Share PDF for the detailed statement. Edit before sharing.',
+    );
+  }
+
+  Object.assign(shell.DAILY_ACTIONS_STATE, {
+    statement: renderDailyStatement,
+    'statement-paper': issueStatement,
+    'share-statement': shareDailyStatement,
+  } satisfies DailyActions);
+
+  return {};
+}

@@ -1,0 +1,47 @@
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
+import { say } from '../../core/phrases.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+
+export const STATEMENT_WORDS = {
+  customer: { title: 'Customer statement', column: 'Receivable', balance: 'Receivable balance' },
+  supplier: { title: 'Supplier statement', column: 'Payable', balance: 'Payable balance' },
+} as const;
+
+/** What a customer owes after a posting, or what the business owes a supplier. The book has debits less credits. */
+export const owedAfter = (isSupplier: boolean, balanceMinor: number): number =>
+  isSupplier && balanceMinor !== 0 ? -balanceMinor : balanceMinor;
+
+export const closingOf = (isSupplier: boolean, lines: readonly StatementRow[]): number =>
+  owedAfter(isSupplier, lines.at(-1)?.balanceMinor ?? 0);
+
+/** Every posting of a customer or supplier with what was owed after it, as a paper. `amount` writes minor units. */
+export function partyStatementContent(
+  lines: readonly StatementRow[],
+  {
+    isSupplier,
+    amount,
+    ...head
+  }: Pick<DocumentContent, 'party' | 'currency' | 'date'> & {
+    readonly isSupplier: boolean;
+    readonly amount: (minor: number) => string;
+  },
+): DocumentContent {
+  const words = STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
+  return {
+    ...head,
+    kind: 'statement',
+    title: say(words.title),
+    columns: ['Date', 'Reference', 'Debit', 'Credit', words.column],
+    columnWidths: [72, 160, 95, 95, 101],
+    amountColumns: [2, 3, 4],
+    rows: lines.map(({ date, reference, debitMinor, creditMinor, balanceMinor }) => [
+      date,
+      reference ?? '',
+      amount(debitMinor),
+      amount(creditMinor),
+      amount(owedAfter(isSupplier, balanceMinor)),
+    ]),
+    totals: [[words.balance, amount(closingOf(isSupplier, lines))]],
+    notes: say('Device statement. Review pending sync before sending.'),
+  };
+}

@@ -1,0 +1,85 @@
+import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import { say } from '../../core/phrases.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
+import {
+  dayOr,
+  type Fields,
+  fieldsOf,
+  isFilledText,
+  isIdentityText,
+  isList,
+  must,
+  readRows,
+  refuse,
+} from '../values/answer-reading.ts';
+
+/** An invoice or a bill that a person chose among the documents of a customer or supplier. */
+export interface TradeSelection {
+  readonly kind: 'invoice' | 'bill';
+  readonly id: string;
+  readonly partyId: string;
+  /** The name of the party. */
+  readonly party: string;
+  readonly currency: string;
+}
+
+export interface TradePaper {
+  readonly number: string;
+  readonly content: DocumentContent;
+  /** For the business's own eyes. */
+  readonly notes: string;
+  /** What is still to be paid. Nobody owes a draft, nor what was taken back. */
+  readonly due: string | undefined;
+}
+
+const TITLES = { invoice: 'Invoice {number}', bill: 'Bill {number}' } as const;
+
+/** The paper of the document in the figures that the server wrote. */
+export function tradePaper(answer: unknown, { kind, id, partyId, party, currency }: TradeSelection): TradePaper {
+  const document: Fields = fieldsOf(answer);
+  const { lines, due_date: dueDate, notes } = document;
+  if (document.id !== id || document.party_id !== partyId || document.currency !== currency || !isList(lines)) {
+    refuse('Document identity or currency does not match this party');
+  }
+  const number = String(document[`${kind}_number`] ?? id);
+  const status = must(isIdentityText, 'Document status is unavailable')(document.status);
+  const amount = must(isSignedDecimal, 'Exact document amount is unavailable');
+  const lineAmount = must(isSignedDecimal, 'Exact line amount is unavailable');
+  const isOwed = status !== 'draft' && status !== 'void';
+  const due = isOwed ? amount(document.amount_due_exact) : undefined;
+  const until = isFilledText(dueDate) ? say(['Due {date}', { date: dueDate.slice(0, 10) }]) : '';
+  return {
+    number,
+    due,
+    notes: isFilledText(notes) ? notes : '',
+    content: {
+      kind,
+      title: say([TITLES[kind], { number }]),
+      party,
+      date: dayOr('Document date is unavailable')(document.issue_date ?? document.bill_date),
+      currency,
+      columns: ['Description', 'Qty', 'Unit price', 'Amount'],
+      columnWidths: [223, 70, 115, 115],
+      amountColumns: [2, 3],
+      rows: readRows(
+        lines,
+        (line) => {
+          const { description, quantity, unit_price_exact, amount_exact } = fieldsOf(line);
+          return [description, saleQuantity(quantity), lineAmount(unit_price_exact), lineAmount(amount_exact)];
+        },
+        'lines',
+      ),
+      totals: [
+        ['Total', amount(document.total_exact)],
+        ...(due === undefined
+          ? []
+          : ([
+              ['Paid', amount(document.amount_paid_exact)],
+              ['Due', due],
+            ] as const)),
+      ],
+      notes: [say(['Status: {status}', { status: say(status) }]), until].filter(Boolean).join(' · '),
+    },
+  };
+}
