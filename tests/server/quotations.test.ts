@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { readInvoiceDetail } from '../../public/services/invoice-values.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, proved } from './proved.ts';
 
@@ -36,6 +37,8 @@ test('an accepted quotation becomes one draft invoice with the same figures', as
   expect(one.quotation).toMatchObject({ id: body.id, status: 'converted' });
   const { rows } = await owner.get(`/invoices?partyId=${party_id}`);
   expect(rows).toMatchObject([{ id: one.invoice_id, status: 'draft', total_exact: '728.11' }]);
+  // The screen of invoices, where somebody reviews it, must be able to read it.
+  expect(readInvoiceDetail(await owner.get(`/invoices/${one.invoice_id}`), one.invoice_id).lines).toHaveLength(2);
   expect(await balances(owner, '1100')).toEqual(['0']);
   await proved(owner, `/invoices/${one.invoice_id}/post`, {});
   expect(await balances(owner, '1100', '4000', '2100')).toEqual(['728.11', '-712.79', '-15.32']);

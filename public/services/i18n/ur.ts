@@ -4519,6 +4519,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review payment request': 'رقم مانگنے کا پیغام دیکھیں',
   'A request does not record a payment. Review the amount before sharing.':
     'اس سے کوئی وصولی درج نہیں ہوتی۔ بھیجنے سے پہلے رقم دیکھ لیں۔',
+  'For invoice': 'بل نمبر',
+  'Invoice is unavailable for this customer': 'یہ بل اس گاہک کا نہیں',
   'Retry same request': 'یہی دوبارہ بھیجیں',
   'Request was not saved:': 'محفوظ نہیں ہوئی:',
   'Request identity did not match': 'محفوظ ہونا پکا نہیں',

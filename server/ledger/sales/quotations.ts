@@ -130,7 +130,7 @@ export function convertQuotation(call: Call, quotationId: string) {
       sourceId: quotationId,
       partyId,
       totalMinor,
-      content: { ...lines, notes: notes ? `${number}: ${notes}` : number },
+      content: { ...lines, due_date: call.today, notes: notes ? `${number}: ${notes}` : number },
     });
     recordChange(call, { entity: 'invoice', id: invoice, action: 'create', after: { quotation: number } });
     changeStatus(call, document, 'converted');

@@ -4,6 +4,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { WrongField } from '../../../core/wrong-field.ts';
 import { typedNumber } from '../../../services/exact-input.ts';
+import { readInvoiceSummary } from '../../../services/invoice-values.ts';
 import {
   confirmPaymentRequest,
   confirmReceipt,
@@ -15,18 +16,30 @@ import { refuse } from '../../../services/values/answer-reading.ts';
 import type { PartyPlace } from './party-page.ts';
 
 interface NewRequest {
-  /** The request is for the rest of it. */
-  readonly invoice: { readonly id: string; readonly due: string } | undefined;
+  /** The request is for the rest of this invoice. Empty for any other. */
+  readonly invoiceId: string;
   saved(): unknown;
 }
 
-export function openNewRequest({ party, uid }: PartyPlace, owner: RequestOwner, { invoice, saved }: NewRequest): void {
-  openHeldForm(anyPlace().dialog(), heldRecord(`payment-request:${uid}:${invoice?.id ?? ''}`), {
+export async function openNewRequest(
+  { party, uid }: PartyPlace,
+  owner: RequestOwner,
+  { invoiceId, saved }: NewRequest,
+): Promise<void> {
+  const dialog = anyPlace().dialog();
+  const invoice =
+    invoiceId && readInvoiceSummary(await dialog.get(`/invoices/${encodeURIComponent(invoiceId)}`), invoiceId);
+  if (invoice && invoice.party_id !== uid) refuse('Invoice is unavailable for this customer');
+  const about =
+    invoice && html`<p class="muted">${inMarkup('For invoice')} <bdi data-no-i18n>${invoice.invoice_number}</bdi></p>`;
+
+  openHeldForm(dialog, heldRecord(`payment-request:${uid}:${invoiceId}`), {
     title: 'New payment request',
     fields: html`<p class="muted">${ownText(party.n)}</p>
       <p class="muted">${inMarkup('A request does not record a payment. Review the amount before sharing.')}</p>
+      ${safeHtml(about)}
       <label class="f">${inMarkup('Amount')}
-        <input name="amount" inputmode="decimal" autocomplete="off" required value="${invoice?.due}"></label>
+        <input name="amount" inputmode="decimal" autocomplete="off" required value="${invoice ? invoice.amount_due : ''}"></label>
       <label class="f">${inMarkup('Note')}<input name="note" maxlength="500"></label>`,
     texts: {
       send: 'Save draft',
@@ -40,7 +53,7 @@ export function openNewRequest({ party, uid }: PartyPlace, owner: RequestOwner, 
         throw new WrongField('amount', 'Enter an exact positive amount');
       }
       const note = String(fields.get('note') ?? '').trim();
-      const body = { id: newRequestId(), party_id: uid, amount, note, ...(invoice && { invoice_id: invoice.id }) };
+      const body = { id: newRequestId(), party_id: uid, amount, note, ...(invoiceId && { invoice_id: invoiceId }) };
       return { path: '/payment-requests', body };
     },
     accepts: (answer, { body }) => confirmPaymentRequest(answer, body.id, owner).status === 'draft',

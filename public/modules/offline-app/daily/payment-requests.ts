@@ -17,22 +17,13 @@ import { amountMarkup, cardMarkup, rowActions } from './party-markup.ts';
 import type { PartyPlace } from './party-page.ts';
 import { stepOn } from './party-step.ts';
 
-/** What customers were asked to pay, on the customer's page. Only the server keeps it. */
-export interface PaymentRequestFunctions {
-  /** Asks the customer whose page is open for money; for the rest of an invoice, if that is given. */
-  dailyNewPaymentRequest(invoice?: { readonly id: string; readonly due: string }): Promise<void>;
-}
-
-declare module '../context.ts' {
-  interface ShellFunctions extends PaymentRequestFunctions {}
-}
-
 const PLACE = 'dailyPaymentRequests';
 const OFFLINE = 'Connect and sign in to manage payment requests.';
 
 const pathOf = (id: string, action = '') => `/payment-requests/${encodeURIComponent(id)}${action}`;
 
-export function installPaymentRequests(shell: Shell): PaymentRequestFunctions {
+/** What customers were asked to pay, on the customer's page. Only the server keeps it. */
+export function installPaymentRequests(shell: Shell): Record<string, never> {
   const { S, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
 
   const openPlace = () => shell.dailyRequestContext(PLACE, OFFLINE);
@@ -123,24 +114,37 @@ export function installPaymentRequests(shell: Shell): PaymentRequestFunctions {
     shell.dailyOpenShareReview('Review payment request', [{ name: party.n, message, phone: party.p ?? null }], note);
   }
 
-  async function dailyNewPaymentRequest(invoice?: { readonly id: string; readonly due: string }): Promise<void> {
-    const open = placeToWrite();
-    if (!open) return;
-    const { openNewRequest } = await import('./payment-request-forms.ts');
-    openNewRequest(open, ownerOf(open), { invoice, saved: () => dailyLoadPaymentRequests() });
-  }
-
-  async function dailyReceivePaymentRequest(id: string): Promise<void> {
-    const open = placeToWrite();
+  /** Opens a form that reads before it is shown. */
+  async function openForm(
+    open: PartyPlace | null,
+    form: (forms: typeof import('./payment-request-forms.ts'), open: PartyPlace) => Promise<void>,
+    failed: string,
+  ): Promise<void> {
     if (!open) return;
     const owner = businessOwner(() => [shell.dailyParty()?.party.uid]);
     try {
-      const { openReceipt } = await import('./payment-request-forms.ts');
-      await openReceipt(open, ownerOf(open), { id, today: shell.isoToday(), saved: () => dailyLoadPaymentRequests() });
+      await form(await import('./payment-request-forms.ts'), open);
     } catch (error) {
-      if (owner.holds()) shell.toast(['Receipt unavailable: {reason}', { reason: say(reasonOf(error)) }]);
+      if (owner.holds()) shell.toast([failed, { reason: say(reasonOf(error)) }]);
     }
   }
+
+  const saved = () => dailyLoadPaymentRequests();
+
+  /** Asks for money; with the id of an invoice, for what is left of that. */
+  const dailyNewPaymentRequest = (invoiceId: string) =>
+    openForm(
+      placeToWrite(),
+      (forms, open) => forms.openNewRequest(open, ownerOf(open), { invoiceId, saved }),
+      'Request unavailable: {reason}',
+    );
+
+  const dailyReceivePaymentRequest = (id: string) =>
+    openForm(
+      placeToWrite(),
+      (forms, open) => forms.openReceipt(open, ownerOf(open), { id, today: shell.isoToday(), saved }),
+      'Receipt unavailable: {reason}',
+    );
 
   shell.PARTY_PARTS_STATE[PLACE] = {
     title: 'Payment requests',
@@ -153,7 +157,8 @@ export function installPaymentRequests(shell: Shell): PaymentRequestFunctions {
   };
 
   Object.assign(ACTIONS, {
-    'request-new': () => dailyNewPaymentRequest(),
+    'request-new': dailyNewPaymentRequest,
+    'request-invoice': dailyNewPaymentRequest,
     'request-list': () => dailyLoadPaymentRequests(),
     'request-review': dailyReviewPaymentRequest,
     'request-cancel': (id, button) => dailyMutatePaymentRequest(id, 'cancel', button),
@@ -161,5 +166,5 @@ export function installPaymentRequests(shell: Shell): PaymentRequestFunctions {
     'request-receive': dailyReceivePaymentRequest,
   } satisfies DailyActions);
 
-  return { dailyNewPaymentRequest };
+  return {};
 }
