@@ -4473,6 +4473,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Quotation PDF unavailable: {reason}': 'کوٹیشن کی PDF نہیں بنی: {reason}',
   'Quotation PDF not downloaded: it changed while the PDF was being prepared. Download it again.':
     'PDF بنتے ہوئے کوٹیشن بدل گئی، اس لیے محفوظ نہیں ہوئی۔ دوبارہ ڈاؤن لوڈ کریں۔',
+  'Payment is unavailable for this party': 'یہ ادائیگی اس کھاتے کی نہیں',
+  'Voucher PDF unavailable: {reason}': 'واؤچر نہیں بنا: {reason}',
+  'Voucher PDF not downloaded: it changed while the PDF was being prepared. Download it again.':
+    'PDF بنتے ہوئے ادائیگی بدل گئی، اس لیے محفوظ نہیں ہوئی۔ دوبارہ ڈاؤن لوڈ کریں۔',
   'New quotation': 'نئی کوٹیشن',
   'View quotations': 'کوٹیشن دیکھیں',
   'A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.':
@@ -4498,7 +4502,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The invoice was not confirmed': 'بل کا بننا پکا نہیں',
   'Quotation does not match this customer': 'یہ کوٹیشن اس گاہک کی نہیں',
   'Quotation {number}': 'کوٹیشن {number}',
-  'Valid until {date}.': '{date} تک۔',
+  'Valid until {date}.': 'آخری تاریخ {date}۔',
   'This is an offer, not an invoice.': 'یہ پیشکش ہے، بل نہیں۔',
   'The document changed during export': 'بنتے ہوئے کاغذ بدل گیا',
   'A signed-in connection is required for this document': 'اس کے لیے انٹرنیٹ اور سائن اِن چاہیے',

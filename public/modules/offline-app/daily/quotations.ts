@@ -1,6 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
-import { quotationContent } from '../../../services/papers/quotation-document.ts';
 import {
   confirmConversion,
   confirmQuotationStatus,
@@ -153,14 +152,12 @@ export function installQuotations(shell: Shell): Record<string, never> {
     const { party, partyId, quotation } = shown;
     await shell.issuePartyPaper(place, {
       as: way as PaperWay,
-      read: async (server) => ({
-        content: quotationContent(await server.get(`/quotations/${encodeURIComponent(id)}`), {
-          id,
-          partyId,
-          party: party.n,
-        }),
-        fileName: `quotation-${fileNumber(quotation.quotation_no)}.pdf`,
-      }),
+      async read(server) {
+        const { quotationContent } = await import('../../../services/papers/quotation-document.ts');
+        const answer = await server.get(`/quotations/${encodeURIComponent(id)}`);
+        const content = quotationContent(answer, { id, partyId, party: party.n });
+        return { content, fileName: `quotation-${fileNumber(quotation.quotation_no)}.pdf` };
+      },
       failed: 'Quotation PDF unavailable: {reason}',
       changed: 'Quotation PDF not downloaded: it changed while the PDF was being prepared. Download it again.',
     });
