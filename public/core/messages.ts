@@ -1,10 +1,5 @@
-import { withoutOverrides } from '../shared/reading-order.ts';
+import type { MessageValues } from '../shared/fill-message.ts';
 import type { LanguageCode } from './languages.ts';
-
-/** What fills the slots of a message, by the slot's name. Amounts come as text. */
-export type MessageValues = Readonly<Record<string, string | number>>;
-
-const SLOT = /\{([a-z_]+)\}/g;
 
 const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
   ur: 'ur-PK',
@@ -32,18 +27,6 @@ export function inOrder(values: MessageValues | undefined): MessageValues | unde
   ]);
   return values && Object.fromEntries(kept);
 }
-
-/** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */
-export function fillMessage(english: string, translation: string, values: MessageValues | undefined): string {
-  if (slotsOf(english) !== slotsOf(translation)) throw new Error('Translated message placeholders differ');
-  return translation.replace(SLOT, (_slot, name: string) => {
-    const value = values && Object.hasOwn(values, name) ? values[name] : undefined;
-    if (typeof value !== 'string' && !Number.isSafeInteger(value)) throw new Error('Message value is unavailable');
-    return withoutOverrides(String(value));
-  });
-}
-
-const slotsOf = (message: string) => (message.match(SLOT) ?? []).sort().join();
 
 /** A calendar day as the language writes it; anything but a day, and every day in English, stays as it is. */
 export function dayIn<Value>(code: LanguageCode, day: Value): Value | string {

@@ -1,10 +1,9 @@
+import { fillMessage, type Phrase } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
-import { fillMessage, type MessageValues } from './messages.ts';
 
-/** A sentence, or one with values in its slots: `['{count} records', { count }]`. */
-export type Phrase = string | readonly [message: string, values: MessageValues];
+export type { Phrase } from '../shared/fill-message.ts';
 
 /** The phrase in the person's language, as plain text. */
 export function say(phrase: Phrase): string {

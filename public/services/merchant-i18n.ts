@@ -1,7 +1,8 @@
 import { type Language, type LanguageCode, languages } from '../core/languages.ts';
-import { dayIn, fillMessage, inOrder, type MessageValues } from '../core/messages.ts';
+import { dayIn, inOrder } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
+import { fillMessage, type MessageValues } from '../shared/fill-message.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { createDictionaries, type Entries } from './i18n/merchant-i18n-dictionaries.ts';

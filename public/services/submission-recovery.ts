@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { refusalText } from '../core/refusal-text.ts';
 import type { Platform } from '../platform/platform.ts';
 import {
   ApiError,
@@ -216,7 +217,7 @@ function storedAnswer(submission: SubmissionStatus, request: SubmissionRequest):
   if (status < 200 || status > 599 || (status >= 300 && status <= 399)) throw unconfirmed();
   if (status < 400) return provenAnswer(body, request);
   const refusal = isRecord(body) ? body : {};
-  throw new ApiError(String(refusal.error || 'The original request was refused.'), {
+  throw new ApiError(refusalText(body) ?? 'The original request was refused.', {
     status,
     code: String(refusal.code || 'REQUEST_REJECTED'),
     body,

@@ -1,6 +1,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
+import type { Phrase } from '../../public/shared/fill-message.ts';
 import { Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
@@ -39,10 +40,11 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
 
 const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;
 
-function saidOnline({ code, message }: CodedError): string {
+function saidOnline({ code, message }: CodedError): Phrase {
   const [, name, need, left] = SHORTAGE.exec(message) ?? [];
   if (!name) return SAID_ONLINE[code] ?? message;
-  return `There is not enough of ${name} at this location. Needed: ${Number(need)}, left: ${Math.max(0, Number(left))}.`;
+  const counts = { need: String(Number(need)), left: String(Math.max(0, Number(left))) };
+  return ['There is not enough of {name} at this location. Needed: {need}, left: {left}.', { name, ...counts }];
 }
 
 /** The refusal that a failure amounts to; with a status of 500 and more, the fault is the server's. */

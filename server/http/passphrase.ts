@@ -7,7 +7,7 @@ const REPEATS = Array.from({ length: 10 }, (_, at) => at + 1);
 export function checkPassphrase(passphrase: string, ...known: readonly string[]): void {
   const plain = (text: string) => text.toLowerCase().replace(/\s/g, '');
   if ([...passphrase].length < SHORTEST) {
-    refuse(422, 'WEAK_PASSWORD', `Choose a passphrase of at least ${SHORTEST} characters.`);
+    refuse(422, 'WEAK_PASSWORD', ['Choose a passphrase of at least {count} characters.', { count: SHORTEST }]);
   }
   if (new Set(plain(passphrase)).size < 5) {
     refuse(422, 'WEAK_PASSWORD', 'Choose a passphrase with more different characters.');

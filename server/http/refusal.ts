@@ -1,3 +1,5 @@
+import { fillMessage, type Phrase } from '../../public/shared/fill-message.ts';
+
 /** A request that the server declines: a sentence for the person, a code for the program, and what else the page needs. */
 export class Refusal extends Error {
   readonly status: number;
@@ -5,12 +7,14 @@ export class Refusal extends Error {
   /** Further members of the answer, beside `error` and `code`. */
   readonly details: Readonly<Record<string, unknown>>;
 
-  constructor(status: number, code: string, message: string, details: Readonly<Record<string, unknown>> = {}) {
-    super(message);
+  constructor(status: number, code: string, phrase: Phrase, details: Readonly<Record<string, unknown>> = {}) {
+    const isWhole = typeof phrase === 'string';
+    super(isWhole ? phrase : fillMessage(phrase[0], phrase[0], phrase[1]));
     this.name = 'Refusal';
     this.status = status;
     this.code = code;
-    this.details = details;
+    // A page knows the translation of the message, not of the sentence that its values made.
+    this.details = isWhole ? details : { ...details, phrase };
   }
 }
 
@@ -18,8 +22,8 @@ export class Refusal extends Error {
 export function refuse(
   status: number,
   code: string,
-  message: string,
+  phrase: Phrase,
   details?: Readonly<Record<string, unknown>>,
 ): never {
-  throw new Refusal(status, code, message, details);
+  throw new Refusal(status, code, phrase, details);
 }

@@ -57,9 +57,13 @@ const REFUSALS_KEPT = 100;
  * Remembers why a write was refused, for whoever never got the answer and asks. The key stays free: the same write may
  * come again and be accepted.
  */
-export function noteRefusal(book: SqliteLike, submission: Submission, { status, message, code }: Refusal): void {
+export function noteRefusal(
+  book: SqliteLike,
+  submission: Submission,
+  { status, message, code, details }: Refusal,
+): void {
   const { personId, key, method, path, body } = submission;
-  const answer = JSON.stringify({ error: message, code });
+  const answer = JSON.stringify({ error: message, code, phrase: details.phrase });
   book.transaction(() => {
     book.run(
       `INSERT OR REPLACE INTO server_refusals (person_id, key, method, path, body_digest, status, answer)

@@ -15,7 +15,8 @@ export function liveCategory({ book, tenant }: LedgerCall, id: string): SqlRow {
 
 export function checkCategoryName({ book, tenant }: LedgerCall, name: string, id?: string): void {
   const other = book.get(`${SELECT} AND c.name = ? COLLATE NOCASE AND c.id <> ?`, [tenant.id, name, id ?? '']);
-  if (other) refuse(409, 'CATEGORY_EXISTS', `There is a category named ${other.name} already.`);
+  if (other)
+    refuse(409, 'CATEGORY_EXISTS', ['There is a category named {name} already.', { name: String(other.name) }]);
 }
 
 /** The category of that name, which is added when it isn't there. */
@@ -33,7 +34,10 @@ export function categoryNamed(call: LedgerCall, name: string): string {
 export function removeCategory(call: LedgerCall, id: string): void {
   const { name, product_count } = liveCategory(call, id);
   if (Number(product_count) > 0) {
-    refuse(409, 'CATEGORY_IN_USE', `${name} still has items. Move them to another category first.`);
+    refuse(409, 'CATEGORY_IN_USE', [
+      '{name} still has items. Move them to another category first.',
+      { name: String(name) },
+    ]);
   }
   publishChange(call, 'category', 'DELETE', id);
 }

@@ -126,7 +126,10 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
   const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
   if (balance !== 0n) {
     const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
-    refuse(409, 'PARTY_HAS_BALANCE', `The balance of ${party.display_name} is ${amount}. Settle it first.`);
+    refuse(409, 'PARTY_HAS_BALANCE', [
+      'The balance of {name} is {amount}. Settle it first.',
+      { name: String(party.display_name), amount },
+    ]);
   }
   if (party.archived_at === null) editMaster(call, 'party', id, { archived_at: call.now.toISOString() });
 }

@@ -89,7 +89,8 @@ export function removeProduct(call: LedgerCall, id: string): void {
   const isNamed = ['sale_items', 'purchase_items'].some((table) =>
     book.get(`SELECT 1 FROM ${table} WHERE product_id = ? LIMIT 1`, [id]),
   );
-  if (isNamed || hasMoved(call, id)) refuse(409, 'PRODUCT_IN_USE', `${name} has been in stock or on a document.`);
+  if (isNamed || hasMoved(call, id))
+    refuse(409, 'PRODUCT_IN_USE', ['{name} has been in stock or on a document.', { name: String(name) }]);
   // Another product may take its code.
   book.run("UPDATE products SET sku = sku || '~' || id WHERE id = ?", [id]);
   publishChange(call, 'product', 'DELETE', id);

@@ -227,7 +227,10 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
   const document = readOwn<TradeContent>(call, kind, id);
   if (document.status === 'draft') refuse(409, 'NOT_POSTED', `${document.number} is a draft. Change it instead.`);
   if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
-    refuse(409, 'DOCUMENT_PAID', `Something is paid on ${document.number}. Take the payment back first.`);
+    refuse(409, 'DOCUMENT_PAID', [
+      'Something is paid on {document}. Take the payment back first.',
+      { document: document.number },
+    ]);
   }
   return voidOwn(call, document, reversal);
 }

@@ -112,7 +112,10 @@ function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty:
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
   const onHand = localStockOnHandScaled(book, String(product_id), tenant.id, String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
-  refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${product.name} of this document is gone already. Return it first.`);
+  refuse(409, 'INSUFFICIENT_STOCK', [
+    'Some of the {name} of this document is gone already. Return it first.',
+    { name: String(product.name) },
+  ]);
 }
 
 /** What the last goods had cost that were bought or made, and not taken back: what isn't in stock is sold at it. */

@@ -48,7 +48,8 @@ export default defineRoutes(
       const { code, name, type, parent_id, opening_balance = '0', opening_balance_date = call.today } = call.body;
       confirmDate(call, opening_balance_date);
       const opened = openAccount(call, uuidv7(), { code: code.trim(), name: name.trim(), type, parentId: parent_id });
-      if (!opened.isNew) refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+      if (!opened.isNew)
+        refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
       postAccountOpening(
         call,
         { id: opened.id, code, type, name },

@@ -61,7 +61,8 @@ export default defineRoutes(
         parentId: bankParent(call),
         currency: call.body.currency,
       });
-      if (!opened.isNew) refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+      if (!opened.isNew)
+        refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
       accountId = opened.id;
       const opening = priceOf(call, opening_balance);
       if (opening !== 0 && liveAccount(call, accountId).currency !== call.tenant.currency) {

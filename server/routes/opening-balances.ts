@@ -106,7 +106,7 @@ function bringStock(call: OpeningCall, entryId: string, date: string): void {
   const placeId = needPlace(call, call.body.warehouse_id ?? mainPlace(call));
   const moves = items.map(({ product_id, qty, unit_cost }) => {
     const { name, isCounted } = readGoods(call, product_id);
-    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name }]);
     needUnopened(call, product_id);
     const unitCostMinor = priceOf(call, unit_cost);
     const scaled = qtyToScaled(qty);

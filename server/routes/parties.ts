@@ -91,7 +91,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
     const { id: partyId } = call.params;
     const before = tellProfile(call, readParty(call, partyId, type));
     const { name, credit_limit, duplicate_check, expected_revision, ...fields } = call.body;
-    if (before.archived) refuse(409, 'PARTY_ARCHIVED', `${before.name} is archived.`);
+    if (before.archived) refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(before.name) }]);
     needLatest(before.name, before.revision, expected_revision);
     if (duplicate_check) {
       const changed = (['name', 'phone', 'email'] as const).filter((field) => call.body[field] !== before[field]);

@@ -68,7 +68,7 @@ export default defineRoutes(
     const { sku, opening_qty, opening_date = call.today, purchase_price = '0' } = call.body;
     confirmDate(call, opening_date);
     if (sku && productBySku(call, sku.trim())) {
-      refuse(409, 'SKU_TAKEN', `There is an item with the code ${sku.trim()} already.`);
+      refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: sku.trim() }]);
     }
     createProduct(call, productId, { ...fieldsOf(call, call.body), sku: sku?.trim() ?? null });
     const qty = opening_qty ?? '0';

@@ -1,4 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { Phrase } from '../../public/shared/fill-message.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from './migrations.ts';
 
@@ -107,8 +108,9 @@ const releasedAs = (guess: Guess, account: string) => `${guess} released ${accou
 
 function refuseFor(milliseconds: number): never {
   const minutes = Math.ceil(milliseconds / 60_000);
-  const wait = minutes === 1 ? 'a minute' : `${minutes} minutes`;
-  refuse(429, 'TOO_MANY_TRIES', `Too many attempts. Wait ${wait} and try again.`, {
-    retry_after: Math.ceil(milliseconds / 1000),
-  });
+  const phrase: Phrase =
+    minutes === 1
+      ? 'Too many attempts. Wait a minute and try again.'
+      : ['Too many attempts. Wait {minutes} minutes and try again.', { minutes }];
+  refuse(429, 'TOO_MANY_TRIES', phrase, { retry_after: Math.ceil(milliseconds / 1000) });
 }

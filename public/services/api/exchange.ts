@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { refusalText } from '../../core/refusal-text.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError, approvalRequired, heldForApproval } from '../../shared/api-error.ts';
 import { listen, send, sendServerWrite } from '../../shared/events.ts';
@@ -228,7 +229,7 @@ function refusal(status: number, data: unknown): ApiError {
   const message = isServerFault
     ? 'The server could not complete the request. Your local queued work is unchanged.'
     : `Request failed (${status})`;
-  return new ApiError(typeof body.error === 'string' && body.error ? body.error : message, {
+  return new ApiError(refusalText(body) ?? message, {
     status,
     code: typeof body.code === 'string' && body.code ? body.code : isServerFault ? 'SERVER_ERROR' : 'REQUEST_REJECTED',
     body: data,

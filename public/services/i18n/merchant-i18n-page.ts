@@ -1,4 +1,4 @@
-import type { MessageValues } from '../../core/messages.ts';
+import type { MessageValues } from '../../shared/fill-message.ts';
 import { normal } from './merchant-i18n-dictionaries.ts';
 
 /** The language in force, as far as the texts of the page need it. */

@@ -342,6 +342,61 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Password changed · {count} recovery codes left': 'پاس ورڈ بدل گیا · {count} ریکوری کوڈ باقی ہیں',
   'That did not work. Try again.': 'کام نہیں ہوا۔ دوبارہ کوشش کریں۔',
 
+  // Why the server refused
+  'There is not enough of {name} at this location. Needed: {need}, left: {left}.':
+    'اس جگہ {name} کافی نہیں ہے۔ چاہیے: {need}، باقی: {left}۔',
+  'There is not enough of {name} in {place}.': '{place} میں {name} کافی نہیں ہے۔',
+  'Some of the {name} of this document is gone already. Return it first.':
+    'اس دستاویز کے {name} میں سے کچھ جا چکا ہے۔ پہلے اسے واپس لیں۔',
+  'Some of the {name} that came with this is gone already.': 'اس کے ساتھ آئے {name} میں سے کچھ جا چکا ہے۔',
+  'No stock is kept of {name}.': '{name} کے مال کی گنتی نہیں رکھی جاتی۔',
+  'All of {name} was returned already.': '{name} پورا واپس ہو چکا ہے۔',
+  'Of {name} no more than {count} can still be returned.': '{name} میں سے اب زیادہ سے زیادہ {count} واپس ہو سکتے ہیں۔',
+  'Of {name} no more than {count} is left to deliver.': '{name} میں سے زیادہ سے زیادہ {count} بھیجنے باقی ہیں۔',
+  'Of {name} no more than {count} is still to come.': '{name} میں سے زیادہ سے زیادہ {count} آنے باقی ہیں۔',
+  'Of {name} no more than {count} is delivered and not invoiced.':
+    '{name} میں سے زیادہ سے زیادہ {count} بھیجے گئے ہیں جن کی انوائس نہیں بنی۔',
+  'All of {document} has come already.': '{document} کا سارا مال آ چکا ہے۔',
+  'You may give a discount of up to {percent} per cent. Ask a manager for more.':
+    'آپ {percent} فیصد تک رعایت دے سکتے ہیں۔ زیادہ کے لیے مینیجر سے کہیں۔',
+  '{name} would be sold below its cost. Ask a manager to sell it.':
+    '{name} لاگت سے کم پر بک رہا ہے۔ اسے بیچنے کے لیے مینیجر سے کہیں۔',
+  'This bill would be sold below its cost. Ask a manager to sell it.':
+    'یہ بل لاگت سے کم پر ہے۔ اسے بیچنے کے لیے مینیجر سے کہیں۔',
+  'The fiscal period of {date} is closed. Choose a date in an open period.':
+    '{date} کی مالی مدت بند ہے۔ کھلی مدت کی تاریخ چنیں۔',
+  '{period} is closed. Reopen it first.': '{period} بند ہے۔ پہلے اسے دوبارہ کھولیں۔',
+  '{period} is locked for good.': '{period} پر ہمیشہ کے لیے تالا ہے۔',
+  'Close {period} first: the year closes after its last month.':
+    'پہلے {period} بند کریں: سال اپنے آخری مہینے کے بعد بند ہوتا ہے۔',
+  'This would reopen {periods}, closed since the backup. Allow it and give a reason.':
+    'اس سے {periods} دوبارہ کھل جائے گی، جو بیک اپ کے بعد بند ہوئی۔ اجازت دیں اور وجہ لکھیں۔',
+  'Suspense still holds {amount}. Clear it before closing {name}.':
+    'سسپنس کھاتے میں ابھی {amount} ہے۔ {name} بند کرنے سے پہلے اسے صاف کریں۔',
+  'The tax on the sales of {name} differs from the tax in the ledger.':
+    '{name} کی فروخت کا ٹیکس لیجر کے ٹیکس سے مختلف ہے۔',
+  'This is more than is due on {document}.': 'یہ {document} کے بقایا سے زیادہ ہے۔',
+  'Only {amount} of this payment is left.': 'اس ادائیگی میں سے صرف {amount} باقی ہے۔',
+  'Only money in credit can be refunded; here that is {amount}.': 'صرف جمع رقم واپس ہو سکتی ہے؛ یہاں وہ {amount} ہے۔',
+  'There is not that much left on {document}.': '{document} پر اتنی رقم باقی نہیں۔',
+  'Something is paid on {document}. Take the payment back first.':
+    '{document} پر کچھ ادا ہو چکا ہے۔ پہلے وہ ادائیگی واپس لیں۔',
+  'The balance of {name} is {amount}. Settle it first.': '{name} کا بقایا {amount} ہے۔ پہلے اسے صاف کریں۔',
+  '{name} is archived.': '{name} پرانا کر دیا گیا ہے۔',
+  '{name} has been in stock or on a document.': '{name} مال میں یا کسی دستاویز پر آ چکا ہے۔',
+  '{name} still has items. Move them to another category first.':
+    '{name} میں ابھی چیزیں ہیں۔ پہلے انہیں دوسری کیٹیگری میں رکھیں۔',
+  'There is a category named {name} already.': '{name} نام کی کیٹیگری پہلے سے ہے۔',
+  'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
+  'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
+  '{name} is no longer in use.': '{name} اب استعمال میں نہیں۔',
+  '{name} is kept in {currency}.': '{name} کا حساب {currency} میں ہے۔',
+  '{name} is kept in {currency}, these books in {home}.': '{name} کا حساب {currency} میں ہے، ان کھاتوں کا {home} میں۔',
+  'The books of this business are kept in {currency}.': 'اس کاروبار کے کھاتے {currency} میں ہیں۔',
+  'Choose a passphrase of at least {count} characters.': 'کم از کم {count} حروف کا پاس ورڈ چنیں۔',
+  'Too many attempts. Wait {minutes} minutes and try again.':
+    'بہت زیادہ کوششیں ہو گئیں۔ {minutes} منٹ بعد پھر کوشش کریں۔',
+
   // The day on the dashboard
   Sunday: 'اتوار',
   Monday: 'پیر',

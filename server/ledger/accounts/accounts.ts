@@ -75,7 +75,7 @@ export function codeOfNew(
   if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, opening === 0 ? name : null))
     return code;
   const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
-  return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+  return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
 }
 
 /** Gives an account another code or type while nothing has been posted to it. */
@@ -92,7 +92,7 @@ export function moveAccount(
   if (
     call.book.get('SELECT 1 FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [call.tenant.id, code, id])
   ) {
-    refuse(409, 'ACCOUNT_CODE_TAKEN', `There is an account with the code ${code} already.`);
+    refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
   }
   editMaster(call, 'account', id, { code, type });
 }

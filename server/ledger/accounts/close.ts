@@ -17,10 +17,15 @@ export interface CloseCheck {
 /** Closes a period once its books are in order; `locked` is for good. */
 export function closePeriod(call: Call, id: string, status: 'closed' | 'locked'): CloseCheck {
   const period = findPeriod(call, id);
-  if (period.status === 'locked') refuse(409, 'PERIOD_LOCKED', `${period.name} is locked for good.`);
+  if (period.status === 'locked')
+    refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: period.name }]);
   if (period.status === status) refuse(409, 'PERIOD_CLOSED', `${period.name} is ${status} already.`);
   const openMonth = monthsOf(call, id).find((month) => month.status === 'open');
-  if (openMonth) refuse(409, 'MONTHS_OPEN', `Close ${openMonth.name} first: the year closes after its last month.`);
+  if (openMonth)
+    refuse(409, 'MONTHS_OPEN', [
+      'Close {period} first: the year closes after its last month.',
+      { period: openMonth.name },
+    ]);
   const check = checkBooks(call, period);
   setStatus(call, id, status);
   return check;
@@ -31,7 +36,8 @@ export function reopenPeriod(call: Call, id: string): void {
   const period = findPeriod(call, id);
   if (period.status !== 'closed') refuse(409, 'PERIOD_NOT_CLOSED', `${period.name} is ${period.status}.`);
   const year = period.parentId ? findPeriod(call, period.parentId) : undefined;
-  if (year && year.status !== 'open') refuse(409, 'PERIOD_CLOSED', `${year.name} is closed. Reopen it first.`);
+  if (year && year.status !== 'open')
+    refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);
   setStatus(call, id, 'open');
 }
 
@@ -41,7 +47,10 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
 
   const suspense = sumOf(`${BALANCE} AND a.code = '9999' AND e.entry_date <= ?`, end);
   if (suspense !== 0n) {
-    refuse(409, 'SUSPENSE_OPEN', `Suspense still holds ${majorText(call, suspense)}. Clear it before closing ${name}.`);
+    refuse(409, 'SUSPENSE_OPEN', [
+      'Suspense still holds {amount}. Clear it before closing {name}.',
+      { amount: majorText(call, suspense), name },
+    ]);
   }
   const onDocuments = sumOf(
     'SELECT CAST(SUM(tax_minor) AS TEXT) AS sum FROM sales WHERE tenant_id = ? AND sale_date BETWEEN ? AND ?',
@@ -55,7 +64,7 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
     end,
   );
   if (onDocuments + inLedger !== 0n) {
-    refuse(409, 'TAX_UNRECONCILED', `The tax on the sales of ${name} differs from the tax in the ledger.`);
+    refuse(409, 'TAX_UNRECONCILED', ['The tax on the sales of {name} differs from the tax in the ledger.', { name }]);
   }
   const withoutParty = (code: string) =>
     sumOf(`${BALANCE} AND a.code = ? AND l.party_id IS NULL AND e.entry_date <= ?`, code, end) === 0n;

@@ -13,10 +13,14 @@ const PARTY_OF: ReadonlyMap<unknown, string> = new Map([
  */
 export function needParty(call: LedgerCall, accountId: string, partyId: string | null | undefined): void {
   const account = liveAccount(call, accountId);
-  if (account.active !== 1) refuse(409, 'ACCOUNT_INACTIVE', `${account.name} is no longer in use.`);
+  if (account.active !== 1)
+    refuse(409, 'ACCOUNT_INACTIVE', ['{name} is no longer in use.', { name: String(account.name) }]);
   const { currency } = call.tenant;
   if (account.currency !== null && account.currency !== currency) {
-    refuse(422, 'CURRENCY_MISMATCH', `${account.name} is kept in ${account.currency}, these books in ${currency}.`);
+    refuse(422, 'CURRENCY_MISMATCH', [
+      '{name} is kept in {currency}, these books in {home}.',
+      { name: String(account.name), currency: String(account.currency), home: currency },
+    ]);
   }
   const type = PARTY_OF.get(account.code);
   if (!type) return;

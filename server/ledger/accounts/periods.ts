@@ -13,7 +13,8 @@ export function checkPeriod({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'
     "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'",
     [tenant.id, date],
   );
-  if (closed) refuse(409, 'PERIOD_CLOSED', `The fiscal period of ${date} is closed. Choose a date in an open period.`);
+  if (closed)
+    refuse(409, 'PERIOD_CLOSED', ['The fiscal period of {date} is closed. Choose a date in an open period.', { date }]);
 }
 
 /** Asks the person to confirm a document date that is far ahead. */

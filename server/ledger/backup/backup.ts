@@ -150,7 +150,10 @@ function periodsReopenedBy({ book }: Call, draft: SqliteLike): string[] {
 function checkReopening({ role }: Call, periods: string[], { allowed, reason }: { allowed: boolean; reason: string }) {
   const names = periods.join(', ');
   if (!allowed) {
-    refuse(409, 'PERIOD_CLOSED', `This would reopen ${names}, closed since the backup. Allow it and give a reason.`);
+    refuse(409, 'PERIOD_CLOSED', [
+      'This would reopen {periods}, closed since the backup. Allow it and give a reason.',
+      { periods: names },
+    ]);
   }
   needPermission(role, 'period.reopen', `Your role may not reopen a period, and this would reopen ${names}.`);
   if (!reason.trim()) refuse(422, 'REASON_REQUIRED', 'Give a reason for reopening closed periods.');

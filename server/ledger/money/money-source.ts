@@ -20,7 +20,10 @@ export function moneySource(call: LedgerCall, choice: SourceChoice): MoneyAccoun
   const account = accounts.find(({ id, bank, code }) => (named ? id === named || bank?.id === named : code === usual));
   if (!account) refuse(422, 'BAD_PAYMENT_SOURCE', 'This cash or bank account is not in use.');
   if (account.currency !== call.tenant.currency) {
-    refuse(422, 'CURRENCY_MISMATCH', `${account.name} is kept in ${account.currency}.`);
+    refuse(422, 'CURRENCY_MISMATCH', [
+      '{name} is kept in {currency}.',
+      { name: account.name, currency: account.currency },
+    ]);
   }
   if (cash_account_id && method && isCash(method) !== (account.method === 'cash')) {
     refuse(422, 'BAD_PAYMENT_SOURCE', `${account.name} is no ${isCash(method) ? 'cash' : 'bank'} account.`);
@@ -34,5 +37,8 @@ export const isCash = (method = 'cash'): boolean => method.toLowerCase() === 'ca
 /** Books are kept in one currency; documents in others would need rates that nobody has given. */
 export function needCurrency({ tenant }: Pick<LedgerCall, 'tenant'>, currency: string | undefined): void {
   if (currency === undefined || currency === tenant.currency) return;
-  refuse(422, 'CURRENCY_MISMATCH', `The books of this business are kept in ${tenant.currency}.`);
+  refuse(422, 'CURRENCY_MISMATCH', [
+    'The books of this business are kept in {currency}.',
+    { currency: tenant.currency },
+  ]);
 }

@@ -44,7 +44,10 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
     const credit = -balanceOf(call, type, partyId);
     if (amountMinor <= 0 || amountMinor > credit) {
       const left = majorText(call, Math.max(credit, 0));
-      refuse(422, 'REFUND_EXCEEDS_CREDIT', `Only money in credit can be refunded; here that is ${left}.`);
+      refuse(422, 'REFUND_EXCEEDS_CREDIT', [
+        'Only money in credit can be refunded; here that is {amount}.',
+        { amount: left },
+      ]);
     }
     const number = nextNumber(call, 'REF');
     const content: Content = { method, reason, settlement_id: null };

@@ -142,7 +142,10 @@ export function applyAdvance(
   const { partyId, direction, availableMinor } = livePayment(call, paymentId);
   const { kind, documentId, amountMinor } = target;
   if (amountMinor > availableMinor) {
-    refuse(409, 'ADVANCE_EXCEEDED', `Only ${majorText(call, availableMinor)} of this payment is left.`);
+    refuse(409, 'ADVANCE_EXCEEDED', [
+      'Only {amount} of this payment is left.',
+      { amount: majorText(call, availableMinor) },
+    ]);
   }
   allocateTo(call, { id: paymentId, partyId }, { kind, id: documentId, amountMinor }, id);
   publishChange(call, 'payment', 'UPDATE', paymentId);

@@ -225,7 +225,10 @@ export function allocateTo(
     refuse(409, 'DOCUMENT_NOT_OPEN', `${document.reference} is ${document.status}.`);
   }
   if (amountMinor <= 0 || amountMinor > document.totalMinor - document.paidMinor) {
-    refuse(409, 'OVER_ALLOCATED_DOCUMENT', `This is more than is due on ${document.reference}.`);
+    refuse(409, 'OVER_ALLOCATED_DOCUMENT', [
+      'This is more than is due on {document}.',
+      { document: document.reference },
+    ]);
   }
   const isKnownToDevices = kind === 'sale' || kind === 'purchase';
   insert(book, isKnownToDevices ? 'payment_allocations' : 'payment_document_allocations', {

@@ -234,7 +234,7 @@ function writeBom(
 
 function needCounted(call: LedgerCall, productId: string): void {
   const { name, isCounted } = readGoods(call, productId);
-  if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+  if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name }]);
 }
 
 function needDraft(bom: SqlRow): SqlRow {

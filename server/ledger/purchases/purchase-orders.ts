@@ -133,7 +133,7 @@ export function cancelOrder(call: LedgerCall, id: string, reason: string): void 
   const order = readOwn<Order>(call, 'purchase_order', id);
   if (order.status === 'cancelled') return;
   if (order.status === 'fulfilled') {
-    refuse(409, 'ORDER_FULFILLED', `All of ${order.number} has come already.`);
+    refuse(409, 'ORDER_FULFILLED', ['All of {document} has come already.', { document: order.number }]);
   }
   updateDocument(call, order, { status: 'cancelled', content: { ...order.content, cancel_reason: reason } });
 }
@@ -163,7 +163,10 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     const left = qtyToScaled(line.ordered_qty) - (received.get(lineId) ?? 0n);
     const scaled = qtyToScaled(qty);
     if (scaled <= 0n || scaled > left) {
-      refuse(409, 'RECEIPT_EXCEEDS_ORDER', `Of ${line.name} no more than ${textOf(left)} is still to come.`);
+      refuse(409, 'RECEIPT_EXCEEDS_ORDER', [
+        'Of {name} no more than {count} is still to come.',
+        { name: line.name, count: textOf(left) },
+      ]);
     }
     return { ...line, qty: textOf(scaled), tax_ppm: rule?.rate_ppm ?? line.tax_ppm };
   });

@@ -1,6 +1,7 @@
 import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import type { Phrase } from '../../../public/shared/fill-message.ts';
 import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { storedSetting } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -17,16 +18,21 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale): void {
   const { subtotalMinor, discountMinor } = priceSale(sale);
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
   if (BigInt(discountMinor) * 10_000n > BigInt(subtotalMinor) * BigInt(maxBps)) {
-    refuse(409, 'DISCOUNT_LIMIT', `You may give a discount of up to ${maxBps / 100} per cent. Ask a manager for more.`);
+    refuse(409, 'DISCOUNT_LIMIT', [
+      'You may give a discount of up to {percent} per cent. Ask a manager for more.',
+      { percent: String(maxBps / 100) },
+    ]);
   }
   if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
   let costMinor = 0;
   for (const { productId, qty, unitPriceMinor } of sale.items ?? []) {
     const { name, unitCostMinor } = readGoods(call, productId);
-    if (unitPriceMinor < unitCostMinor) belowCost(name);
+    if (unitPriceMinor < unitCostMinor)
+      belowCost(['{name} would be sold below its cost. Ask a manager to sell it.', { name }]);
     costMinor += exactMoneyTimesQty(unitCostMinor, qtyToScaled(qty));
   }
-  if (subtotalMinor - discountMinor < costMinor) belowCost('This bill');
+  if (subtotalMinor - discountMinor < costMinor)
+    belowCost('This bill would be sold below its cost. Ask a manager to sell it.');
 }
 
 /** A customer gets no more credit at the counter than the owner's own till gives. */
@@ -44,5 +50,4 @@ export function checkCounterCredit(call: LedgerCall, customerId: string | null |
   );
 }
 
-const belowCost = (what: string): never =>
-  refuse(409, 'BELOW_COST', `${what} would be sold below its cost. Ask a manager to sell it.`);
+const belowCost = (phrase: Phrase): never => refuse(409, 'BELOW_COST', phrase);

@@ -47,7 +47,10 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
     });
     if (missing > 0n) {
       const most = textOf(wanted - missing);
-      refuse(409, 'DELIVERY_EXCEEDS_ORDER', `Of ${first.product_name} no more than ${most} is left to deliver.`);
+      refuse(409, 'DELIVERY_EXCEEDS_ORDER', [
+        'Of {name} no more than {count} is left to deliver.',
+        { name: first.product_name, count: most },
+      ]);
     }
     return parts;
   });

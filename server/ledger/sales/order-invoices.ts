@@ -90,8 +90,10 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     const left = (delivered.get(lineId) ?? 0n) - before;
     const now = qtyToScaled(qty);
     if (now <= 0n || now > left) {
-      const what = `Of ${line.product_name} no more than ${textOf(left)}`;
-      refuse(409, 'INVOICE_EXCEEDS_DELIVERY', `${what} is delivered and not invoiced.`);
+      refuse(409, 'INVOICE_EXCEEDS_DELIVERY', [
+        'Of {name} no more than {count} is delivered and not invoiced.',
+        { name: line.product_name, count: textOf(left) },
+      ]);
     }
     return { line, before, now };
   });

@@ -176,10 +176,14 @@ function returnedLines(
       ),
     );
     if (qty <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-    if (before === line.qty) refuse(409, 'RETURN_EXCEEDS_SOURCE', `All of ${line.name} was returned already.`);
+    if (before === line.qty)
+      refuse(409, 'RETURN_EXCEEDS_SOURCE', ['All of {name} was returned already.', { name: line.name }]);
     if (before + qty > line.qty) {
       const left = writeShortDecimal(line.qty - before, QTY_DECIMALS);
-      refuse(409, 'RETURN_EXCEEDS_SOURCE', `Of ${line.name} no more than ${left} can still be returned.`);
+      refuse(409, 'RETURN_EXCEEDS_SOURCE', [
+        'Of {name} no more than {count} can still be returned.',
+        { name: line.name, count: left },
+      ]);
     }
     const part = (whole: bigint) => partOf(whole, line, before, qty);
     const costMinor = part(line.costMinor);

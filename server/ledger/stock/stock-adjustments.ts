@@ -59,7 +59,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
     counted.add(productId);
     const goods = readGoods(call, productId);
-    if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${goods.name}.`);
+    if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name: goods.name }]);
     const qty = changeOf(call, item, placeId);
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };

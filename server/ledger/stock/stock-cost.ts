@@ -90,7 +90,7 @@ export function untouchedGoods(call: LedgerCall, sourceType: string, sourceId: s
     const qty = BigInt(Number(row.qty));
     if (!isStillThere(call.book, shelf, sourceId, qty)) {
       const { name } = readGoods(call, shelf.productId);
-      refuse(409, 'INSUFFICIENT_STOCK', `Some of the ${name} that came with this is gone already.`);
+      refuse(409, 'INSUFFICIENT_STOCK', ['Some of the {name} that came with this is gone already.', { name }]);
     }
     return { shelf, qty, broughtMinor: BigInt(Number(row.cost)) };
   });

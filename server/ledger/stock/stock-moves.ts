@@ -85,7 +85,10 @@ function needStock({ book, tenant }: LedgerCall, productId: string, placeId: str
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
   if (localStockOnHandScaled(book, productId, tenant.id, placeId) >= qty) return;
   const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
-  refuse(409, 'INSUFFICIENT_STOCK', `There is not enough of ${product.name} in ${place?.name}.`);
+  refuse(409, 'INSUFFICIENT_STOCK', [
+    'There is not enough of {name} in {place}.',
+    { name: String(product.name), place: String(place?.name) },
+  ]);
 }
 
 /** The place that a document names, which must be one of the business's. */

@@ -55,7 +55,7 @@ export function postStockTransfer(call: LedgerCall, transfer: StockTransfer): Po
   const take = costedLines(call);
   const goods = transfer.items.map(({ productId, qty }): MovedGoods => {
     const { name, isCounted } = readGoods(call, productId);
-    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', `No stock is kept of ${name}.`);
+    if (!isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name }]);
     const moved = qtyToScaled(qty);
     if (moved <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
     return { productId, qty: moved, ...take({ productId, placeId: fromId }, moved) };

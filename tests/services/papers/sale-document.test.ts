@@ -1,6 +1,5 @@
 import { PDFDocument } from 'pdf-lib';
 import { afterEach, expect, test, vi } from 'vitest';
-import { fillMessage, type MessageValues } from '../../../public/core/messages.ts';
 import {
   exportSavedSalePdf,
   type SalePaperName,
@@ -9,6 +8,7 @@ import {
   salePaper,
 } from '../../../public/services/papers/sale-document.ts';
 import { renderSalePdf } from '../../../public/services/papers/sale-pdf.ts';
+import { fillMessage, type MessageValues } from '../../../public/shared/fill-message.ts';
 import { fakePhone } from '../../fakes/phone.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { refusalText } from '../../../core/refusal-text.ts';
 import type { Platform, Timers } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { sendServerWrite } from '../../../shared/events.ts';
@@ -205,7 +206,7 @@ function refusalOf(text: string, status: number): ApiError {
   const isWebPage = /^\s*</.test(text);
   const answer = parsed(text) ?? (text && !isWebPage ? { error: text } : {});
   const { error, message, code } = isRecord(answer) ? answer : {};
-  return new ApiError(String(error || message || `HTTP ${status}`), {
+  return new ApiError(refusalText(answer) ?? String(error || message || `HTTP ${status}`), {
     status,
     body: answer,
     code: typeof code === 'string' && code ? code : undefined,
