@@ -50,10 +50,14 @@ import { installPartyNotes } from './offline-app/daily/party-notes.ts';
 import { installPartyPage } from './offline-app/daily/party-page.ts';
 import { installPartyPapers } from './offline-app/daily/party-papers.ts';
 import { installPartyRegisters } from './offline-app/daily/party-registers.ts';
+import { installPartyShares } from './offline-app/daily/party-shares.ts';
 import { installPartyStatement } from './offline-app/daily/party-statement.ts';
 import { installPartyWork } from './offline-app/daily/party-work.ts';
 import { installPaymentRequests } from './offline-app/daily/payment-requests.ts';
 import { installQuotations } from './offline-app/daily/quotations.ts';
+import { installReminderQueue } from './offline-app/daily/reminder-queue.ts';
+import { installReminderReview } from './offline-app/daily/reminder-review.ts';
+import { installReminderSchedule } from './offline-app/daily/reminder-schedule.ts';
 import { installSetupGuide } from './offline-app/daily/setup-guide.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
@@ -185,6 +189,10 @@ const SECTIONS: readonly Section[] = [
   installQuotations,
   installPaymentRequests,
   installDueLists,
+  installReminderReview,
+  installReminderSchedule,
+  installReminderQueue,
+  installPartyShares,
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.

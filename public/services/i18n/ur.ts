@@ -4503,6 +4503,83 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reminder data is incomplete': 'یاد دہانی کا ریکارڈ ادھورا ہے',
   'The server did not confirm the reviewed reminder': 'سرور نے یاد دہانی محفوظ ہونے کی تصدیق نہیں کی',
   'The server did not confirm every draft': 'سرور نے ہر پیغام کی تصدیق نہیں کی',
+  'Reminder identity is unavailable': 'یاد دہانی کی پہچان نہیں ملی',
+  'Reminder currency differs from this business': 'یاد دہانی کی کرنسی اس کاروبار سے مختلف ہے',
+  'Reminder state is unavailable': 'یاد دہانی کی حالت نہیں ملی',
+  'Provider confirmation is unavailable': 'پیغام پہنچنے کی تصدیق نہیں ملی',
+  'Reminder queue is incomplete': 'رکھے ہوئے پیغام پورے نہیں آئے',
+  'Reminder queue contains duplicate identities': 'رکھے ہوئے پیغاموں میں ایک دو بار آیا',
+  'Reminder time is unavailable': 'یاد دہانی کا وقت نہیں ملا',
+  'Reminder date is invalid': 'یاد دہانی کی تاریخ غلط ہے',
+  'Select customers to review': 'پہلے گاہک چنیں',
+  'A synced customer is required': 'یہ گاہک ابھی سنک نہیں ہوا',
+  'Connect and sign in to review current receivables': 'آج کا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
+  'Checking current server balances…': 'آج کے بقایا دیکھے جا رہے ہیں…',
+  'Could not review reminders': 'یاد دہانیاں نہیں بن سکیں',
+  'No selected customer has a current receivable balance': 'چنے ہوئے کسی گاہک سے کچھ لینا باقی نہیں',
+  'Some selected customers have no synced, positive receivable and were skipped.':
+    'کچھ چنے ہوئے گاہکوں سے کچھ لینا باقی نہیں یا وہ سنک نہیں ہوئے، اس لیے چھوڑ دیے گئے۔',
+  'Some entries of this device have not reached the server yet. Check each amount before sharing.':
+    'اس موبائل کے کچھ اندراج ابھی سرور تک نہیں پہنچے۔ بھیجنے سے پہلے ہر رقم دیکھ لیں۔',
+  'Connect and sign in to schedule reviewed drafts.': 'پیغام بعد کے لیے رکھنے کو انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Wait for the document references to finish loading.': 'بلوں کے نمبر آنے دیں۔',
+  'Retry the frozen schedule or close this review before changing its terms.':
+    'پہلے رکے ہوئے پیغام دوبارہ بھیجیں، یا کچھ بدلنے کے لیے یہ صفحہ بند کریں۔',
+  'Select between 1 and 50 distinct customers': '1 سے 50 تک الگ الگ گاہک چنیں',
+  'Each draft needs a distinct customer': 'ہر پیغام الگ گاہک کا ہونا چاہیے',
+  'Review the current customer balance again': 'گاہک کا آج کا بقایا دوبارہ دیکھیں',
+  'An overdue reminder can be shared now but not scheduled. Choose another message to schedule.':
+    'تاریخ گزرنے کی یاد دہانی ابھی بھیجی جا سکتی ہے، بعد کے لیے نہیں رکھی جا سکتی۔ بعد کے لیے کوئی اور پیغام چنیں۔',
+  'Saving reviewed schedule…': 'پیغام رکھا جا رہا ہے…',
+  'Retry reviewed schedule': 'وہی پیغام دوبارہ رکھیں',
+  'Draft scheduled for review. Delivery is unconfirmed.': 'پیغام بعد کے لیے رکھ لیا گیا۔ ابھی بھیجا نہیں گیا۔',
+  '{count} drafts scheduled for review. Delivery is unconfirmed.':
+    '{count} پیغام بعد کے لیے رکھ لیے گئے۔ ابھی بھیجے نہیں گئے۔',
+  'Schedule not confirmed: {reason}. Retry uses the same reviewed message, time and ID; close this review to start new terms.':
+    'پیغام رکھنے کی تصدیق نہیں ہوئی: {reason}۔ دوبارہ کوشش میں وہی پیغام اور وہی وقت جائے گا؛ کچھ بدلنا ہو تو یہ صفحہ بند کریں۔',
+  'Connection or sign-in changed; review the queue after reconnecting':
+    'انٹرنیٹ یا سائن اِن بدل گیا؛ دوبارہ جڑ کر رکھے ہوئے پیغام دیکھیں',
+  'Connect and sign in to load scheduled drafts.': 'رکھے ہوئے پیغام دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Finish the reviewed schedule or close this review before opening the queue.':
+    'پہلے رکے ہوئے پیغام رکھ لیں یا یہ صفحہ بند کریں۔',
+  'Loading scheduled drafts…': 'رکھے ہوئے پیغام آ رہے ہیں…',
+  'Could not load reminders': 'رکھے ہوئے پیغام نہیں آ سکے',
+  'Scheduled drafts need a person to review and share them. Opening WhatsApp does not prove delivery.':
+    'رکھے ہوئے پیغام خود سے نہیں جاتے، دیکھ کر بھیجنے پڑتے ہیں۔ واٹس ایپ کھلنے سے پیغام پہنچنا ثابت نہیں ہوتا۔',
+  'Cancel schedule': 'رکھا ہوا پیغام ہٹا دیں',
+  'Review scheduled reminder': 'رکھی ہوئی یاد دہانی دیکھیں',
+  'Checking the current balance before sharing the saved draft…': 'پیغام بھیجنے سے پہلے آج کا بقایا دیکھا جا رہا ہے…',
+  'Connect and sign in to check the current balance.': 'آج کا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Current balance unavailable': 'آج کا بقایا نہیں ملا',
+  'Current balance checked. Edit before sharing. Delivery is unconfirmed; the schedule remains until cancelled.':
+    'آج کا بقایا دیکھ لیا گیا۔ بھیجنے سے پہلے پیغام ٹھیک کر لیں۔ پہنچنے کی تصدیق نہیں؛ پیغام ہٹانے تک رکھا رہے گا۔',
+  'The current balance differs from the saved draft. Review a current reminder or cancel this schedule before sharing.':
+    'آج کا بقایا رکھے ہوئے پیغام سے مختلف ہے۔ نئی یاد دہانی دیکھیں یا یہ پیغام ہٹا دیں۔',
+  'Connect and sign in to cancel this schedule.': 'یہ پیغام ہٹانے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Connection or sign-in changed; load the queue after reconnecting':
+    'انٹرنیٹ یا سائن اِن بدل گیا؛ دوبارہ جڑ کر رکھے ہوئے پیغام دیکھیں',
+  'Cancellation not confirmed: {reason}': 'ہٹانے کی تصدیق نہیں ہوئی: {reason}',
+  'A synced party is required': 'یہ کھاتے دار ابھی سنک نہیں ہوا',
+  'Hello {name}, your receivable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
+    'السلام علیکم {name}، {business} کے کھاتے میں آپ کی طرف بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
+  'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
+    'السلام علیکم {name}، {business} کے کھاتے میں آپ کو دینے والا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
+  'Canonical balance is unavailable': 'بقایا نہیں مل رہا',
+  'Could not review balance': 'بقایا نہیں دیکھا جا سکا',
+  'Current balance is unavailable': 'آج کا بقایا نہیں ملا',
+  'Device book balance. Edit before sharing.': 'یہ بقایا اسی موبائل کے کھاتے کا ہے۔ بھیجنے سے پہلے ٹھیک کر لیں۔',
+  'Balance as of': 'بقایا بتاریخ',
+  'Checking the posted payment…': 'لکھی ہوئی ادائیگی دیکھی جا رہی ہے…',
+  'Connect and sign in to confirm the posted payment.': 'ادائیگی دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Payment confirmation unavailable': 'ادائیگی کی رسید نہیں بن سکی',
+  'The posted payment is unavailable': 'لکھی ہوئی ادائیگی نہیں ملی',
+  'This confirms the payment recorded in your books. Provider delivery remains unconfirmed.':
+    'یہ آپ کے کھاتے میں لکھی ہوئی ادائیگی کی رسید ہے۔ پیغام پہنچنے کی تصدیق نہیں۔',
+  queued: 'بھیجنے کو تیار',
+  sent: 'بھیجا گیا',
+  delivered: 'پہنچ گیا',
+  failed: 'نہیں گیا',
+  SMS: 'ایس ایم ایس',
 
   // Quotations and payment requests
   'Connect and sign in to manage quotations.': 'کوٹیشن کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',

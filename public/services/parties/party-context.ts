@@ -38,6 +38,8 @@ export interface PartyActivity {
   readonly amount: string;
   readonly currency: string;
   readonly status: string;
+  /** How a payment was made. */
+  readonly method?: unknown;
 }
 
 declare global {
@@ -67,16 +69,17 @@ const profile: PartyContext['profile'] = (source, partyId, isSupplier) => {
   return isSelected ? (party as PartyProfile) : refuse('The profile does not confirm the selected party');
 };
 
-const latest: PartyContext['latest'] = (source, partyId, kind) => {
+/** The first page of what was done with a customer or supplier. */
+export function readActivities(source: unknown, partyId: string, kind: keyof typeof ACTIVITIES): PartyActivity[] {
   const names = ACTIVITIES[kind];
   const page: Fields = record(source);
   const rows = must(isList, 'Recent activity is unavailable')(page.rows);
   if (names.isPaged && !(isFirstPage(page) && (rows.length > 0 || page.has_more === false))) {
     refuse('The first activity page was not confirmed');
   }
-  const activities = readRows(rows, (source, isNew): PartyActivity => {
+  return readRows(rows, (source, isNew): PartyActivity => {
     const row: Fields = record(source);
-    const { id, status } = row;
+    const { id, status, method } = row;
     const isOwn = row[names.party] === partyId || (kind === 'payment' && !isPresent(row[names.party]));
     if (!isFilledText(id) || !isNew(id) || !isOwn) {
       refuse('The activity belongs to another party or has duplicate identities');
@@ -87,10 +90,15 @@ const latest: PartyContext['latest'] = (source, partyId, kind) => {
     if (!isIdentityText(reference) || !isIdentityText(status)) {
       return refuse('The activity reference or status is unavailable');
     }
-    return { id, date, reference, amount: String(row[names.amount]), currency: String(row.currency), status };
+    return { id, date, reference, amount: String(row[names.amount]), currency: String(row.currency), status, method };
   });
-  return activities.reduce<PartyActivity | null>((last, one) => (last && last.date >= one.date ? last : one), null);
-};
+}
+
+const latest: PartyContext['latest'] = (source, partyId, kind) =>
+  readActivities(source, partyId, kind).reduce<PartyActivity | null>(
+    (last, one) => (last && last.date >= one.date ? last : one),
+    null,
+  );
 
 const references: PartyContext['references'] = (source, partyId, kind) => {
   const names = REFERENCES[kind];

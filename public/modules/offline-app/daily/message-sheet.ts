@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { manualMessages } from '../../../services/messages/manual-message.ts';
+import type { ReminderDraft } from '../../../services/messages/reminder-contract.ts';
 import type { ReminderKind, ReminderTemplateModel } from '../../../services/messages/reminder-template.ts';
 import { listen } from '../../../shared/events.ts';
 import type { ManualDelivery, ManualResult, MessageChannel } from '../../../shared/manual-message.ts';
@@ -55,7 +56,7 @@ export interface ReviewSheet {
   /** Whoever was signed in when it opened. */
   readonly client: Uploader | undefined;
   /** Drafts that were sent to be kept, and whose answer is awaited or was lost. Their terms stand still until then. */
-  schedule: { readonly isBusy: boolean } | null;
+  schedule: HeldSchedule | null;
   /** The field of a card's message. */
   textOf(index: number): HTMLTextAreaElement | null;
   /** True while the person has it open, in the same business. It may be used without a connection. */
@@ -63,6 +64,15 @@ export interface ReviewSheet {
   /** Whether it may ask the server now. Ask before each call and after its answer. */
   canWrite(): boolean;
   tell(phrase: Phrase, isFailure?: boolean): void;
+}
+
+export interface HeldSchedule {
+  /** All that were reviewed, in one request. */
+  readonly isBulk: boolean;
+  /** The cards of the drafts. */
+  readonly indices: readonly number[];
+  readonly drafts: readonly ReminderDraft[];
+  isBusy: boolean;
 }
 
 declare module '../context.ts' {

@@ -14,6 +14,8 @@ export interface PartyBalanceFunctions {
   dailyParties(isSupplier: boolean): DailyParty[];
   /** What a customer owes the business, or what it owes a supplier. */
   dailyBalance(party: DailyParty): PartyBalance;
+  /** The same by the device's own book, as exact text. Fails where the book can't say it. */
+  deviceBalance(party: DailyParty): string;
   /** Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. */
   readDues(server: Uploader, isSupplier: boolean): Promise<CollectionReport>;
 }
@@ -68,10 +70,14 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
     return { amount: documentMoney.amount(amount), word: WORDS[isSupplier ? 'supplier' : 'customer'][state], state };
   }
 
-  function deviceBalance(uid: string, isSupplier: boolean): PartyBalance {
+  function deviceBalance({ party, isSupplier }: DailyParty): string {
+    const balance = documentMoney.whole(shell.canonicalRead().partyBalance(party.uid ?? ''));
+    return shell.majorOf(isSupplier ? -balance : balance);
+  }
+
+  function balanceOnDevice(open: DailyParty): PartyBalance {
     try {
-      const balance = documentMoney.whole(shell.canonicalRead().partyBalance(uid));
-      return balanceOf(shell.majorOf(isSupplier ? -balance : balance), isSupplier);
+      return balanceOf(deviceBalance(open), open.isSupplier);
     } catch {
       return unknown('Balance unavailable');
     }
@@ -89,14 +95,17 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       return D[list].map((party) => ({ key: prefix + party.c, isSupplier, party }));
     },
 
-    dailyBalance({ party, isSupplier }) {
+    deviceBalance,
+
+    dailyBalance(open) {
+      const { party, isSupplier } = open;
       if (!isOnServer(party)) return unknown('Pending sync');
       const isOpen = shell.canonicalFiguresReady();
       const answer = known.get(isSupplier);
       const server = answer !== 'failed' && answer?.owner.holds() ? answer : undefined;
       const balance = server?.balances[party.uid];
       if (balance !== undefined && !(isOpen && server?.isBehind)) return balanceOf(balance, isSupplier);
-      if (isOpen) return deviceBalance(party.uid, isSupplier);
+      if (isOpen) return balanceOnDevice(open);
       if (!S.online) return unknown('Book unavailable');
       return unknown(server || answer === 'failed' ? 'Balance unavailable' : 'Loading server balance…');
     },

@@ -82,7 +82,7 @@ test('another kind of reminder asks for its own amount', async () => {
     'Hello Ayesha, your overdue amount is PKR 40.00. Please contact us to arrange payment.\n\nAmount: PKR 40.00',
   );
   expect(sheet.items[0]?.amount).toBe('40.00');
-  sheet.schedule = { isBusy: false };
+  sheet.schedule = { isBulk: false, indices: [0], drafts: [], isBusy: false };
   choose('final');
   expect([sheet.items[0]?.amount, sheet.element.querySelector('select')?.value]).toEqual(['40.00', 'overdue']);
 });

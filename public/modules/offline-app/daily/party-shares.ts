@@ -1,0 +1,96 @@
+import { html } from '../../../core/markup.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
+import { buildMessage } from '../../../services/messages/reminder-template.ts';
+import { readActivities } from '../../../services/parties/party-context.ts';
+import { refuse } from '../../../services/values/answer-reading.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import type { DailyParty } from './party-balances.ts';
+import { recipientOf } from './reminder-review.ts';
+
+/** Tells customers and suppliers how they stand, and that a payment was written down. */
+
+const BALANCES = {
+  customer:
+    'Hello {name}, your receivable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.',
+  supplier:
+    'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.',
+} as const;
+
+/** Documents set against each other: no money moved. */
+const SETTLEMENT = 'document settlement';
+
+export function installPartyShares(shell: Shell) {
+  const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
+
+  function dailyShareBalance(key: string) {
+    const open = shell.dailyParty(key);
+    const { uid, sy } = open?.party ?? {};
+    if (!open || !uid || !sy) return shell.toast('A synced party is required');
+    const isReady = shell.canonicalFiguresReady();
+    const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
+    // What isn't sent yet is in the device's book alone.
+    if (!isOnline || (isReady && shell.pendingCount() !== 0)) {
+      if (!isReady) return shell.toast('Canonical balance is unavailable');
+      return openBalance(open, shell.deviceBalance(open));
+    }
+    const loading = 'Checking current server balance…';
+    const sheet = shell.dailyOpenShareReview('Review balance', [], loading);
+    void shell.fillFromServer(sheet.body, {
+      offline: 'Connect and sign in to check the current balance.',
+      loading,
+      failed: 'Could not review balance',
+      read: (server) => shell.readDues(server, open.isSupplier),
+      draw({ balances, as_of }) {
+        openBalance(open, balances[uid] ?? refuse('Current balance is unavailable'), as_of);
+      },
+    });
+  }
+
+  function openBalance({ party: { n: name }, isSupplier }: DailyParty, amount: string, asOf?: string): void {
+    const values = { name, business: S.tenant, currency: S.cur, amount };
+    const message = say([BALANCES[isSupplier ? 'supplier' : 'customer'], values]);
+    const note = asOf ? 'Edit before sharing.' : 'Device book balance. Edit before sharing.';
+    const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message }], note);
+    if (!asOf) return;
+    const day = html`<p class="daily-note">${inMarkup('Balance as of')} ${shell.dailyDate(asOf)}</p>`;
+    body.insertAdjacentHTML('afterbegin', day);
+  }
+
+  /** A payment of the customer or supplier whose page is open. */
+  function dailySharePaymentConfirmation(id: string): void {
+    const { party, isSupplier } = shell.dailyParty() ?? {};
+    if (!party?.uid) return;
+    const { uid } = party;
+    const title = 'Review payment confirmation';
+    const loading = 'Checking the posted payment…';
+    const offline = 'Connect and sign in to confirm the posted payment.';
+    const { body } = shell.dailyOpenShareReview(title, [], loading);
+    void shell.fillFromServer(body, {
+      ...{ offline, signedOut: offline, loading },
+      failed: 'Payment confirmation unavailable',
+      async read({ get }) {
+        const path = `/${isSupplier ? 'suppliers' : 'customers'}/${encodeURIComponent(uid)}/payments`;
+        return readActivities(await get(path), uid, 'payment');
+      },
+      draw(payments) {
+        const payment = payments.find((one) => one.id === id);
+        if (payment?.status !== 'posted' || payment.method === SETTLEMENT) {
+          return refuse('The posted payment is unavailable');
+        }
+        const { amount, currency, date, status, reference } = payment;
+        const model = { name: party.n, business: S.tenant, amount, currency, asOf: date, date, status, reference };
+        const message = buildMessage(model, 'confirmation', say);
+        const note = 'This confirms the payment recorded in your books. Provider delivery remains unconfirmed.';
+        shell.dailyOpenShareReview(title, [{ ...recipientOf(party), message }], note);
+      },
+    });
+  }
+
+  Object.assign(ACTIONS, {
+    share: dailyShareBalance,
+    'payment-message': dailySharePaymentConfirmation,
+  } satisfies DailyActions);
+
+  return {};
+}

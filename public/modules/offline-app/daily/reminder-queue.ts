@@ -1,0 +1,133 @@
+import { fmt } from '../../../core/fmt.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { type Reminder, reminderContract } from '../../../services/messages/reminder-contract.ts';
+import { refuse } from '../../../services/values/answer-reading.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
+import { amountMarkup, noteMarkup } from './party-markup.ts';
+import { recipientOf } from './reminder-review.ts';
+
+/** The reminders that were kept for later. Each is sent by hand, and only while the customer still owes what it says. */
+
+const WAYS = { whatsapp: 'WhatsApp', sms: 'SMS', share: 'Share', copy: 'Copy' } as const;
+
+export function installReminderQueue(shell: Shell) {
+  const { S, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
+  /** Those that were shown last. */
+  let kept: readonly Reminder[] = [];
+  const cancelling = new Set<string>();
+
+  const waiting = (id: string) =>
+    cancelling.has(id) ? undefined : kept.find((one) => one.id === id && one.status === 'scheduled');
+  const customerOf = (id: string) => shell.dailyParties(false).find(({ party }) => party.uid === id)?.party;
+  const cancelButton = ({ id }: Reminder) => dailyButton('Cancel schedule', 'reminder-cancel', id);
+
+  function dailyReminderQueue() {
+    const before = shell.openReview();
+    const offline = 'Connect and sign in to load scheduled drafts.';
+    if (!before?.canWrite()) return before?.tell(offline, true);
+    if (before.schedule) {
+      return before.tell('Finish the reviewed schedule or close this review before opening the queue.', true);
+    }
+    const loading = 'Loading scheduled drafts…';
+    const { body } = shell.dailyOpenShareReview('Scheduled drafts', [], loading);
+    void shell.fillFromServer(body, {
+      ...{ offline, loading },
+      failed: 'Could not load reminders',
+      read: async (server) => reminderContract.queue(await server.get('/reminders?limit=100'), S.cur),
+      draw(reminders, host) {
+        kept = reminders;
+        const names = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party.n]));
+        const cards = kept.map((reminder) => cardMarkup(reminder, names.get(reminder.party_id)));
+        host.innerHTML =
+          noteMarkup(
+            'Scheduled drafts need a person to review and share them. Opening WhatsApp does not prove delivery.',
+          ) + (cards.join('') || noteMarkup('No scheduled drafts.'));
+      },
+    });
+  }
+
+  function cardMarkup(reminder: Reminder, name: string | undefined): string {
+    const { id, status, channel, scheduled_at: at, currency, amount, template } = reminder;
+    const buttons = [dailyButton('Review and share', 'reminder-review', id).markup, cancelButton(reminder).markup];
+    return html`<div class="card message-card">
+      <div class="daily-row">
+        <span class="daily-grow"><b>${name ? ownText(name) : inMarkup('Customer')}</b>
+          <small>${inMarkup(status)} · ${inMarkup(WAYS[channel])}</small>
+          <small>${ownText(`${fmt.date(at)} ${fmt.time(at)}`)}</small>
+        </span>
+        ${amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
+      </div>
+      <p class="message-text" dir="auto" data-no-i18n>${template}</p>
+      ${safeHtml(status === 'scheduled' ? html`<div class="answers">${safeHtml(buttons.join(''))}</div>` : '')}
+    </div>`;
+  }
+
+  function dailyReviewQueuedReminder(id: string) {
+    const sheet = shell.openReview();
+    const reminder = waiting(id);
+    if (!sheet || !reminder) return;
+    const offline = 'Connect and sign in to check the current balance.';
+    if (!sheet.canWrite()) return sheet.tell(offline, true);
+    const loading = 'Checking the current balance before sharing the saved draft…';
+    const { body } = shell.dailyOpenShareReview('Review scheduled reminder', [], loading);
+    void shell.fillFromServer(body, {
+      ...{ offline, loading },
+      failed: 'Current balance unavailable',
+      read: (server) => shell.readDues(server, false),
+      draw({ balances }, host) {
+        const owed = balances[reminder.party_id];
+        if (owed && shell.dailySortMinor(owed) === shell.dailySortMinor(reminder.amount)) openDraft(reminder);
+        else host.innerHTML = changedMarkup(reminder);
+      },
+    });
+  }
+
+  function openDraft(reminder: Reminder): void {
+    const customer = customerOf(reminder.party_id);
+    const recipient = customer ? recipientOf(customer) : { name: say('Customer') };
+    const { body } = shell.dailyOpenShareReview(
+      'Review scheduled reminder',
+      [{ ...recipient, message: reminder.template }],
+      'Current balance checked. Edit before sharing. Delivery is unconfirmed; the schedule remains until cancelled.',
+    );
+    body.insertAdjacentHTML('beforeend', cancelButton(reminder).markup);
+  }
+
+  const changedMarkup = (reminder: Reminder) => html`<p class="note" role="alert">${inMarkup(
+    'The current balance differs from the saved draft. Review a current reminder or cancel this schedule before sharing.',
+  )}</p>
+    <div class="answers">${dailyButton('Review current reminder', 'reminder-current', reminder.party_id)} ${cancelButton(reminder)}</div>`;
+
+  async function dailyCancelReminder(id: string, button: HTMLElement): Promise<void> {
+    const sheet = shell.openReview();
+    const reminder = waiting(id);
+    if (!sheet || !reminder) return;
+    if (!sheet.canWrite()) return sheet.tell('Connect and sign in to cancel this schedule.', true);
+    cancelling.add(id);
+    button.ariaBusy = 'true';
+    try {
+      const answer = await sheet.client?.post(`/reminders/${encodeURIComponent(id)}/cancel`, {});
+      if (!sheet.active()) return;
+      if (!sheet.canWrite()) refuse('Connection or sign-in changed; load the queue after reconnecting');
+      reminderContract.confirm(answer, reminder, S.cur, 'cancelled');
+      dailyReminderQueue();
+    } catch (error) {
+      sheet.tell(['Cancellation not confirmed: {reason}', { reason: say(reasonOf(error)) }], true);
+    } finally {
+      cancelling.delete(id);
+      button.ariaBusy = null;
+    }
+  }
+
+  Object.assign(ACTIONS, {
+    'reminder-queue': dailyReminderQueue,
+    'reminder-review': dailyReviewQueuedReminder,
+    'reminder-cancel': dailyCancelReminder,
+  } satisfies DailyActions);
+
+  return {};
+}
