@@ -4512,7 +4512,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reminder time is unavailable': 'یاد دہانی کا وقت نہیں ملا',
   'Reminder date is invalid': 'یاد دہانی کی تاریخ غلط ہے',
   'Select customers to review': 'پہلے گاہک چنیں',
-  'A synced customer is required': 'یہ گاہک ابھی سنک نہیں ہوا',
   'Connect and sign in to review current receivables': 'آج کا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
   'Checking current server balances…': 'آج کے بقایا دیکھے جا رہے ہیں…',
   'Could not review reminders': 'یاد دہانیاں نہیں بن سکیں',
