@@ -102,7 +102,10 @@ function ownValues(model: ReminderTemplateModel, kind: MessageKind): Readonly<Re
 const fill = (phrase: string, values: Readonly<Record<string, string>>) =>
   phrase.replace(/\{([a-z]+)\}/gi, (_, name: string) => (Object.hasOwn(values, name) ? (values[name] ?? '') : ''));
 
+/** As the language writes it: among Urdu letters the parts of 2026-03-09 would change places. */
 const dayOf = (value: unknown): string =>
-  isCalendarDay(value) ? String(value) : refuse('The message date is unavailable');
+  isCalendarDay(value)
+    ? String(globalThis.ZarlenI18n?.formatDate(value) ?? value)
+    : refuse('The message date is unavailable');
 
 export const installReminderTemplate = () => publish('ZarlenReminderTemplate', { build: buildMessage });

@@ -1,0 +1,41 @@
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+test('a reminder whose answer was lost is kept once, and never asks for what was paid since', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.50' });
+  shop.expectError(/ERR_FAILED|Failed to fetch/);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('#dailyParties [data-daily="remind"]').click();
+  const sheet = page.locator('#dailyReminderReview');
+  await sheet.locator('textarea').fill('Please pay PKR 1250.50 by Friday');
+  await sheet.getByLabel('Schedule for review').fill('2027-03-05T09:30');
+
+  await page.route('**/api/reminders', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await sheet.getByRole('button', { name: 'Schedule WhatsApp draft' }).click();
+  await sheet.getByText('Schedule not confirmed').waitFor();
+  await page.unroute('**/api/reminders');
+  await sheet.getByRole('button', { name: 'Retry reviewed schedule' }).click();
+  await sheet.getByText('Draft scheduled for review. Delivery is unconfirmed.').waitFor();
+  const { rows } = await owner.get('/reminders');
+  expect(rows).toEqual([expect.objectContaining({ party_id, amount: '1250.50', status: 'scheduled' })]);
+
+  await sheet.getByRole('button', { name: 'Review scheduled drafts' }).click();
+  await sheet.getByRole('button', { name: 'Review and share' }).click();
+  await expect.poll(() => sheet.locator('textarea').inputValue()).toBe('Please pay PKR 1250.50 by Friday');
+  // The customer pays in another room.
+  await owner.post('/payments', { party_id, amount: '0.50' });
+  await sheet.getByRole('button', { name: 'Close', exact: true }).click();
+  await page.locator('#dailyParties [data-daily="remind"]').click();
+  await sheet.getByRole('button', { name: 'Review scheduled drafts' }).click();
+  await sheet.getByRole('button', { name: 'Review and share' }).click();
+  await sheet.getByText('The current balance differs from the saved draft').waitFor();
+  await sheet.getByRole('button', { name: 'Cancel schedule' }).click();
+  await sheet.getByText('cancelled').waitFor();
+  expect((await owner.get('/reminders')).rows).toEqual([expect.objectContaining({ status: 'cancelled' })]);
+});
