@@ -54,6 +54,7 @@ import { installPartyShares } from './offline-app/daily/party-shares.ts';
 import { installPartyStatement } from './offline-app/daily/party-statement.ts';
 import { installPartyWork } from './offline-app/daily/party-work.ts';
 import { installPaymentRequests } from './offline-app/daily/payment-requests.ts';
+import { installPaymentVouchers } from './offline-app/daily/payment-vouchers.ts';
 import { installQuotations } from './offline-app/daily/quotations.ts';
 import { installReminderQueue } from './offline-app/daily/reminder-queue.ts';
 import { installReminderReview } from './offline-app/daily/reminder-review.ts';
@@ -188,6 +189,7 @@ const SECTIONS: readonly Section[] = [
   installPartyAdvances,
   installQuotations,
   installPaymentRequests,
+  installPaymentVouchers,
   installDueLists,
   installReminderReview,
   installReminderSchedule,

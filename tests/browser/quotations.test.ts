@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { balances } from '../server/proved.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 /** The page of a new customer, on a phone. */
 async function openCustomer(
@@ -19,9 +21,7 @@ async function openCustomer(
 const loseAnswer = (page: Page, path: RegExp) =>
   page.route(path, (route) => route.fetch().then(() => route.abort()), { times: 1 });
 
-test('a quotation that is written, accepted and invoiced over a bad line is one quotation and one invoice', async ({
-  shop,
-}) => {
+test('a quotation that is written and accepted over a bad line is one quotation', async ({ shop }) => {
   const { page, party_id, press } = await openCustomer(shop);
   await press('New quotation');
   const form = page.getByRole('dialog', { name: 'New quotation' });
@@ -35,13 +35,11 @@ test('a quotation that is written, accepted and invoiced over a bad line is one 
 
   const list = page.locator('#dailyQuotations');
   await list.getByText('PKR 1,250.50').waitFor();
+  await loseAnswer(page, /\/status$/);
   await press('Accepted');
-  await loseAnswer(page, /\/convert$/);
-  await press('Make invoice');
-  await list.getByText('Invoiced').waitFor();
-  expect((await shop.owner.get(`/quotations?party_id=${party_id}`)).rows).toHaveLength(1);
-  const { rows } = await shop.owner.get(`/invoices?partyId=${party_id}`);
-  expect(rows).toMatchObject([{ status: 'draft', total_exact: '1250.50' }]);
+  await list.getByText('Accepted', { exact: true }).waitFor();
+  const { rows } = await shop.owner.get(`/quotations?party_id=${party_id}`);
+  expect(rows).toMatchObject([{ status: 'accepted', total: '1250.50' }]);
 
   const saved = page.waitForEvent('download');
   await press('Download PDF');
@@ -70,4 +68,43 @@ test('money that a customer was asked for is posted once, and the page says what
   await page.locator('#dailyPaymentRequests').getByText('Paid').waitFor();
   await page.locator('[data-party-balances]').getByText('PKR 599.75').waitFor();
   expect((await shop.owner.get(`/customers/${party_id}/payments`)).rows).toMatchObject([{ amount: '400.25' }]);
+
+  await press('Payments');
+  const voucher = page.waitForEvent('download');
+  await press('Download');
+  expect((await voucher).suggestedFilename()).toBe('receipt-RCP-000001.pdf');
+});
+
+test('from the order to the return, the page, the paper and the ledger say the same of what is owed', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { page, party_id } = await openCustomer(shop);
+  const goods = { name: 'Rice', opening_qty: '100', purchase_price: '60' };
+  const { id: product_id } = await owner.post('/products', goods);
+  const [order, sale_id] = [randomUUID(), randomUUID()];
+  const owes = async (amount: string, rest?: string) => {
+    await page.locator('[data-party-balances]').getByText(`PKR ${amount}`).waitFor({ timeout: 30_000 });
+    expect(await balances(owner, '1100')).toEqual([amount.replace(',', '')]);
+    if (rest) expect(await owner.get(`/sales/${sale_id}/print`)).toMatchObject({ balance_due: rest });
+  };
+
+  const items = [{ product_id, ordered_qty: '10', unit_price: '100' }];
+  await owner.post('/customer-pos', { id: order, customer_id: party_id, items });
+  for (const qty of ['6', '4']) await owner.post(`/customer-pos/${order}/deliver`, { items: [{ product_id, qty }] });
+  await owes('1,000.00');
+  const [line] = (await owner.get(`/customer-pos/${order}`)).items;
+  const part = { id: sale_id, payment_method: 'Credit', items: [{ line_id: line.id, qty: '6' }] };
+  await owner.post(`/customer-pos/${order}/invoice`, part);
+  await owes('1,600.00', '600.00');
+  const splits = [
+    { amount: '100', payment_method: 'cash', bank_account_id: null },
+    { amount: '200', payment_method: 'bank', bank_account_id: null },
+  ];
+  const paid = { id: randomUUID(), amount: '300', currency: 'PKR', payment_date: businessDay(), splits };
+  await owner.post(`/sales/${sale_id}/pay`, paid);
+  await owes('1,300.00', '300.00');
+  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
+  await owes('1,200.00', '200.00');
+  await page.locator('[data-party-activity]').getByText('SRN-000001').waitFor({ timeout: 30_000 });
 });

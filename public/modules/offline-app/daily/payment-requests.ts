@@ -7,7 +7,6 @@ import {
   type RequestOwner,
   readPaymentRequests,
 } from '../../../services/parties/payment-request-contract.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -97,12 +96,15 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
         if (request.status === 'draft') {
           request = confirmPaymentRequest(await server.post(pathOf(id, '/open'), {}), id, owner);
         }
-        if (request.status !== 'open') refuse('Only an open request can be shared');
       },
       failed: 'Request unavailable: {reason}',
       after: () => dailyLoadPaymentRequests(open),
     });
     if (!isDone || !request) return;
+    if (request.status !== 'open') {
+      shell.toast('Only an open request can be shared');
+      return;
+    }
     const { party } = open;
     const { currency, amount, payment_reference: reference } = request;
     const message = say([
@@ -129,20 +131,24 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
     }
   }
 
-  const saved = () => dailyLoadPaymentRequests();
-
   /** Asks for money; with the id of an invoice, for what is left of that. */
   const dailyNewPaymentRequest = (invoiceId: string) =>
     openForm(
       placeToWrite(),
-      (forms, open) => forms.openNewRequest(open, ownerOf(open), { invoiceId, saved }),
+      (forms, open) =>
+        forms.openNewRequest(open, ownerOf(open), { invoiceId, saved: () => dailyLoadPaymentRequests(open) }),
       'Request unavailable: {reason}',
     );
 
   const dailyReceivePaymentRequest = (id: string) =>
     openForm(
       placeToWrite(),
-      (forms, open) => forms.openReceipt(open, ownerOf(open), { id, today: shell.isoToday(), saved }),
+      (forms, open) =>
+        forms.openReceipt(open, ownerOf(open), {
+          id,
+          today: shell.isoToday(),
+          saved: () => dailyLoadPaymentRequests(open),
+        }),
       'Receipt unavailable: {reason}',
     );
 
@@ -153,7 +159,10 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
       mayWrite() && dailyButton('New payment request', 'request-new'),
       dailyButton('View requests', 'request-list'),
     ],
-    redraw: () => void dailyLoadPaymentRequests(),
+    redraw(host, open) {
+      const { uid } = open.party;
+      if (uid) void dailyLoadPaymentRequests({ ...open, uid, host });
+    },
   };
 
   Object.assign(ACTIONS, {

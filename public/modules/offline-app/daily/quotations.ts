@@ -58,11 +58,13 @@ export function installQuotations(shell: Shell): Record<string, never> {
 
   function buttonsOf({ id, status }: Quotation): TrustedMarkup[] {
     const isOpen = status === 'draft' || status === 'sent';
+    // Its draft would lie there where nobody can post it.
+    const canInvoice = mayWrite() && status === 'accepted' && shell.hasScreen('invoicing');
     const buttons = [
       mayWrite() && status === 'draft' && (['Mark sent', 'quote-status', `${id}:sent`] as const),
       mayWrite() && isOpen && (['Accepted', 'quote-status', `${id}:accepted`] as const),
       mayWrite() && isOpen && (['Declined', 'quote-status', `${id}:declined`] as const),
-      mayWrite() && status === 'accepted' && (['Make invoice', 'quote-convert', id] as const),
+      canInvoice && (['Make invoice', 'quote-convert', id] as const),
       ['Share PDF', 'quote-pdf', `${id}:share`] as const,
       !platform.phone && (['Download PDF', 'quote-pdf', `${id}:download`] as const),
       ['Share', 'quote-share', id] as const,
@@ -74,7 +76,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
     const open = openPlace();
     if (!open || !mayWrite()) return;
     const { openNewQuotation } = await import('./quotation-form.ts');
-    openNewQuotation(shell, open, () => dailyLoadQuotations());
+    openNewQuotation(shell, open, () => dailyLoadQuotations(open));
   }
 
   async function dailyQuotationStatus(value: string, button: HTMLElement): Promise<void> {
@@ -170,7 +172,10 @@ export function installQuotations(shell: Shell): Record<string, never> {
       mayWrite() && dailyButton('New quotation', 'quote-new'),
       dailyButton('View quotations', 'quote-list'),
     ],
-    redraw: () => void dailyLoadQuotations(),
+    redraw(host, open) {
+      const { uid } = open.party;
+      if (uid) void dailyLoadQuotations({ ...open, uid, host });
+    },
   };
 
   Object.assign(ACTIONS, {
