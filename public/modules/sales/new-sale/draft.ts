@@ -77,6 +77,7 @@ export async function keepSale(
     form: JSON.stringify(form),
     formId: form?.id,
   };
+  let isKept = true;
   let saving: Promise<void> | undefined;
 
   async function keepTicket(): Promise<void> {
@@ -119,13 +120,13 @@ export async function keepSale(
       try {
         await keepTicket();
         await keepForm();
-        tell(true);
+        isKept = true;
       } catch (error) {
         console.warn('[sales] the open sale could not be kept:', error);
-        tell(false);
-        break;
+        isKept = false;
       }
-    } while (JSON.stringify(stored) !== before);
+      tell(isKept);
+    } while (isKept && JSON.stringify(stored) !== before);
     saving = undefined;
   }
 
@@ -134,7 +135,7 @@ export async function keepSale(
     return Promise.race([saving, timers.wait(LONGEST_WAIT_MS)]);
   };
   review.keep = keep;
-  if (keepsForms) review.isKept = () => !saving && owner.holds() && stored.form !== undefined;
+  if (keepsForms) review.isKept = () => isKept && !saving && owner.holds();
   // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
   const draft = { flush: keep };
   globalThis.DodevaValeDraft = draft;
