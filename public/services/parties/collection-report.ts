@@ -1,5 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
-import { amountMinor, writtenDay } from '../financial-summary.ts';
+import { decimalUnits } from '../../../packages/shared/exact-text.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { writtenDay } from '../financial-summary.ts';
 import { type Fields, isIdentityText, isPresent, isText, must, readRows, refuse } from '../values/answer-reading.ts';
 import { readPartyBalances } from './party-balance-contract.ts';
 
@@ -33,7 +35,7 @@ export interface DueParty extends Dues {
 export function readCollectionReport(source: unknown, currency: string, isSupplier: boolean): CollectionReport {
   const side = isSupplier ? 'supplier' : 'customer';
   const totalField = isSupplier ? 'total_payable' : 'total_receivable';
-  const minor = (value: unknown) => amountMinor(value, currency);
+  const minor = amountReader(currency);
   const { balances, rows } = readPartyBalances(source, currency, minor, totalField);
   const report = source as Fields;
   const asOf = dayOf(report.as_of, 'The report date is unavailable');
@@ -62,6 +64,17 @@ export function readCollectionReport(source: unknown, currency: string, isSuppli
     refuse('The report control total does not agree');
   }
   return { as_of: asOf, currency, ...dues, unclassified, balances, rows: parties };
+}
+
+/** Reads thousands of amounts at once: what the currency has of decimals is asked for only once. */
+function amountReader(currency: string): (value: unknown) => bigint {
+  const decimals = pageMoney().currencyExponent(currency);
+  return (value) => {
+    const text = String(value);
+    const size = decimalUnits(text.replace(/^-/, ''), decimals);
+    if (size === undefined) return refuse('Collection amount is not an exact decimal string');
+    return text.startsWith('-') ? -size : size;
+  };
 }
 
 const amountText = must(isText, 'Party due amounts are incomplete');

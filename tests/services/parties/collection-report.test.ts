@@ -41,7 +41,7 @@ test.each([
   [{ as_of: '2026-02-30' }, 'The report date is unavailable'],
   [{ upcoming: '-1', unclassified: '-1' }, 'Report due amounts cannot be negative'],
   [{ unclassified: '-1.99' }, 'The report control total does not agree'],
-  [{ overdue: '4.001' }, 'exceeds its currency precision'],
+  [{ overdue: '4.001' }, 'not an exact decimal'],
   [{ rows: [row(), row()] }, 'invalid or duplicate party identity'],
   [{ rows: [row({ total: '10.49' })] }, 'Party due amounts do not agree'],
   [{ rows: [row({ upcoming: null })] }, 'Party due amounts are incomplete'],

@@ -1,7 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import { amountMinor } from '../../../services/financial-summary.ts';
 import type { CollectionReport, DueParty } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { DueFilter } from '../../../shared/daily-state.ts';
@@ -83,7 +82,7 @@ type Side = typeof CUSTOMERS | typeof SUPPLIERS;
 type Due = DueParty & { readonly balance: string };
 
 export function installDueLists(shell: Shell): DueListFunctions {
-  const { $, S, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
+  const { $, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
   const reports = new Map<Side, CollectionReport>();
 
   function renderSide(side: Side): void {
@@ -144,7 +143,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
     const rows = [...report.rows.map((row) => ({ ...row, balance: report.balances[row.id] ?? row.total }))];
     // Who owes only what was brought forward has no open document, and must pay all the same.
     if (filter === 'all') rows.push(...withoutDocuments(side, report));
-    const due = new Map(rows.map((row) => [row, amountMinor(filter === 'all' ? row.balance : row[filter], S.cur)]));
+    const due = new Map(rows.map((row) => [row, shell.dailySortMinor(filter === 'all' ? row.balance : row[filter])]));
     const shown = rows.filter((row) => (due.get(row) ?? 0n) > 0n);
     const byName = (one: Due, other: Due) => names.compare(one.name ?? '', other.name ?? '');
     if (sort === 'oldest' || sort === 'newest') {
@@ -170,7 +169,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
   function rowMarkup(side: Side, row: Due, key: string | undefined): string {
     const { id, oldest_due_date: first } = row;
     const name = row.name ?? say(side.isSupplier ? 'Supplier' : 'Customer');
-    const mayRemind = !side.isSupplier && key && amountMinor(row.balance, S.cur) > 0n && 'bulk-reminders' in ACTIONS;
+    const mayRemind = !side.isSupplier && key && shell.dailySortMinor(row.balance) > 0n && 'bulk-reminders' in ACTIONS;
     const tick = html`<input type="checkbox" data-reminder-customer="${id}" ${safeHtml(STATE.dailyPicked.has(id) ? 'checked' : '')}
       aria-label="${say(['Select {name} for reminder', { name }])}">`;
     const buttons = side.actions.flatMap(([label, action, creates]) =>

@@ -33,6 +33,7 @@ const KINDS = {
   },
 } as const;
 type Kind = keyof typeof KINDS;
+type DailyWork = readonly [label: string, action: string];
 
 const BOTH = 'Customers and suppliers';
 const SOURCES = 'Balances come from the books on this device; current due amounts come from the server.';
@@ -74,40 +75,44 @@ export function installKhata(shell: Shell): KhataFunctions {
   }
 
   function drawPeople(kind: Kind): void {
+    const work = workWith(kind);
     writePeople($('[data-khata-list]'), shell.dailyParties(kind === 'suppliers'), {
-      markupOf: rowMarkup,
+      markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
       none: KINDS[kind].none,
       view: views[kind],
     });
   }
 
-  function rowMarkup(one: DailyParty): string {
-    const { party, isSupplier } = one;
+  function rowMarkup(one: DailyParty, work: readonly DailyWork[]): string {
+    const { key, party, isSupplier } = one;
     const { amount, word } = shell.dailyBalance(one);
     const pill = shell.hasNamesake(isSupplier ? D.suppliers : D.customers, party) && namesakeMarkup(isSupplier);
+    const buttons = work.map(([label, action]) => dailyButton(label, action, key).markup);
     return html`<div class="daily-row">
       <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''}</b><small>${ownText(party.p || party.c)}</small></span>
       <span data-party-balance="${party.uid}">${amount === undefined ? inMarkup(word) : amountMarkup(amount)}</span>
-      <div class="daily-row-actions">${safeHtml(actionsOf(one).join(''))}</div>
+      <div class="daily-row-actions">${safeHtml(buttons.join(''))}</div>
     </div>`;
   }
 
-  function actionsOf({ key, isSupplier }: DailyParty): string[] {
+  /** What the person may do with each of them. */
+  function workWith(kind: Kind): DailyWork[] {
     const may = shell.dailyMayCreate;
-    const buttons = isSupplier
-      ? [
-          may('pay') && (['Pay', 'pay-supplier'] as const),
-          may('purchase') && shell.moduleIsEnabled('purchasing') && (['Purchase', 'supplier-order'] as const),
-        ]
-      : [
-          may('rcpt') && (['Receive', 'receive'] as const),
-          may('sale') && (['Sale', 'sale-party'] as const),
-          ['Remind', 'remind'] as const,
-        ];
-    return [['View', 'party'] as const, ...buttons].flatMap((button) =>
-      button && button[1] in ACTIONS ? dailyButton(button[0], button[1], key).markup : [],
-    );
+    const work: (DailyWork | false)[] =
+      kind === 'suppliers'
+        ? [
+            ['View', 'party'],
+            may('pay') && ['Pay', 'pay-supplier'],
+            may('purchase') && shell.moduleIsEnabled('purchasing') && ['Purchase', 'supplier-order'],
+          ]
+        : [
+            ['View', 'party'],
+            may('rcpt') && ['Receive', 'receive'],
+            may('sale') && ['Sale', 'sale-party'],
+            ['Remind', 'remind'],
+          ];
+    return work.filter((one): one is DailyWork => one !== false && one[1] in ACTIONS);
   }
 
   async function fillDues(kind: Kind): Promise<void> {

@@ -1,4 +1,5 @@
 import type { Phrase } from '../../../core/phrases.ts';
+import type { CanonicalReader } from '../../../local/canonical-reads.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -47,6 +48,14 @@ interface ServerBalances {
   readonly isBehind: boolean;
 }
 
+type Book = Pick<CanonicalReader, 'partyBalance'>;
+
+interface Sources {
+  /** The device's book, where it can be read. */
+  readonly book: Book | undefined;
+  readonly server: ReadonlyMap<boolean, ServerBalances | 'failed'>;
+}
+
 const SIDES = [
   { prefix: 'cu:', list: 'customers', path: '/reports/collections' },
   { prefix: 'su:', list: 'suppliers', path: '/reports/supplier-collections' },
@@ -70,17 +79,25 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
     return { amount: documentMoney.amount(amount), word: WORDS[isSupplier ? 'supplier' : 'customer'][state], state };
   }
 
-  function deviceBalance({ party, isSupplier }: DailyParty): string {
-    const balance = documentMoney.whole(shell.canonicalRead().partyBalance(party.uid ?? ''));
+  function balanceIn(book: Book, { party, isSupplier }: DailyParty): string {
+    const balance = documentMoney.whole(book.partyBalance(party.uid ?? ''));
     return shell.majorOf(isSupplier ? -balance : balance);
   }
 
-  function balanceOnDevice(open: DailyParty): PartyBalance {
-    try {
-      return balanceOf(deviceBalance(open), open.isSupplier);
-    } catch {
-      return unknown('Balance unavailable');
-    }
+  /** Looked up once for all balances of one drawing. */
+  let sources: Sources | undefined;
+
+  function sourcesNow(): Sources {
+    if (sources) return sources;
+    queueMicrotask(() => {
+      sources = undefined;
+    });
+    const isCurrent = (answer: ServerBalances | 'failed') => answer === 'failed' || answer.owner.holds();
+    sources = {
+      book: shell.canonicalFiguresReady() ? shell.canonicalRead() : undefined,
+      server: new Map([...known].filter(([, answer]) => isCurrent(answer))),
+    };
+    return sources;
   }
 
   return {
@@ -95,19 +112,25 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       return D[list].map((party) => ({ key: prefix + party.c, isSupplier, party }));
     },
 
-    deviceBalance,
+    deviceBalance: (party) => balanceIn(shell.canonicalRead(), party),
 
     dailyBalance(open) {
       const { party, isSupplier } = open;
       if (!isOnServer(party)) return unknown('Pending sync');
-      const isOpen = shell.canonicalFiguresReady();
-      const answer = known.get(isSupplier);
-      const server = answer !== 'failed' && answer?.owner.holds() ? answer : undefined;
-      const balance = server?.balances[party.uid];
-      if (balance !== undefined && !(isOpen && server?.isBehind)) return balanceOf(balance, isSupplier);
-      if (isOpen) return balanceOnDevice(open);
-      if (!S.online) return unknown('Book unavailable');
-      return unknown(server || answer === 'failed' ? 'Balance unavailable' : 'Loading server balance…');
+      const { book, server } = sourcesNow();
+      const answer = server.get(isSupplier);
+      const { balances, isBehind } = answer === 'failed' || !answer ? {} : answer;
+      const told = balances?.[party.uid];
+      if (told !== undefined && !(book && isBehind)) return balanceOf(told, isSupplier);
+      if (!book) {
+        if (!S.online) return unknown('Book unavailable');
+        return unknown(answer ? 'Balance unavailable' : 'Loading server balance…');
+      }
+      try {
+        return balanceOf(balanceIn(book, open), isSupplier);
+      } catch {
+        return unknown('Balance unavailable');
+      }
     },
 
     async readDues(server, isSupplier) {
