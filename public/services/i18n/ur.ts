@@ -4560,9 +4560,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cancellation not confirmed: {reason}': 'ہٹانے کی تصدیق نہیں ہوئی: {reason}',
   'A synced party is required': 'یہ کھاتے دار ابھی سنک نہیں ہوا',
   'Hello {name}, your receivable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
-    'السلام علیکم {name}، {business} کے کھاتے میں آپ کی طرف بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
+    'السلام علیکم {name}، آپ کی طرف {business} کا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
   'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
-    'السلام علیکم {name}، {business} کے کھاتے میں آپ کو دینے والا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
+    'السلام علیکم {name}، آپ کو {business} سے لینے والا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
   'Canonical balance is unavailable': 'بقایا نہیں مل رہا',
   'Could not review balance': 'بقایا نہیں دیکھا جا سکا',
   'Current balance is unavailable': 'آج کا بقایا نہیں ملا',
