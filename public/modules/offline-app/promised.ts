@@ -27,6 +27,7 @@ export interface PromisedFunctions {
   renderTxn(): void;
   buildLedgerPicker(): void;
   renderLedgerView(): void;
+  /** What a phone's home says of the day, its cards say too: `daily/home-figures.ts`. */
   renderDashboard(): void;
   buildHub(): void;
   renderReport(key: string): void;

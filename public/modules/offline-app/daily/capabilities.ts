@@ -47,11 +47,11 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
       tell(modules, 'Only the business owner or an administrator can change capabilities.');
       return;
     }
-    void drawModules();
+    void renderModuleCapabilities();
     void drawFeatures();
   }
 
-  const drawModules = () =>
+  const renderModuleCapabilities = () =>
     shell.fillFromServer(modules, {
       offline: OFFLINE,
       signedOut: OFFLINE,
@@ -64,7 +64,13 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
         return { rows: rows as ModuleRow[], types: types as BusinessType[] };
       },
       draw({ rows, types }, host) {
-        globalThis.ZarlenBusinessCapabilities?.render(host, rows, types, applyPreset, advisor);
+        globalThis.ZarlenBusinessCapabilities?.render(
+          host,
+          rows,
+          types,
+          changeMerchantCapabilityPreset,
+          businessAdvisorOptions,
+        );
       },
     });
 
@@ -82,7 +88,7 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
     }
   }
 
-  const advisor: AdvisorOptions = {
+  const businessAdvisorOptions: AdvisorOptions = {
     currentType: () => S.biz,
     loadChart: async () => server()?.get('/accounts'),
     addAccount: async (account) => server()?.post('/accounts', account),
@@ -107,10 +113,10 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
     }
     if (!owner.holds()) return;
     await shell.refreshMerchantModules();
-    await drawModules();
+    await renderModuleCapabilities();
   }
 
-  const switchModule = (id: string, isOn: boolean) =>
+  const changeMerchantCapability = (id: string, isOn: boolean) =>
     change('Updating capability…', 'Could not change capability: {reason}', async ({ post }) => {
       if (!isOn) {
         await post(`/modules/${encodeURIComponent(id)}/disable`, {});
@@ -122,7 +128,7 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
       if (names) shell.toast(['Also enabled: {names}', { names }]);
     });
 
-  const applyPreset = (type: string, chosen: readonly string[]) =>
+  const changeMerchantCapabilityPreset = (type: string, chosen: readonly string[]) =>
     change('Applying business preset…', 'Could not apply preset: {reason}', async ({ post }) => {
       const owner = businessOwner();
       const answer = await post('/onboarding', { business_type: type, modules: chosen });
@@ -132,7 +138,7 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
     });
 
   Object.assign(ACTIONS, {
-    capability: (id, { dataset }) => switchModule(id, dataset.enable === 'true'),
+    capability: (id, { dataset }) => changeMerchantCapability(id, dataset.enable === 'true'),
   } satisfies DailyActions);
 
   return { renderMerchantCapabilities };

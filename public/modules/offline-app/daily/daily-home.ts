@@ -69,7 +69,7 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
     if (ways.length === 0) return '';
     const buttons = ways.map(([label, page]) => shell.dailyButton(label, 'go', page).markup).join('');
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';
-    return `<section>${section('Do it now')}<div class="daily-actions">${buttons}</div>${noteMarkup(standing)}</section>`;
+    return `<section class="daily-page">${section('Do it now')}<div class="daily-actions">${buttons}</div>${noteMarkup(standing)}</section>`;
   }
 
   function renderDailyHome(): void {

@@ -26,8 +26,7 @@ export function readHomeFigures(shell: Shell): HomeFigures {
   const book = reader.snapshotStatus();
   if (!book.ready) throw new Error(book.reason);
   const { whole } = documentMoney;
-  const balances = new Map(reader.accountBalances().map(({ code, balanceMinor }) => [code, whole(balanceMinor)]));
-  const on = (codes: readonly string[]) => sum(codes.map((code) => balances.get(code) ?? 0n));
+  const on = (codes: readonly string[]) => sum(codes.map((code) => whole(reader.accountBalanceByCode(code) ?? 0)));
   return {
     sales: whole(reader.salesOn(shell.isoToday())),
     money: on(cashSources().map(({ code }) => code)),

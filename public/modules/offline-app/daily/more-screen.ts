@@ -6,7 +6,7 @@ import { card, choice, section } from '../../../services/shell-assets/parts.ts';
 import type { InterfaceModeName } from '../../../shared/interface-mode.ts';
 import { administers, keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
-import { simpleMoreMarkup } from './simple-more.ts';
+import { simpleMoreHtml } from './simple-more.ts';
 
 /** The last tab of a phone: what the other four don't lead to. */
 export interface MoreScreenFunctions {
@@ -99,7 +99,7 @@ export function installMoreScreen(shell: Shell): MoreScreenFunctions {
       : 'Set a PIN to lock the books on this device.';
     const groups = GROUPS.map((group) => groupMarkup(group, role)).join('');
     host.innerHTML = shell.callIfThere('phoneSimple')
-      ? simpleMoreMarkup(shell)
+      ? simpleMoreHtml(shell)
       : card(choicesMarkup()) + groups + html`<p class="daily-note">${inMarkup(lock)}</p>`;
     const i18n = globalThis.ZarlenI18n;
     if (i18n) $('#dailyLanguage')?.replaceChildren(...languageChoices(i18n));

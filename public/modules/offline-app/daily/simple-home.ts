@@ -25,7 +25,7 @@ const UNREAD = safeHtml('&nbsp;');
 export function simpleHome(shell: Shell): SimpleHome {
   const { $, S, platform } = shell;
   const head = element('div', { class: 'daily-head' });
-  const money = element('div', { class: 'home-money', 'aria-live': 'polite' });
+  const money = element('div', { class: 'home-money' });
   const tiles = element('div', { class: 'home-tiles' });
   const home = element('section', { id: 'simpleHome', 'aria-label': 'Home' }, head, money, tiles);
   home.hidden = true;
@@ -111,20 +111,10 @@ export function simpleHome(shell: Shell): SimpleHome {
   function drawHead(): void {
     const { pending = null, held = null, online = S.online } = standing ?? {};
     const waiting = pending === null || held === null ? null : pending + held;
-    const word =
-      waiting === null
-        ? 'Queue unavailable'
-        : waiting > 0
-          ? waiting === 1
-            ? 'record waiting'
-            : 'records waiting'
-          : online
-            ? 'All saved'
-            : 'Offline · saved on phone';
-    const isWarning = word !== 'All saved';
+    const word = standingOf(waiting, online);
     writeList(head, [
       html`<span class="daily-grow"><b>${ownText(S.tenant)}</b><small>${shell.spokenToday()}</small></span>`,
-      html`<button type="button" class="home-status" id="simpleStatus" data-warns="${isWarning}" data-daily="go" data-value="sync">
+      html`<button type="button" class="home-status" id="simpleStatus" data-warns="${word !== 'All saved'}" data-daily="go" data-value="sync">
         ${safeHtml(waiting ? html`<b>${waiting}</b>` : '')} ${inMarkup(word)}
       </button>`,
     ]);
@@ -150,6 +140,12 @@ export function simpleHome(shell: Shell): SimpleHome {
       if (!home.hidden) drawHead();
     },
   };
+}
+
+function standingOf(waiting: number | null, online: boolean): string {
+  if (waiting === null) return 'Queue unavailable';
+  if (waiting > 0) return waiting === 1 ? 'record waiting' : 'records waiting';
+  return online ? 'All saved' : 'Offline · saved on phone';
 }
 
 const tile = (label: string, icon: string, action: string, value: string): string =>

@@ -5,25 +5,25 @@ import { administers, readsReports } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
 /** The last tab in the simple layout: a short list in place of all that there is. */
-export function simpleMoreMarkup(shell: Shell): string {
+export function simpleMoreHtml(shell: Shell): string {
   const { dailyMayCreate, merchantHasModule } = shell;
   const role = shell.dailyRole();
   const isThere = (page: string) => shell.callIfThere('hasScreen', page) !== false;
   const work = [
-    merchantHasModule('inventory') && row('Stock', icons.box, 'stock'),
+    merchantHasModule('inventory') && simpleRow('Stock', icons.box, 'stock'),
     shell.moduleIsEnabled('purchasing') &&
       dailyMayCreate('purchase') &&
       isThere('purchases') &&
-      row('Purchases', icons.truck, 'purchases'),
-    dailyMayCreate('expense') && isThere('expenses') && row('Expenses', icons.wallet, 'expenses'),
-    readsReports(role) && isThere('reports') && row('Reports', icons.chart, 'reports'),
+      simpleRow('Purchases', icons.truck, 'purchases'),
+    dailyMayCreate('expense') && isThere('expenses') && simpleRow('Expenses', icons.wallet, 'expenses'),
+    readsReports(role) && isThere('reports') && simpleRow('Reports', icons.chart, 'reports'),
   ];
   const phone = [
-    row('Sync & backup', icons.cloud, 'sync', waitingMarkup(shell.pendingCount())),
+    simpleRow('Sync & backup', icons.cloud, 'sync', waitingMarkup(shell.pendingCount())),
     chosen('Language', icons.globe, '<select id="dailyLanguage"><option value="en">English</option></select>'),
     chosen('Interface', icons.adjust, viewsMarkup()),
-    administers(role) && row('Settings', icons.cog, 'settings'),
-    row('Lock app', icons.lock, '', '', 'lock-app'),
+    administers(role) && simpleRow('Settings', icons.cog, 'settings'),
+    simpleRow('Lock app', icons.lock, '', '', 'lock-app'),
   ];
   return listMarkup(work) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
 }
@@ -33,7 +33,7 @@ function listMarkup(rows: readonly (string | false)[]): string {
   return shown && `<div class="card simple-list">${shown}</div>`;
 }
 
-const row = (label: string, icon: string, value: string, detail = '', action = 'go'): string =>
+const simpleRow = (label: string, icon: string, value: string, detail = '', action = 'go'): string =>
   html`<button type="button" class="daily-row" data-daily="${action}" data-value="${value}">
     ${safeHtml(icon)}
     <span class="daily-grow"><b>${inMarkup(label)}</b>${safeHtml(detail && `<small>${detail}</small>`)}</span>

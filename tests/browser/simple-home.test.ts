@@ -1,0 +1,93 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+async function openHome(shop: Shop): Promise<Page> {
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenInterfaceMode?.set('simple'));
+  return page;
+}
+
+/** The amounts as they stand there, from above. */
+const amounts = (page: Page) =>
+  page
+    .locator('#simpleHome .home-money:not([aria-busy="true"]) [dir="ltr"]')
+    .allInnerTexts()
+    .then((texts) => texts.map((text) => text.replace(/^PKR\s+/, '')));
+
+test('the simple home says what was sold and who owes what, to the paisa as the server has it', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
+  const { id: ayesha } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.50' });
+  const { id: bilal } = await owner.post('/customers', { name: 'Bilal' });
+  const { id: karim } = await owner.post('/suppliers', { name: 'Karim Mills', opening_balance: '90000' });
+  const items = [{ product_id, qty: '1', unit_price: '420' }];
+  await owner.post('/sales', { customer_id: ayesha, items });
+  await owner.post('/sales', { amount_received: '420', items });
+  // Who pays ahead, or is paid ahead, lowers what is owed in all.
+  await owner.post('/payments', { party_id: bilal, amount: '70.25' });
+  await owner.post('/payments', { party_id: karim, amount: '100', direction: 'disbursement' });
+
+  const page = await openHome(shop);
+  await expect.poll(() => amounts(page)).toEqual(['840.00', '390.25', '1,600.25', '89,900.00']);
+  const { total_receivable } = await owner.get('/reports/collections');
+  const { total_payable } = await owner.get('/reports/supplier-collections');
+  expect([total_receivable, total_payable].map(Number)).toEqual([1600.25, 89900]);
+
+  // Other income is no sale.
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+  const lines = [
+    { account_id: idOf('1000'), debit: '500', credit: '0' },
+    { account_id: idOf('4900'), debit: '0', credit: '500' },
+  ];
+  await owner.post('/journal', { lines });
+  await expect.poll(() => amounts(page)).toEqual(['840.00', '890.25', '1,600.25', '89,900.00']);
+});
+
+test('as long as the book hasn’t come, the simple home says so and shows no zero', async ({ shop }) => {
+  shop.expectError(/./);
+  const page = await shop.open({ width: 360, signedIn: false });
+  await page.route(/\/api\/sync\/pull/, (route) => route.abort());
+  const { email, password } = shop.owner;
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenInterfaceMode?.set('simple'));
+  const money = page.locator('#simpleHome .home-money');
+  await money.getByText('Initial synchronization is not confirmed for this device.').waitFor();
+  expect(await money.innerText()).not.toContain('0.00');
+  await page.unroute(/\/api\/sync\/pull/);
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  await expect.poll(() => amounts(page)).toEqual(['0.00', '0.00', '0.00', '0.00']);
+});
+
+test('a tool that the owner switches off leaves the home, and a lost answer changes nothing about how it stands', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|status of 500/);
+  const page = await openHome(shop);
+  const home = page.locator('#simpleHome');
+  const openCapabilities = () => page.evaluate(() => ZarlenOpeningBooks?.go?.('capabilities'));
+  const pos = page.locator('[data-capability="pos"] button');
+  await home.locator('[data-value="pos"]').waitFor();
+
+  await openCapabilities();
+  await page.route('**/api/modules/pos/disable', async (route) => {
+    await route.fetch();
+    await route.fulfill({ status: 500, json: { error: 'The server had a fault.' } });
+  });
+  await pos.click();
+  await page.locator('#toast', { hasText: 'Could not change capability: The server had a fault.' }).waitFor();
+  await expect.poll(() => pos.innerText()).toBe('Enable');
+  await page.click('.botnav [data-go="dashboard"]');
+  await home.locator('[data-value="salesnew"]').waitFor();
+
+  await openCapabilities();
+  await pos.click();
+  await expect.poll(() => pos.innerText()).toBe('Disable');
+  await page.click('.botnav [data-go="dashboard"]');
+  await home.locator('[data-value="pos"]').waitFor();
+});

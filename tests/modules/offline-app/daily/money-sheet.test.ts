@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import { installMoneySheet } from '../../../../public/modules/offline-app/daily/money-sheet.ts';
+import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
+import { closePages, openPages } from '../pages.ts';
+
+afterEach(closePages);
+
+const NONE = ['No posting actions are available for your role.'];
+
+test.each([
+  ['owner', 'retail', 'in', ['Customer payment', 'Cash sale', 'Owner contribution', 'Other income']],
+  // Who makes goods sells on invoices, though there is a till.
+  ['owner', 'manufacturing', 'in', ['Customer payment', 'Owner contribution', 'Other income']],
+  ['accountant', 'retail', 'in', ['Customer payment']],
+  ['accountant', 'retail', 'out', ['Supplier payment', 'Expense']],
+  ['cashier', 'retail', 'in', ['Customer payment', 'Cash sale']],
+  ['cashier', 'retail', 'out', NONE],
+] as const)('%s in %s is asked why money goes %s, with the answers that they may give', (role, biz, way, answers) => {
+  const { shell, business } = openPages({ more: [installCreateRights, installMoneySheet] });
+  business.role = role;
+  shell.S.biz = biz;
+  shell.applyModuleVisibility(['pos', 'inventory']);
+  shell.DAILY_ACTIONS_STATE.money?.(way, document.body);
+  expect(shell.$('#createSheet')?.classList.contains('on')).toBe(true);
+  expect([...(shell.$('#qgrid')?.children ?? [])].map(({ textContent }) => textContent.trim())).toEqual(answers);
+});
