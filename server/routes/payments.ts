@@ -43,10 +43,13 @@ const payment = record({
 const advance = record({ id, kind, document_id: id, amount });
 const reversal = record({ id: optional(id), reason: optional(text(1000)) });
 
+/** So many payments stand on the page of a customer or supplier. */
+const LATEST = 200;
+
 const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>
   get(`/${kind}/:id/payments`, (call) => {
     readParty(call, call.params.id, type);
-    return PAYMENTS.page(call, { party_id: call.params.id });
+    return PAYMENTS.page(call, { party_id: call.params.id, limit: LATEST });
   });
 
 export const migrations = [

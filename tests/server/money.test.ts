@@ -50,6 +50,9 @@ test('one payment settles several documents, and an advance waits for its own', 
   expect(await balances(owner, '1100', '2170')).toEqual(['130.00', '-80.00']);
   await expect(owner.post(`/payments/${advance.id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_APPLIED' });
   await proved(owner, `/payments/${advance.id}/allocations/${applied.id}/release`, { reason: 'Wrong invoice' });
+  // Whoever never heard that it was applied sends it again.
+  const late = await proved(owner, `/payments/${advance.id}/apply-advance`, applied);
+  expect([late.released, ...(await balances(owner, '1100', '2170'))]).toEqual([true, '250.00', '-200.00']);
   await proved(owner, `/payments/${advance.id}/reverse`, { id: randomUUID() });
   expect(await balances(owner, '1100', '2170', '1000')).toEqual(['250.00', '0', '200.00']);
   expect(await owner.get('/payments')).toMatchObject([{ status: 'void' }, { status: 'posted' }]);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
-import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import { localPartyStatement, localTrialBalance } from '../../../packages/database/reads/ledger.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
@@ -126,4 +126,10 @@ test('a device that pulls every kind of document has the same balances, stock an
   });
   const { closing_balance } = await owner.get(`/customers/${buyer}/history`);
   expect(onServer.owed[0]?.reduce((total, band) => total + Number(band), 0)).toBe(Number(closing_balance) * 100);
+
+  const owed: Answer[] = [...(await owner.get('/customers')), ...(await owner.get('/suppliers'))];
+  for (const { id, name, balance } of owed) {
+    const closing = localPartyStatement(till.db, id).at(-1)?.balanceMinor ?? 0;
+    expect((id === mill ? -closing : closing) / 100, name).toBe(Number(balance));
+  }
 });

@@ -1,0 +1,84 @@
+import { buffer } from 'node:stream/consumers';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+/** The page of the only customer, who owes 1,250.55 and 100.05, and paid 75 ahead. */
+async function openCustomer(shop: Shop): Promise<{ page: Page; id: string }> {
+  const { owner } = shop;
+  const { id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.55' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
+  await owner.post('/sales', { customer_id: id, items: [{ product_id, qty: '3', unit_price: '33.35' }] });
+  await owner.post('/payments', { party_id: id, amount: '75', accounting_treatment: 'advance' });
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('[data-khata-list] [data-daily="party"]').first().click();
+  return { page, id };
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+
+test('a statement closes with what the server says is owed, and leaves as a PDF without a connection too', async ({
+  shop,
+}) => {
+  const { page, id } = await openCustomer(shop);
+  const closing = page.locator('[data-statement-closing]');
+  const download = async () => {
+    const [file] = await Promise.all([page.waitForEvent('download'), press(page, 'Download PDF')]);
+    expect(file.suggestedFilename()).toBe(`statement-${id}.pdf`);
+    return (await buffer(await file.createReadStream())).subarray(0, 5).toString();
+  };
+  await press(page, 'Statement');
+  await closing.getByText('PKR 1,275.60').waitFor();
+  expect((await shop.owner.get(`/customers/${id}/history`)).closing_balance).toBe('1275.60');
+  expect(await download()).toBe('%PDF-');
+
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => !navigator.onLine);
+  expect(await download()).toBe('%PDF-');
+  expect(await closing.textContent()).toContain('PKR 1,275.60');
+  await press(page, 'Share');
+  const message = page.locator('[data-reminder-text]');
+  expect(await message.inputValue()).toContain('Receivable balance PKR 1,275.60. Request the detailed statement');
+});
+
+test('an advance settles a sale once, though nobody heard that it had', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { page } = await openCustomer(shop);
+  const sent: unknown[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/apply-advance')) sent.push(request.postDataJSON());
+  });
+  await page.route(/apply-advance$/, (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await press(page, 'Payments');
+  await press(page, 'Review advance');
+  await press(page, 'Apply advance');
+  const form = page.getByRole('dialog', { name: 'Apply existing advance' });
+  expect(await form.getByLabel('Amount to apply').inputValue()).toBe('75.00');
+  await form.getByLabel('Amount to apply').fill('75.01');
+  await form.getByRole('button', { name: 'Apply advance' }).click();
+  await form.getByText('Amount exceeds the available advance').waitFor();
+  await form.getByLabel('Amount to apply').fill('70');
+  await form.getByRole('button', { name: 'Apply advance' }).click();
+  await form.getByRole('button', { name: 'Retry same settlement' }).waitFor();
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await press(page, 'Leave and keep recovery');
+
+  await press(page, 'Refresh advance');
+  await page.getByRole('alert').getByText('The previous response was not confirmed').waitFor();
+  expect(await page.getByRole('button', { name: 'Correct an allocation' }).count()).toBe(0);
+  await press(page, 'Retry same settlement');
+  await form.getByRole('button', { name: 'Retry same settlement' }).click();
+  await page.getByText('Advance applied; no new cash movement').waitFor();
+  expect(sent.every((one) => JSON.stringify(one) === JSON.stringify(sent[0]))).toBe(true);
+
+  await press(page, 'Review advance');
+  await page.locator('#dailyPartyDocuments').getByText('PKR 5.00').waitFor();
+  expect((await shop.owner.get('/sales'))[0].balance).toBe('30.05');
+  await press(page, 'Correct an allocation');
+  const correction = page.getByRole('dialog', { name: 'Correct an allocation' });
+  await correction.getByLabel('Reason for correction').fill('The wrong sale');
+  await correction.getByRole('button', { name: 'Release allocation' }).click();
+  await page.locator('#dailyPartyDocuments').getByText('PKR 75.00').waitFor();
+});
