@@ -5015,7 +5015,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bill {number}': 'بل {number}',
   'Due {date}': 'ادائیگی کی تاریخ {date}',
   'Status: {status}': 'حالت: {status}',
-  sent: 'بھیجا گیا',
   received: 'وصول',
   ordered: 'آرڈر دیا گیا',
   'Document identity or currency does not match this party': 'یہ کاغذ اس کھاتے کا نہیں ہے',
