@@ -46,6 +46,7 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
     purchase_price: '90',
     opening_qty: '9',
   });
+  await shop.owner.post('/customers', { name: 'Ayesha', phone: '0300 1234567', opening_balance: '500' });
   const found: string[] = [];
   const check = async (page: Page, place: string) => void found.push(...(await faults(page, place)));
 
@@ -63,12 +64,27 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   const page = await shop.open(view);
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await speak(page, language);
-  for (const screen of ['dashboard', 'stock', 'sync', 'settings', 'conflicts', 'salesnew', 'pos']) {
+  for (const screen of [
+    'dashboard',
+    'stock',
+    'sync',
+    'settings',
+    'conflicts',
+    'collections',
+    'parties',
+    'salesnew',
+    'pos',
+  ]) {
     await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
     await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
     if (screen === 'salesnew') await page.locator('.new-sale [data-product]').click();
     if (screen === 'pos') await page.locator('[data-add="TEA"]').click();
     await check(page, screen);
+    if (screen === 'parties') {
+      await page.locator('#dailyParties [data-daily="party"]').click();
+      await page.locator('#dailyPartyDues .kpi, #dailyPartyDues .daily-note').first().waitFor();
+      await check(page, 'party');
+    }
     // Or leaving it asks first.
     if (screen === 'salesnew') await page.locator('.new-sale [data-remove]').click();
   }

@@ -122,8 +122,8 @@ export function installDueLists(shell: Shell): DueListFunctions {
       ['oldest', 'Oldest due'],
       ['newest', 'Newest due'],
     ] as const;
-    writeList($('[data-due-filter]', host), chips(side.filter[0], FILTERS, filter));
-    writeList($('[data-due-sort]', host), chips(side.sort[0], orders, sort));
+    writeChips($('[data-due-filter]', host), side.filter[0], FILTERS, filter);
+    writeChips($('[data-due-sort]', host), side.sort[0], orders, sort);
 
     const parties = new Map(shell.dailyParties(side.isSupplier).map((one) => [one.party.uid, one]));
     writePeople($('[data-due-list]', host), rowsOf(side, report), {
@@ -178,7 +178,8 @@ export function installDueLists(shell: Shell): DueListFunctions {
     return html`<div class="daily-row">
       ${safeHtml(mayRemind ? tick : '')}
       <span class="daily-grow"><b>${ownText(name)}</b>
-        <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))} · ${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
+        <small>${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
+        <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))}</small>
         <small>${first ? safeHtml(html`${inMarkup('First due')} ${shell.dailyDate(first)}`) : inMarkup('No dated open document')}</small>
       </span>
       ${amountMarkup(documentMoney.amount(row.balance))}
@@ -222,8 +223,18 @@ function compareDays(one: string | null, other: string | null, isNewestFirst: bo
   return one < other === isNewestFirst ? 1 : -1;
 }
 
-const chips = (action: string, choices: readonly (readonly [string, string])[], chosen: string): string[] =>
-  choices.map(([value, label]) => {
+function writeChips(
+  host: HTMLElement | null,
+  action: string,
+  choices: readonly (readonly [string, string])[],
+  chosen: string,
+): void {
+  const chips = choices.map(([value, label]) => {
     const isOn = value === chosen;
     return html`<button type="button" class="chip${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-daily="${action}" data-value="${value}">${inMarkup(label)}</button>`;
   });
+  writeList(host, chips);
+  // A phone shows the first ones.
+  const [frame, on] = [host, host?.querySelector('.on')].map((element) => element?.getBoundingClientRect());
+  if (frame && on) host?.scrollBy({ left: Math.max(0, on.right - frame.right) + Math.min(0, on.left - frame.left) });
+}
