@@ -2,7 +2,7 @@ import { html, safeHtml } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import type { AccountingDocumentModel } from '../shared/accounting-document.ts';
+import { type AccountingDocumentModel, holdsFigures } from '../shared/accounting-document.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { deliverPdf, documentLease, documentPlatform } from './document-delivery.ts';
 import { issueDocument } from './papers/issue-document.ts';
@@ -111,8 +111,8 @@ export function brandedCommitmentModel(content: DocumentContent, identity: Docum
 
 /** The document on the screen. */
 export function reviewedDocumentBody(model: DocumentContent): string {
-  const { title, party, date, currency, notes, columns, rows, totals, amountColumns } = model;
-  const figure = (at: number) => (amountColumns.includes(at) ? 'num' : '');
+  const { title, party, date, currency, notes, columns, rows, totals } = model;
+  const figure = (at: number) => (holdsFigures(model, at) ? 'num' : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
   const line = (row: readonly unknown[]) =>
     html`<tr>${safeHtml(row.map((cell, at) => html`<td class="${figure(at) || lookOf(cell)}" data-no-i18n>${cell}</td>`).join(''))}</tr>`;

@@ -14,9 +14,17 @@ export interface AccountingDocumentModel {
   readonly rows: readonly (readonly unknown[])[];
   /** The columns that hold amounts, from 0. */
   readonly amountColumns: readonly number[];
+  /** Those that hold quantities and rates, which need not be exact. */
+  readonly quantityColumns?: readonly number[];
   readonly totals: readonly (readonly [label: string, amount: string])[];
   readonly identity?: DocumentHead;
 }
+
+/** Figures stand below each other at their last digit. */
+export const holdsFigures = (
+  { amountColumns, quantityColumns = [] }: Pick<AccountingDocumentModel, 'amountColumns' | 'quantityColumns'>,
+  at: number,
+): boolean => amountColumns.includes(at) || quantityColumns.includes(at);
 
 /** The letterhead as it is drawn. */
 export interface DocumentHead {

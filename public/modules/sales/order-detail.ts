@@ -15,7 +15,7 @@ import { customerOf } from './desk.ts';
 import { openInvoice } from './invoice-view.ts';
 import { addOrderPapers } from './order-papers.ts';
 import { fetchOrder, type OrderRecord, readOrder } from './order-record.ts';
-import { isDelivered, isEnded, orderBadge } from './order-states.ts';
+import { isDelivered, isEnded, orderBadge, whyNotInvoiced } from './order-states.ts';
 import { openPartialDeliveryModal } from './partial-delivery.ts';
 import { openPartialInvoiceModal } from './partial-invoice.ts';
 import { dueBadge, methodBadge } from './sale-states.ts';
@@ -33,6 +33,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
     dialog.toast(['Failed to load customer purchase order: {reason}', { reason: reasonOf(error) }], 'error');
     return;
   }
+  const obstacle = whyNotInvoiced(order.currency);
   /** The order is shown again once it has changed. */
   const handOver = (open: typeof openPartialInvoiceModal) => () => {
     modal.close();
@@ -46,7 +47,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
     title: ['Customer PO {number}', { number: order.order_no }],
     state: orderBadge(order),
     draw(body) {
-      body.innerHTML = factsOf(order);
+      body.innerHTML = factsOf(order) + (obstacle ? html`<p class="muted">${inMarkup(obstacle)}</p>` : '');
       linesOf(order).draw(body, { rows: order.items });
       if (order.challans.length > 0) {
         addHeading(body, 'Linked Delivery Challans ({count})', order.challans.length);
@@ -68,7 +69,7 @@ export async function openCustomerPODetail(page: Page, id: string, changed: () =
         posts: '/customer-pos/:id/deliver',
       }) +
       actionButton('invoice', 'Partial Sales Invoice', {
-        isOff: isEnded(order.status),
+        isOff: isEnded(order.status) || obstacle !== undefined,
         posts: '/customer-pos/:id/invoice',
       }),
     actions: {

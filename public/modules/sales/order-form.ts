@@ -2,7 +2,7 @@ import { type Choice, choicesOf, findAmong, offered, recordChoice } from '../../
 import { type LineColumn, type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -11,6 +11,7 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { type FormTexts, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { whyNotInvoiced } from './order-states.ts';
 import { orderTotals, renderOrderTotals } from './order-totals.ts';
 
 /** Texts as typed. */
@@ -88,6 +89,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
         ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
         ${safeHtml(order.head(home))}
       </div>
+      <p class="muted" role="status" data-obstacle></p>
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
       ${safeHtml(order.foot + orderTotals(prefix))}`,
@@ -124,6 +126,8 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
     },
     preview(form) {
       lines.refresh();
+      const obstacle = whyNotInvoiced(termsIn(form)[0]);
+      tell(part(form, '[data-obstacle]'), ...(obstacle ? [obstacle] : []));
       return renderOrderTotals(form, lines.all(), prefix, dateField, termsIn(form)[0]);
     },
     request(fields) {

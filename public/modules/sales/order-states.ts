@@ -1,4 +1,6 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
+import type { Phrase } from '../../core/phrases.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import type { OrderWord } from '../../shared/order-states.ts';
 
 const TONES: Readonly<Record<OrderWord, BadgeTone>> = {
@@ -22,3 +24,12 @@ export const isEnded = (status: string): boolean => status === 'Closed' || statu
 
 export const isDelivered = (status: string): boolean =>
   isEnded(status) || status === 'Fully Delivered' || status === 'Delivered';
+
+/** Why an order can't be invoiced in this currency. Its goods can be delivered all the same. */
+export function whyNotInvoiced(currency: string): Phrase | undefined {
+  const home = summaryCurrency();
+  if (!home || !currency || currency === home) return undefined;
+  const message =
+    'An order in {currency} can be taken down and delivered, but not invoiced here: these books are kept in {home}.';
+  return [message, { currency, home }];
+}

@@ -17,6 +17,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { openInvoice } from './invoice-view.ts';
+import { whyNotInvoiced } from './order-states.ts';
 
 /** A line of the order of which something was delivered and not invoiced. */
 interface Line {
@@ -60,6 +61,11 @@ export function openPartialInvoiceModal(page: Page, given: Fields, invoiced: () 
   }
   const order = held.intent?.order ?? given;
   const currency = String(order.currency ?? '');
+  const obstacle = whyNotInvoiced(currency);
+  if (obstacle) {
+    page.toast(obstacle, 'warn');
+    return;
+  }
   const orderDay = financialDate(order.order_date ?? order.po_date);
   if (!currency || !orderDay) throw new Error('Order currency and date are unavailable');
   const all = Array.isArray(order.items) ? order.items.filter(isRecord).map(readLine) : [];

@@ -342,6 +342,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Password changed · {count} recovery codes left': 'پاس ورڈ بدل گیا · {count} ریکوری کوڈ باقی ہیں',
   'That did not work. Try again.': 'کام نہیں ہوا۔ دوبارہ کوشش کریں۔',
 
+  'An order in {currency} can be taken down and delivered, but not invoiced here: these books are kept in {home}.':
+    '{currency} کا آرڈر لکھا اور بھیجا جا سکتا ہے، مگر یہاں اس کی انوائس نہیں بنتی: یہ کھاتے {home} میں ہیں۔',
+
   // Why the server refused
   'There is not enough of {name} at this location. Needed: {need}, left: {left}.':
     'اس جگہ {name} کافی نہیں ہے۔ چاہیے: {need}، باقی: {left}۔',

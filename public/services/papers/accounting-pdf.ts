@@ -1,7 +1,7 @@
 import { PDFDocument, type PDFImage, type PDFPage, rgb } from 'pdf-lib';
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import { isReadFromRight, say } from '../../core/phrases.ts';
-import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
 import { embedLogo } from './letterhead.ts';
 import { pageNumber } from './page-number.ts';
 import { type PdfTextFonts, type PdfTextOptions, pdfTextFonts } from './pdf-text.ts';
@@ -23,7 +23,7 @@ interface Span {
 
 interface Column extends Span {
   readonly heading: readonly TextLine[];
-  readonly isAmount: boolean;
+  readonly isFigure: boolean;
 }
 
 interface Logo {
@@ -139,8 +139,8 @@ export async function renderAccountingPdf(
   for (const row of rows) {
     sheets.writeRow(
       row.map((cell, at) => {
-        const { left, right, isAmount } = columns[at] ?? { ...BODY, isAmount: false };
-        return wrap(cell, CELL, right - left, isAmount);
+        const { left, right, isFigure } = columns[at] ?? { ...BODY, isFigure: false };
+        return wrap(cell, CELL, right - left, isFigure);
       }),
     );
   }
@@ -236,7 +236,7 @@ class Sheets {
   private writeCells(cells: readonly (readonly TextLine[])[], { size, step }: Setting): void {
     this.columns.forEach((column, at) => {
       cells[at]?.forEach((line, down) => {
-        this.put(line, this.y - down * step, size, column, column.isAmount || line.rtl);
+        this.put(line, this.y - down * step, size, column, column.isFigure || line.rtl);
       });
     });
   }
@@ -266,7 +266,8 @@ function checkModel(model: AccountingDocumentModel): void {
 }
 
 /** The columns without the gap at their right. */
-function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocumentModel) {
+function placeColumns(model: AccountingDocumentModel) {
+  const { columns, columnWidths } = model;
   const widths = columns.map((_, at) => columnWidths?.[at] ?? BODY_WIDTH / columns.length);
   const total = widths.reduce((sum, width) => sum + width, 0);
   if (!widths.every((width) => width >= 35) || !(Math.abs(total - BODY_WIDTH) <= 1)) {
@@ -277,7 +278,7 @@ function placeColumns({ columns, columnWidths, amountColumns }: AccountingDocume
   return widths.map((width, at) => {
     const left = isFromRight ? BODY.right - before - width + GAP : BODY.left + before;
     before += width;
-    return { left, right: left + width - GAP, isAmount: amountColumns.includes(at) };
+    return { left, right: left + width - GAP, isFigure: holdsFigures(model, at) };
   });
 }
 

@@ -58,6 +58,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
     columns: ['Item', 'Ordered qty', 'Received qty', 'Unit cost', 'Gross ordered price', 'Line discount'],
     columnWidths: [139, 61, 62, 87, 87, 87],
     amountColumns: [3, 4, 5],
+    quantityColumns: [1, 2],
     rows: lines.map(({ row }) => row),
     totals: [
       ['Header discount', amounts.write(discount)],
@@ -121,6 +122,7 @@ function customerOrderContent(
     columns: ['Item', 'Ordered qty', 'Delivered qty', 'Unit price', 'Line commitment'],
     columnWidths: [173, 65, 65, 110, 110],
     amountColumns: [3, 4],
+    quantityColumns: [1, 2],
     rows: lines.map(({ row }) => row),
     totals: [
       ['Subtotal', amounts.write(subtotal)],

@@ -1,7 +1,7 @@
 import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
 
@@ -60,7 +60,7 @@ export function printAccountingDocumentModel(
     safeHtml(
       values
         .map((value, at) => {
-          const figure = model.amountColumns.includes(at) ? 'num' : '';
+          const figure = holdsFigures(model, at) ? 'num' : '';
           return tag === 'th'
             ? html`<th class="${figure}">${inMarkup(String(value))}</th>`
             : html`<td class="${figure}" data-no-i18n>${value}</td>`;

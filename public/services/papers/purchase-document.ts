@@ -55,6 +55,7 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
     columns: ['Item', 'Quantity', 'Unit cost', 'Saved line amount'],
     columnWidths: [193, 70, 130, 130],
     amountColumns: [2, 3],
+    quantityColumns: [1],
     rows,
     totals: [
       ['Saved purchase total', amount(purchase.total_exact)],

@@ -21,6 +21,7 @@ export function quotationContent(
     columns: ['Description', 'Qty', 'Unit price', 'Tax %', 'Amount'],
     columnWidths: [188, 60, 100, 60, 115],
     amountColumns: [2, 4],
+    quantityColumns: [1, 3],
     rows: readRows(lines, (line) => {
       const { description, quantity, unit_price, tax_percent, amount } = fieldsOf(line);
       return [description, quantity, unit_price, tax_percent, amount];

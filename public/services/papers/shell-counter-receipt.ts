@@ -94,6 +94,7 @@ export function counterReceiptDocument(
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
     columnWidths: [223, 70, 115, 115],
     amountColumns: [2, 3],
+    quantityColumns: [1],
     rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
     totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
     notes: say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),

@@ -62,6 +62,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       columns: ['Description', 'Qty', 'Unit price', 'Amount'],
       columnWidths: [223, 70, 115, 115],
       amountColumns: [2, 3],
+      quantityColumns: [1],
       rows: readRows(
         lines,
         (line) => {
