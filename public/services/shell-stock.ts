@@ -182,9 +182,7 @@ function summary(page: StockPage, rows: readonly Row[], valuation: StockValuatio
     const worth = totalOf(values);
     phrases.push(rows.length === 1 ? '1 item' : ['{count} items', { count: rows.length }], '·');
     phrases.push(
-      total === undefined
-        ? 'Quantity unavailable for some items'
-        : [valuation ? '{quantity} units' : '{quantity} last known units', { quantity: units(total) }],
+      total === undefined ? 'Quantity unavailable for some items' : unitsOf(units(total), valuation !== null),
       '·',
     );
     phrases.push(
@@ -215,3 +213,8 @@ const totalOf = (amounts: readonly (bigint | undefined)[]): bigint | undefined =
   amounts.reduce((sum, amount) => (sum === undefined || amount === undefined ? undefined : sum + amount), 0n);
 
 const units = (scaled: bigint): string => groupThousands(documentMoney.quantityText(scaled));
+
+function unitsOf(quantity: string, isCurrent: boolean): Phrase {
+  if (quantity === '1') return isCurrent ? '1 unit' : '1 last known unit';
+  return [isCurrent ? '{quantity} units' : '{quantity} last known units', { quantity }];
+}

@@ -2,6 +2,8 @@
 export interface TenantIdentity {
   userId: string;
   email: string;
+  /** The full name, where the business knows it. */
+  displayName?: string;
   tenantId: string;
   /** The same id as `tenantId`. */
   businessId: string;

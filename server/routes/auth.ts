@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
+import { storedSetting } from '../business/settings.ts';
 import { answerOnce } from '../http/answer-once.ts';
 import { endedCookie } from '../http/cookie.ts';
 import { refusalOf } from '../http/errors.ts';
@@ -11,7 +12,8 @@ import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
 import { sessionAnswer, signIn } from '../http/signed-in.ts';
 import type { Businesses } from '../store/businesses.ts';
-import { normalEmail, type Person } from '../store/people.ts';
+import { normalEmail, type People, type Person } from '../store/people.ts';
+import type { Session } from '../store/sessions.ts';
 
 /** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
 
@@ -19,6 +21,10 @@ const password = text(1000);
 const code = text(100);
 /** An empty choice of a form is none. */
 const blank = <T>(reader: (value: unknown) => T) => optional((value) => (value === '' ? undefined : reader(value)));
+
+/** The business knows one owner's name, and nobody else is shown under it. */
+const isOnlyOwner = ({ staff }: People, { tenantId, personId }: Session): boolean =>
+  staff.list(tenantId).every(({ role, ...member }) => (role === 'owner') === (member.personId === personId));
 
 const newBusiness = record({
   email,
@@ -98,10 +104,11 @@ export default defineRoutes(
     return new Reply({ ended: session !== undefined }, { headers: { 'set-cookie': endedCookie } });
   }),
 
-  get('/auth/me', { who: 'session' }, ({ session, tenant }) => ({
+  get('/auth/me', { who: 'session' }, ({ session, tenant, people }) => ({
     id: session.personId,
     tenant_id: tenant.id,
     email: session.email,
+    display_name: isOnlyOwner(people, session) ? storedSetting(tenant.book, 'owner_name') : undefined,
     shop_name: tenant.name,
     role: session.role,
     currency: tenant.currency,

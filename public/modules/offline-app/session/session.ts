@@ -131,10 +131,10 @@ export function installSession(shell: Shell): SessionFunctions {
   function enterApp(offline = false): void {
     const identity = globalThis.ZarlenTenantSession?.context();
     if (!identity || !mayEnter()) return;
-    const { businessName, currency, email } = identity;
+    const { businessName, currency, email, displayName } = identity;
     const isKnown = S.user?.email.toLowerCase() === email.toLowerCase();
     Object.assign(S, { tenant: businessName, cur: currency, authed: !offline, offlineSession: offline });
-    S.user = { email, name: (isKnown && S.user?.name) || email };
+    S.user = { email, name: displayName || (isKnown && S.user?.name) || email };
     const hasChosen = staysOffline;
     workOnline(!offline);
     // Who had no connection chose nothing: it counts again as soon as it is back.

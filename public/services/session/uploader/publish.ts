@@ -100,6 +100,7 @@ function identityOf(answer: CompleteIdentity, stock: unknown, session: UploaderS
   return {
     userId: answer.id,
     email: text(answer.email, session.email),
+    ...(text(answer.display_name) && { displayName: text(answer.display_name) }),
     tenantId: answer.tenant_id,
     businessId: answer.tenant_id,
     businessName: text(answer.shop_name),
