@@ -87,6 +87,8 @@ export const sessionKeys = {
   /** "1": the server ended the session, and the sign-in that comes next has to say so. */
   endedByServer: 'zarlen_ended_by_server',
   syncDevice: 'device_id',
+  /** JSON: the address of the page on the screen, with the filters and the tab chosen there. */
+  pageChoices: ({ tenantId, userId }: Person) => `zarlen.page.choices:${tenantId}:${userId}`,
   /** JSON. */
   auditFilters: ({ tenantId, userId }: Person) => `zarlen.audit.filters:${tenantId}:${userId}`,
   olderToken: 'zarlen_auth_token',

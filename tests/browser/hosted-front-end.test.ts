@@ -58,6 +58,32 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
   expect(await page.evaluate(() => ZarlenUploader?.restoreFromServer())).toBeNull();
 });
 
+test('who reloads the page stays on it, with the tab and the filters, and a phone offers one way to add things', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|403)/);
+  const page = await shop.open({ signedIn: false, width: 360 });
+  await signIn(page, await shop.server.hire(shop.owner, 'manager'));
+  await page.locator('#meChip').waitFor();
+  await go(page, '#/sales?tab=invoices');
+  await page.locator('#view [data-tab="cpo"]').click();
+  const searched = page.waitForResponse(/q=Bano/);
+  await page.locator('#view [name="q"]').fill('Bano');
+  await searched;
+  await page.reload();
+  await page.locator('#view [data-tab="cpo"][aria-selected="true"]').waitFor();
+  expect(await page.locator('#view [name="q"]').inputValue()).toBe('Bano');
+
+  const create = page.getByRole('button', { name: 'Quick actions' });
+  expect(await create.evaluate((button) => button.closest('nav')?.id)).toBe('bottomnav');
+  await create.click();
+  await page.getByRole('button', { name: 'New Sale' }).click();
+  await page.waitForURL(/#\/sales\/new$/);
+  await page.reload();
+  await page.locator('#view .page--enter').first().waitFor();
+  expect(new URL(page.url()).hash).toBe('#/sales/new');
+});
+
 test('a till that nobody touches for 15 minutes is signed out, and says so to who comes back', async ({ shop }) => {
   shop.expectError(/status of (401|403)/);
   const page = await shop.open({ signedIn: false });

@@ -27,6 +27,9 @@ export function showBadge(id: string, count: number): void {
   badge.hidden = count === 0;
 }
 
+/** In the bar there is one "+", which begins with a new sale. */
+const CREATE_SLOT = '<span class="bn-create"></span>';
+
 /** Draws what the role and the business's modules allow. */
 export function buildNav(): void {
   if (shellOwnsPage()) return;
@@ -39,10 +42,14 @@ export function buildNav(): void {
   const bottomLinks = bottomEntries().map(({ path, label, icon }) =>
     label
       ? html`<a class="bn-item" href="#${path}" data-nav="${path}">${safeHtml(icons[icon])}<span>${label}</span></a>`
-      : html`<a class="bn-item bn-item--sale" href="#${path}" data-nav="${path}" aria-label="New Sale">${safeHtml(icons[icon])}</a>`,
+      : CREATE_SLOT,
   );
   fill(side, sideLinks.join(''));
+  const create = hosted('fab');
   fill(bottom, bottomLinks.join(''));
+  // Floating over the page, it would hide what stands there.
+  const slot = bottom.querySelector('.bn-create') ?? bottom.parentElement;
+  if (create && create.parentElement !== slot) slot?.append(create);
   bottom.hidden = bottom.childElementCount === 0;
   offerActions();
 }

@@ -2,7 +2,6 @@ import type { Platform } from '../../platform/platform.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { publish } from '../../shared/publish.ts';
 import { setupShellShortcuts } from '../dialogs/keyboard-shortcuts.ts';
-import { commandRecoveryHash } from '../recovery/command-drafts-route.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
 
 /**
@@ -10,13 +9,13 @@ import { shellOwnsPage } from './hosted-menu.ts';
  * it is fetched when it is first needed: owners and accountants never see it.
  */
 export function installHostedFrontEnd(platform: Platform): void {
-  let initialCommandRoute = readCommandRoute();
+  let initialRoute: string | null = location.hash;
 
   publish('__zarlenEnterHosted', async () => {
     if (!isHostedAccess()) return false;
     const { enterHosted } = await import('./hosted-front-end.ts');
-    const hasEntered = await enterHosted(platform, initialCommandRoute);
-    if (hasEntered) initialCommandRoute = null;
+    const hasEntered = await enterHosted(platform, initialRoute);
+    if (hasEntered) initialRoute = null;
     return hasEntered;
   });
 
@@ -37,13 +36,4 @@ async function start(platform: Platform): Promise<void> {
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
   const { bootWithErrorHandling } = await import('./hosted-start.ts');
   await bootWithErrorHandling(platform);
-}
-
-/** The form that a reviewed instruction had opened before the page was loaded again. */
-function readCommandRoute(): string | null {
-  try {
-    return commandRecoveryHash(location.hash);
-  } catch {
-    return null;
-  }
 }

@@ -11,7 +11,7 @@ import { installRecoveryUI } from '../reviews/pending-submissions.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
-import { firstPage, shellOwnsPage } from './hosted-menu.ts';
+import { firstPage, isOffered, shellOwnsPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
 
@@ -75,7 +75,10 @@ export async function open(platform: Platform, hash: string): Promise<void> {
   await render(platform);
 }
 
-/** Takes the page over from the shell. False, and nothing changes, for who has a book of their own. */
+/**
+ * Takes the page over from the shell. False, and nothing changes, for who has a book of their own. `initialRoute` is the
+ * address with which the page was loaded: who reloads it stays where they were, also in a form with its reviewed draft.
+ */
 export async function enterHosted(platform: Platform, initialRoute: string | null): Promise<boolean> {
   if (!isHostedAccess()) return false;
   globalThis.ZarlenOfflineAuth?.clearCachedAuth();
@@ -99,6 +102,6 @@ export async function enterHosted(platform: Platform, initialRoute: string | nul
   };
   setUpFrame(platform);
   void offerBusinesses();
-  await open(platform, initialRoute ?? firstPage());
+  await open(platform, initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage());
   return true;
 }

@@ -41,6 +41,15 @@ export const isClosedToCounter = (path: string) => isAtCounter() && CASHIER_REST
 /** Whether this version of Zarlen has the page. What it lacks is offered nowhere. */
 export const hasScreen = (path: string): boolean => Object.hasOwn(globalThis.ZarlenModules?.routes ?? {}, path);
 
+/** Whether the address names a page that the person has. */
+export function isOffered(hash: string): boolean {
+  const [path = ''] = hash.replace(/^#/, '').split('?');
+  return !isEntrance(hash) && hasScreen(path) && routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path);
+}
+
+/** The pages on which somebody gets in. */
+export const isEntrance = (hash: string): boolean => /^#\/(login|signup)\b/.test(hash);
+
 export function firstPage(): string {
   if (isAtCounter()) return '#/pos';
   const home = hasScreen('/dashboard') ? undefined : offeredEntries()[0];

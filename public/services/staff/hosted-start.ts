@@ -11,7 +11,7 @@ import { keptIdentity, workAs } from '../session/offline-identity.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
 import { enterHosted, open, setUpFrame } from './hosted-front-end.ts';
-import { firstPage } from './hosted-menu.ts';
+import { firstPage, isEntrance } from './hosted-menu.ts';
 import { retryButton } from './hosted-render.ts';
 
 /** Starts the page where the shell didn't. Always leaves something on the screen: a page, the sign-in or what went wrong. */
@@ -25,7 +25,7 @@ export async function bootWithErrorHandling(platform: Platform): Promise<void> {
 }
 
 async function boot(platform: Platform): Promise<void> {
-  if (isHostedAccess()) return void (await enterHosted(platform, null));
+  if (isHostedAccess()) return void (await enterHosted(platform, location.hash));
   const kept = await keptIdentity();
   const isForced = wantsDevice();
   if (kept && (platform.phone || isForced || !platform.network.online())) return startOffline(platform, kept);
@@ -107,7 +107,7 @@ async function showFirstPage(platform: Platform): Promise<void> {
   state.settings = isRecord(settings) ? settings : {};
   setUpFrame(platform);
   void offerBusinesses();
-  const isElsewhere = location.hash.length > 1 && !/^#\/(login|signup)\b/.test(location.hash);
+  const isElsewhere = location.hash.length > 1 && !isEntrance(location.hash);
   await open(platform, isElsewhere ? location.hash : firstPage());
 }
 
