@@ -4,6 +4,13 @@ import { test } from './harness.ts';
 test('behind its PIN the book outlives a reload, and opens by keyboard alone', async ({ shop }) => {
   const page = await shop.open({ width: 360 });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  // Nobody has to set one.
+  const offer = page.getByRole('dialog', { name: 'Set a PIN for this device' });
+  await page.getByRole('button', { name: 'Set a PIN for this device' }).click();
+  await offer.waitFor();
+  await page.keyboard.type('4829');
+  await page.keyboard.press('Escape');
+  await offer.waitFor({ state: 'hidden' });
   await page.evaluate(async () => {
     await ZarlenBookLock?.setPin('482916');
     D?.customers.push({ c: 'CUST-001', n: 'Bilal' });

@@ -9,7 +9,7 @@ const KINDS = [
 ];
 
 /** They end only by the person's answer: the lock of the book, and recovery codes that are never shown again. */
-const MUST_ANSWER = '#pinSheet, #codesSheet';
+const MUST_ANSWER = '#pinSheet:not([data-may-close]), #codesSheet';
 
 /** The shell's and that of the hosted front end. On a wide screen the menu is part of the page. */
 const MENUS = '#side, #sidebar';

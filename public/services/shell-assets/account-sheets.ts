@@ -41,7 +41,7 @@ const twoStep = sheet(
   ${answers(button('Cancel', 'data-close'), mainButton('Turn on', 'id="mfaGo" data-mode="on"'))}`,
 );
 
-const hiddenDigits = 'type="password" inputmode="numeric" autocomplete="off"';
+const hiddenDigits = 'type="password" inputmode="numeric" autocomplete="off" data-no-draft';
 
 const pin = sheet(
   'pinSheet',

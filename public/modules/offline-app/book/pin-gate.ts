@@ -81,6 +81,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     label('#pinOut', second);
     fill('#pinIn, #pinIn2', '');
     refuse('');
+    // Nobody has to set one.
+    sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
     shell.sheet('#pinSheet', true);
     platform.timers.after(FOCUS_AFTER_MS, () => {
       // Never taken from somebody who is typing already.
