@@ -181,6 +181,10 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
 export const installSubmissionRecovery = (platform: Platform) =>
   publish('ZarlenSubmissionRecovery', createSubmissionRecovery(platform));
 
+/** Why such a request is not sent again: only the person can tell whether it was saved. */
+export const NEVER_ARRIVED =
+  'The server holds no record of this request and it has no supported client document ID to replay safely. Check the saved records, then discard it or ask an authorized reviewer. No retry was sent.';
+
 /**
  * What became of a request that was stored before: the answer it got, or nothing when it has to be sent again. A result
  * that only the record shows is `applied`: the repeat posts nothing new.
@@ -200,9 +204,7 @@ async function earlierResult(
   const { submission } = outcome;
   if (submission.state !== 'missing') return { answer: { ...storedAnswer(submission, request), replayed: true } };
   if (canReplayMissing(request)) return { applied };
-  throw unconfirmed(
-    'The server holds no record of this request and it has no supported client document ID to replay safely. Check the saved records, then discard it or ask an authorized reviewer. No retry was sent.',
-  );
+  throw unconfirmed(NEVER_ARRIVED);
 }
 
 /** The answer that the server gave to the request before, judged as if it came now. */

@@ -175,6 +175,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Pending ({count})': 'رکے ہوئے ({count})',
   'Recovery unavailable — retry': 'رکے ہوئے کام نہیں کھل سکے — دوبارہ کوشش کریں',
   'Pending submissions': 'رکے ہوئے اندراج',
+  'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.':
+    'سرور کے پاس یہ اندراج نہیں ہے: دیکھ لیں کہ کچھ محفوظ نہیں ہوا، “رکے ہوئے اندراج” میں اسے ہٹا دیں، پھر دوبارہ لکھیں۔',
   'These requests may already be saved. Check status before retrying the original request. No new document ID will be used.':
     'ہو سکتا ہے یہ اندراج پہلے ہی محفوظ ہو چکے ہوں۔ دوبارہ بھیجنے سے پہلے حالت دیکھ لیں۔ کوئی نیا نمبر نہیں بنے گا۔',
   Payment: 'ادائیگی',

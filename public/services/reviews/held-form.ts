@@ -11,6 +11,7 @@ import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
+import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
 import {
   type HeldSubmission,
@@ -137,6 +138,9 @@ interface EnteredField {
 }
 
 const MAX_REASON = 1_000;
+/** Sending it again would end in the same way. */
+const DISCARD_FIRST =
+  'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.';
 
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(
@@ -185,6 +189,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     // Whoever leaves now is told that the submission still needs a result.
     sheet.toggleAttribute('data-submission-retained', intent !== null);
     if (intent && busy) say([texts.saving], false);
+    else if (intent?.failure === NEVER_ARRIVED) say([DISCARD_FIRST], true);
     else if (intent) say([intent.failure && texts.failed, intent.failure, texts.held], true);
     else say(last.sentences, last.isFailure);
   }

@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
@@ -72,7 +73,7 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
         .map((row) => payableOf(kind, row)),
     )
     .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
-    .sort((one, other) => (one.date < other.date ? -1 : Number(one.date > other.date)));
+    .sort((one, other) => compareText(one.date, other.date) || compareText(one.id, other.id));
 }
 
 /** What of a document isn't paid yet. */
