@@ -92,7 +92,8 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await page.reload();
   await showForm(page);
   await expect.poll(() => total(page).innerText()).toBe('PKR 171.10');
-  await expect.poll(() => page.locator('#saleCustomer').inputValue()).not.toBe('');
+  const buyer = page.locator('#saleCustomer option:checked');
+  await expect.poll(() => buyer.textContent()).toBe('Haji Karim · 0300 1234567');
 
   await page.getByRole('button', { name: 'Credit' }).click();
   await loseAnswer(page);

@@ -78,7 +78,9 @@ const drawNewSale = definePage(async (opened) => {
       void goods.loadProducts();
     },
   });
-  await fields.readSources(review.intent?.ticket ?? review.openTicket?.());
+  const left = review.intent?.ticket ?? review.openTicket?.();
+  if (left?.customerId) fields.customer.expect(left.customerId);
+  await fields.readSources(left);
   page.assertActive();
   mark('sale-draft-checked');
 

@@ -5103,4 +5103,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Duplicate advance allocation': 'ایک رقم دو بار آئی',
   'Allocation document is unavailable': 'معلوم نہیں رقم کس بل پر لگی',
   'Exact advance amount is unavailable': 'ایڈوانس کی پوری رقم معلوم نہیں',
+  'Saved customer — loading current availability': 'پہلے سے چنا ہوا گاہک — فہرست آ رہی ہے',
+  'Customer availability could not be checked': 'گاہک کی فہرست نہیں دیکھی جا سکی',
+  'The original sale is already posted locally. Check Sales and pending sync before creating another.':
+    'یہ فروخت اس ڈیوائس پر پہلے ہی درج ہے۔ نئی بنانے سے پہلے فروخت اور سنک دیکھ لیں۔',
 });

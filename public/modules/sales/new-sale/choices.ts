@@ -14,6 +14,8 @@ interface Checked {
 export interface CustomerField extends Checked {
   /** Writes the list. Who was chosen before stays, also when the business has them no more. */
   show(customers: readonly unknown[], chosen: string): void;
+  /** Stands for a customer who was chosen before, until the list is there. */
+  expect(id: string): void;
   tell(status: 'loading' | 'failed'): void;
 }
 
@@ -23,6 +25,7 @@ export function bindCustomer(root: HTMLElement): CustomerField {
   const field = partOf<HTMLSelectElement>(root, '#saleCustomer');
   const status = partOf(root, '#saleCustomerStatus');
   let gone = '';
+  let expected: HTMLOptionElement | undefined;
 
   return {
     show(customers, chosen) {
@@ -30,6 +33,8 @@ export function bindCustomer(root: HTMLElement): CustomerField {
         const text = phone ? `${name} · ${phone}` : String(name);
         return [String(id), text, String(phone ?? '')] as const;
       });
+      expected?.remove();
+      expected = undefined;
       offerChoices(field, choices);
       partOf(root, '[data-customer-search]').hidden = choices.length <= LONG_LIST;
       const isThere = !chosen || choices.some(([id]) => id === chosen);
@@ -42,8 +47,14 @@ export function bindCustomer(root: HTMLElement): CustomerField {
       field.removeAttribute('aria-busy');
       status.replaceChildren();
     },
+    expect(id) {
+      expected = new Option(say('Saved customer — loading current availability'), id);
+      field.add(expected);
+      field.value = id;
+    },
     tell(reached) {
       const isLoading = reached === 'loading';
+      if (expected && !isLoading) expected.text = say('Customer availability could not be checked');
       field.setAttribute('aria-busy', String(isLoading));
       tell(status, isLoading ? 'Loading customers…' : 'Customers unavailable; retry above.');
     },

@@ -32,6 +32,8 @@ const LONGEST_WAIT_MS = 1_000;
 const OTHER_CURRENCY =
   'The saved offline draft uses another book currency. Reconcile it before starting another ticket.';
 
+const POSTED = 'The original sale is already posted locally. Check Sales and pending sync before creating another.';
+
 const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefined };
 
 /**
@@ -146,7 +148,9 @@ export async function keepSale(
   if (!review.intent && !review.openTicket) {
     if (ticket) {
       review.intent = intentOf(ticket);
-    } else if (form && !isPosted(form.id)) {
+    } else if (form && isPosted(form.id)) {
+      page.toast(POSTED, 'info');
+    } else if (form) {
       restoreDocumentId(review, form.id);
       const open = ticketOf(form);
       review.openTicket = () => open;

@@ -36,24 +36,28 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
  * Lets whoever signs in again while the form is open go on with it: it is drawn anew for the new session, with the sale as this
  * device kept it.
  */
-export const resumedBySignIn =
-  (draw: PageFunction): PageFunction =>
-  async (container, params) => {
+export function resumedBySignIn(draw: PageFunction): PageFunction {
+  /** Only the form that was opened last goes on. */
+  let stop = () => {};
+  return async function open(container, params) {
+    stop();
     const isOnScreen = onScreen(container);
     const host = container.parentElement;
-    const person = () => {
-      const { tenantId, userId, role, currency } = globalThis.ZarlenTenantSession?.context() ?? {};
-      return [tenantId, userId, role, currency].join(' ');
-    };
-    const before = person();
+    const before = personNow();
     const session = businessOwner();
-    const stop = listen(window, 'zarlen:online-session-ready', () => {
+    stop = listen(window, 'zarlen:online-session-ready', () => {
       const shown = host?.isConnected && host.querySelector<HTMLElement>('.new-sale')?.parentElement;
       if (shown && session.holds()) return;
       stop();
-      if (!shown || person() !== before) return;
+      if (!shown || personNow() !== before) return;
       if (!isOnScreen()) shown.dataset.readingFailed = '';
-      else resumedBySignIn(draw)(shown, params).catch((error) => ui.toast(reasonOf(error), 'error'));
+      else open(shown, params).catch((error) => ui.toast(reasonOf(error), 'error'));
     });
     await draw(container, params);
   };
+}
+
+function personNow(): string {
+  const { tenantId, userId, role, currency } = globalThis.ZarlenTenantSession?.context() ?? {};
+  return [tenantId, userId, role, currency].join(' ');
+}
