@@ -20,7 +20,9 @@ export function installBottomBar(shell: Shell): BottomBarFunctions {
     tell($('#bnAL'), isSimple ? 'Sale' : 'Sales');
     tell($('#bnBL'), isSimple ? 'Customers' : 'Khata');
     const sale = $('#bnA');
-    if (sale) sale.dataset.go = isSimple && merchantHasModule('pos') ? 'pos' : 'salesnew';
+    // An accountant has no till, and reads the sales.
+    const hasTill = merchantHasModule('pos') && shell.mayOpen('pos');
+    if (sale) sale.dataset.go = isSimple && hasTill ? 'pos' : 'salesnew';
     const stock = $<HTMLButtonElement>('#bnStock');
     if (!stock) return;
     stock.disabled = !merchantHasModule('inventory');
