@@ -149,6 +149,15 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
     if (isUnsaved && host.isConnected) event.preventDefault();
   };
   window.addEventListener('beforeunload', ask, { signal });
+  // What a feature needs may be there now, or gone. What is being chosen stays.
+  listen(
+    window,
+    'zarlen:modules-changed',
+    () => {
+      if (!isUnsaved && !isBusy && flow.active()) void mountAgain(host, options);
+    },
+    { signal },
+  );
 
   const revision = configuration.policy.revision;
   tell(
