@@ -44,6 +44,7 @@ export async function openNewRequest(
     texts: {
       send: 'Save draft',
       retry: 'Retry same request',
+      offline: 'Connect and sign in to manage payment requests.',
       failed: 'Request was not saved:',
       unconfirmed: 'Request identity did not match',
     },
@@ -101,6 +102,7 @@ export async function openReceipt(
     texts: {
       send: 'Post receipt',
       retry: 'Retry same receipt',
+      offline: 'Connect and sign in to manage payment requests.',
       failed: 'Receipt was not posted:',
       unconfirmed: 'Receipt identity did not match',
     },

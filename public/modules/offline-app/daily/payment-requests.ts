@@ -127,7 +127,10 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
     try {
       await form(await import('./payment-request-forms.ts'), open);
     } catch (error) {
-      if (owner.holds()) shell.toast([failed, { reason: say(reasonOf(error)) }]);
+      if (!owner.holds()) return;
+      shell.toast([failed, { reason: say(reasonOf(error)) }]);
+      // Somebody else may have changed it.
+      void dailyLoadPaymentRequests(open);
     }
   }
 

@@ -52,6 +52,7 @@ export function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved
     texts: {
       send: 'Save quotation',
       retry: 'Retry same quotation',
+      offline: 'Connect and sign in to manage quotations.',
       failed: 'Quotation was not saved:',
       unconfirmed: 'Quotation identity did not match',
     },
