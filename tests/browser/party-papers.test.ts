@@ -52,6 +52,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   });
   await page.route(/apply-advance$/, (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await press(page, 'Payments');
+  await press(page, 'RCP-000001');
   await press(page, 'Review advance');
   await press(page, 'Apply advance');
   const form = page.getByRole('dialog', { name: 'Apply existing advance' });
@@ -73,6 +74,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await page.getByText('Advance applied; no new cash movement').waitFor();
   expect(sent.every((one) => JSON.stringify(one) === JSON.stringify(sent[0]))).toBe(true);
 
+  await press(page, 'RCP-000001');
   await press(page, 'Review advance');
   await page.locator('#dailyPartyDocuments').getByText('PKR 5.00').waitFor();
   expect((await shop.owner.get('/sales'))[0].balance).toBe('30.05');

@@ -5024,6 +5024,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bill {number}': 'بل {number}',
   'Due {date}': 'ادائیگی کی تاریخ {date}',
   'Status: {status}': 'حالت: {status}',
+  'document settlement': 'بل پر لگائی گئی رقم',
   received: 'وصول',
   ordered: 'آرڈر دیا گیا',
   'Document identity or currency does not match this party': 'یہ کاغذ اس کھاتے کا نہیں ہے',
@@ -5056,9 +5057,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This is a summary. Use Share PDF for the detailed statement. Edit before sharing.':
     'یہ خلاصہ ہے۔ پورا کھاتہ بھیجنے کے لیے PDF شیئر کریں۔ بھیجنے سے پہلے بدل سکتے ہیں۔',
   '{business} · {title} for {name}. As of {date}: {balance} {amount}. Request the detailed statement from us.':
-    '{business} · {name}، {title}۔ {date} تک {balance}: {amount}۔ پوری تفصیل ہم سے مانگ لیں۔',
+    'السلام علیکم {name}، {title} {business} میں: {date} تک {balance} {amount} ہے۔ پوری تفصیل ہم سے مانگ لیں۔',
   '{business} · {title} for {name}. {balance} {amount}. Request the detailed statement from us.':
-    '{business} · {name}، {title}۔ {balance}: {amount}۔ پوری تفصیل ہم سے مانگ لیں۔',
+    'السلام علیکم {name}، {title} {business} میں: {balance} {amount} ہے۔ پوری تفصیل ہم سے مانگ لیں۔',
 
   // Money that came or went ahead of its document
   'Review advance': 'ایڈوانس دیکھیں',

@@ -9,11 +9,12 @@ import {
   pathOfList,
   readPartyRecords,
 } from '../../../services/parties/party-records.ts';
+import { isFilledText } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, cardMarkup, noteMarkup, rowActions } from './party-markup.ts';
+import { amountMarkup, cardMarkup, noteMarkup } from './party-markup.ts';
 import { fileNumber, type PaperWay } from './party-papers.ts';
 
 /** What the server keeps of a customer or supplier, on their page: lists of papers and payments, and each invoice or bill whole. */
@@ -37,6 +38,9 @@ declare module '../context.ts' {
 }
 
 const PLACE = 'dailyPartyDocuments';
+
+/** The lists whose records are shown whole. */
+const OPENS: Readonly<Record<string, string>> = { documents: 'document-detail', payments: 'payment-detail' };
 
 export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   const { $, S, platform, dailyButton, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS } = shell;
@@ -86,7 +90,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
         readPartyRecords(await server.get(pathOfList(list, uid, page)), list, { partyId: uid, currency: S.cur, page }),
       draw(answer) {
         if (name === 'payments') payments = new Map(answer.rows.map((row) => [row.id, paymentOf(row, uid, open)]));
-        place.innerHTML = listMarkup(open, { name, list, page }, answer);
+        place.innerHTML = listMarkup({ name, list, page }, answer);
       },
     });
   }
@@ -97,7 +101,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     isSettlement: row.source.method === 'document settlement',
   });
 
-  function listMarkup(open: DailyParty, { name, list, page }: ShownList, { rows, hasMore }: PartyRecords): string {
+  function listMarkup({ name, list, page }: ShownList, { rows, hasMore }: PartyRecords): string {
     const records = say(list.title).toLowerCase();
     const none: Phrase = [page > 1 ? 'No {records} on this page.' : 'No {records} for this party.', { records }];
     const pages = [
@@ -108,7 +112,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
       ${safeHtml(latestMarkup(list, rows.length))}
       ${safeHtml(
         cardMarkup(
-          rows.map((row) => rowMarkup(row, name === 'documents', actionsOf(open, name, row))),
+          rows.map((row) => rowMarkup(row, OPENS[name])),
           none,
         ),
       )}
@@ -123,38 +127,55 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
       ${safeHtml(noteMarkup(['Showing the most recent {count} records.', { count }]))}${all}</div>`;
   }
 
-  const rowMarkup = (
-    { id, reference, date, status, currency, amount }: PartyRecord,
-    opens: boolean,
-    actions: readonly TrustedMarkup[],
-  ) =>
+  const rowMarkup = ({ id, reference, date, status, currency, amount }: PartyRecord, opens: string | undefined) =>
     html`<div class="daily-row">
-      <span class="daily-grow">${opens ? openMarkup(id, reference) : safeHtml(html`<b>${ownText(reference)}</b>`)}
+      <span class="daily-grow">${opens ? linkMarkup(reference, opens, id) : safeHtml(html`<b>${ownText(reference)}</b>`)}
         <small>${shell.dailyDate(date)} · ${inMarkup(status)}</small></span>
       ${amount === undefined ? '' : amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
-      ${rowActions(actions)}
     </div>`;
 
-  const openMarkup = (id: string, reference: string) =>
-    safeHtml(html`<button type="button" class="link" data-daily="document-detail" data-value="${id}"
+  const linkMarkup = (reference: string, action: string, id: string) =>
+    safeHtml(html`<button type="button" class="link" data-daily="${action}" data-value="${id}"
       title="${say('View document')}" data-i18n-title="View document">${ownText(reference)}</button>`);
-
-  function actionsOf({ isSupplier }: DailyParty, list: string, { id, status, source }: PartyRecord): TrustedMarkup[] {
-    if (list !== 'payments') return [];
-    const isMoney = status === 'posted' && source.method !== 'document settlement';
-    const isDesk = !platform.phone;
-    return [
-      button('Voucher PDF', 'payment-voucher', `${id}:share`),
-      isDesk && button('Print voucher', 'payment-voucher', `${id}:print`),
-      isDesk && button('Download', 'payment-voucher', `${id}:download`),
-      isMoney && button('Share confirmation', 'payment-message', id),
-      isMoney && shell.dailyMayCreate(isSupplier ? 'pay' : 'rcpt') && button('Review advance', 'advance-review', id),
-    ].flatMap((one) => one || []);
-  }
 
   /** Nothing where no section does it. */
   const button = (label: string, action: string, value: string): Button =>
     action in ACTIONS && dailyButton(label, action, value);
+
+  // One payment
+
+  function showPayment(id: string): void {
+    if (payments.has(id)) {
+      void showInDocuments((place) => {
+        const payment = payments.get(id);
+        if (payment) place.innerHTML = paymentMarkup(payment);
+      });
+    }
+  }
+
+  function paymentMarkup({ id, reference, date, status, currency, amount, source, open, isSettlement }: ListedPayment) {
+    const isMoney = status === 'posted' && !isSettlement;
+    const isDesk = !platform.phone;
+    const buttons = [
+      button('Voucher PDF', 'payment-voucher', `${id}:share`),
+      isDesk && button('Print voucher', 'payment-voucher', `${id}:print`),
+      isDesk && button('Download', 'payment-voucher', `${id}:download`),
+      isMoney && button('Share confirmation', 'payment-message', id),
+      isMoney &&
+        shell.dailyMayCreate(open.isSupplier ? 'pay' : 'rcpt') &&
+        button('Review advance', 'advance-review', id),
+      dailyButton('Back to payments', 'documents', 'payments'),
+    ];
+    const { cash_account_name: account, method, reference: theirs } = source;
+    return html`<h3>${ownText(reference)}</h3>
+      <div class="card"><div class="daily-row">
+        <span class="daily-grow"><b>${isFilledText(account) ? ownText(account) : inMarkup(String(method ?? ''))}</b>
+          ${safeHtml(isFilledText(theirs) ? html`<small>${ownText(theirs)}</small>` : '')}
+          <small>${shell.dailyDate(date)} · ${inMarkup(status)}</small></span>
+        ${amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
+      </div></div>
+      <div class="daily-actions">${joined(buttons)}</div>`;
+  }
 
   // One invoice or bill
 
@@ -238,6 +259,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   Object.assign(ACTIONS, {
     documents: renderDailyPartyDocuments,
     'document-detail': renderDailyDocumentDetail,
+    'payment-detail': showPayment,
     'document-paper': issueDocumentPaper,
   } satisfies DailyActions);
 

@@ -15,6 +15,7 @@ import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
 import { noteMarkup } from './party-markup.ts';
 import { fileNumber, type PaperWay } from './party-papers.ts';
+import { recipientOf } from './reminder-review.ts';
 
 /** Everything that was posted for a customer or supplier, from the books on this device. */
 interface PartyStatement extends DailyParty {
@@ -125,11 +126,11 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
       shell.toast(UNAVAILABLE);
       return;
     }
-    const { name, lines, party } = statement;
+    const { lines, party } = statement;
     const { title, balance } = wordsOf(statement);
     const date = lines.at(-1)?.date;
     const amount = `${S.cur} ${documentMoney.amount(closing(statement))}`;
-    const values = { business: S.tenant, title: say(title), name, balance: say(balance), amount };
+    const values = { business: S.tenant, title: say(title), name: statement.name, balance: say(balance), amount };
     const message = date
       ? say([
           '{business} · {title} for {name}. As of {date}: {balance} {amount}. Request the detailed statement from us.',
@@ -138,7 +139,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
       : say(['{business} · {title} for {name}. {balance} {amount}. Request the detailed statement from us.', values]);
     shell.dailyOpenShareReview(
       'Review statement summary',
-      [{ name, message, phone: party.p ?? null }],
+      [{ ...recipientOf(party), message }],
       'This is a summary. Use Share PDF for the detailed statement. Edit before sharing.',
     );
   }
