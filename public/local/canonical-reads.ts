@@ -36,6 +36,10 @@ export interface CanonicalReader {
   partyAging(partyId: string, isCustomer: boolean, asOf: string): string[];
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
+  /** Debit less credit of each party on an account, in any order; what names no party counts as one of them. */
+  partyPositions(code: string): number[];
+  /** What was posted to an account on these days, by what posted it. Opening balances are left out. */
+  accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
   salesOn(day: string): number;
 
@@ -47,6 +51,12 @@ export interface CanonicalReader {
   journalLines(entryId: string): JournalLine[];
   /** The latest first. */
   journalEntries(): JournalEntry[];
+}
+
+export interface AccountMovement {
+  sourceType: string | null;
+  /** Debit less credit. */
+  netMinor: number;
 }
 
 export interface JournalLine {
@@ -147,6 +157,17 @@ export function canonicalReads(
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     trialBalance: () => ask('localTrialBalance'),
     financialReport: (range) => ask('localFinancialReport', currency(), range),
+    partyPositions(code) {
+      const { db, identity } = canonicalBook();
+      return db.all(POSITIONS, [identity.tenantId, code]).map(({ net }) => safeAmount(net));
+    },
+    accountMovements(code, { from, to }) {
+      const { db, identity } = canonicalBook();
+      return db.all(MOVEMENTS, [identity.tenantId, code, from, to]).map(({ source, net }) => ({
+        sourceType: source === null ? null : String(source),
+        netMinor: safeAmount(net),
+      }));
+    },
     salesOn(day) {
       const { db, identity } = canonicalBook();
       return safeAmount(db.get(SALES_ON, [identity.tenantId, day])?.sales);
@@ -164,6 +185,20 @@ export function canonicalReads(
     },
   };
 }
+
+const ON_ACCOUNT = 'l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2)';
+
+const POSITIONS = `
+  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+  WHERE ${ON_ACCOUNT} GROUP BY l.party_id`;
+
+const MOVEMENTS = `
+  SELECT e.source_type AS source, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+  FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+  WHERE e.tenant_id = ?1 AND e.entry_date BETWEEN ?3 AND ?4 AND e.state <> 'superseded'
+    AND e.source_type IS NOT 'opening_balance' AND ${ON_ACCOUNT}
+  GROUP BY e.source_type`;
 
 /** Discount Received, Bank Interest, Other Income, and what the sale of an asset has brought. */
 const OTHER_INCOME = "'4200', '4270', '4900', '4950'";

@@ -105,6 +105,7 @@ import { installQuickVoice } from './offline-app/money/quick-voice.ts';
 import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
 import { installRedraw } from './offline-app/redraw.ts';
+import { installReportNeeds } from './offline-app/reports/report-needs.ts';
 import { installBusinessSwitch } from './offline-app/session/business-switch.ts';
 import { installCreateRights } from './offline-app/session/create-rights.ts';
 import { installForgottenPassword } from './offline-app/session/forgotten-password.ts';
@@ -198,6 +199,7 @@ const SECTIONS: readonly Section[] = [
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.
+  installReportNeeds,
   installEntryForms,
   installEntryDraft,
   installWayBack,

@@ -3,10 +3,30 @@ export interface DrawnReport {
   /** Its title, and the line that says what it covers. */
   readonly n: string;
   readonly sub: string;
-  /** Each column's heading; `n` marks a column of figures. */
-  readonly cols: readonly { readonly h: string; readonly n?: boolean | 0 | 1 }[];
-  /** Each row's cells, and the kind of a row that isn't an ordinary one, such as "total". */
-  readonly rows: readonly { readonly c: readonly (string | number)[]; readonly k?: string }[];
+  readonly cols: readonly ReportColumn[];
+  readonly rows: readonly ReportRow[];
+}
+
+export interface ReportColumn {
+  readonly h: string;
+  /** It holds figures. */
+  readonly n?: boolean | 0 | 1;
+}
+
+export interface ReportRow {
+  readonly c: readonly (string | number)[];
+  /** What kind of row it is; absent for an ordinary one. */
+  readonly k?: 'grp' | 'warn' | 'total';
+  /** Its first cell stands under a heading. */
+  readonly ind?: 1;
+}
+
+/** A report of the shell with what its card says of it. */
+export interface ShellReport extends DrawnReport {
+  /** A line of description, the group that it is listed under, and its icon. */
+  readonly d: string;
+  readonly g: string;
+  readonly i: string;
 }
 
 /** The reports that were drawn last, by their keys. */

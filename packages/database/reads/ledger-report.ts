@@ -23,6 +23,8 @@ export interface FinancialReport {
 }
 
 export interface ReportRow extends Account {
+  /** How many lines were posted to it. */
+  lines: number;
   /** Of the period alone, without opening balances. */
   periodNetDebitMinor: string;
   debitMinor: string;

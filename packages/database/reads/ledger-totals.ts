@@ -13,6 +13,8 @@ export interface AccountTotals extends Account {
   credit: string;
   /** Debit less credit of the period that was asked for, without opening balances; 0 when none was. */
   periodNet: string;
+  /** How many lines were posted to it. */
+  lines: number;
 }
 
 /**
@@ -37,19 +39,20 @@ export function accountTotals(
   const isInPeriod = period ? "e.entry_date >= ?3 AND e.source_type IS NOT 'opening_balance'" : 'FALSE';
   const rows = db.all(
     `WITH totals AS (
-       SELECT l.account_id, SUM(l.debit_minor) AS debit, SUM(l.credit_minor) AS credit,
+       SELECT l.account_id, COUNT(*) AS lines, SUM(l.debit_minor) AS debit, SUM(l.credit_minor) AS credit,
          SUM(CASE WHEN ${isInPeriod} THEN l.debit_minor - l.credit_minor ELSE 0 END) AS net
        FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date BETWEEN ?2 AND ?1 GROUP BY l.account_id
      )
-     SELECT a.id, a.code, a.name, a.type,
+     SELECT a.id, a.code, a.name, a.type, t.lines,
        CAST(t.debit AS TEXT) AS debit, CAST(t.credit AS TEXT) AS credit, CAST(t.net AS TEXT) AS net
      FROM totals t LEFT JOIN accounts a ON a.id = t.account_id ORDER BY a.code`,
     period ? [to, since, period.from ?? ''] : [to, since],
   );
   return rows.map((row) => {
     if (row.id === null) throw new Error('Canonical journal line has no account');
-    const { debit, credit, net } = row;
-    return { ...readAccount(row), debit: String(debit), credit: String(credit), periodNet: String(net) };
+    const { debit, credit, net, lines } = row;
+    const sums = { debit: String(debit), credit: String(credit), periodNet: String(net) };
+    return { ...readAccount(row), ...sums, lines: Number(lines) };
   });
 }
 

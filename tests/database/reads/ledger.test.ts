@@ -99,6 +99,7 @@ test('opening balances are part of what there is, and no part of what a period b
     code: '1000',
     name: 'Cash in Hand',
     type: 'Asset',
+    lines: 4,
     periodNetDebitMinor: '180',
     debitMinor: '1370',
     creditMinor: '120',

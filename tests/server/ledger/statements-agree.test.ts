@@ -1,12 +1,15 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
 import { openShop } from './device.ts';
+import { shellReports } from './shell-reports.ts';
 
 /** Another one is another year of trade. */
 const SEED = Number(process.env.TRADE ?? 20260310);
+
+afterEach(() => void vi.unstubAllGlobals());
 
 test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device agree', async (currency) => {
   const { owner, device } = await openBusiness(currency);
@@ -97,6 +100,51 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
       cash.closing_minor,
     );
   }
+
+  // The reports that the shell makes of the same book.
+  const today = '2026-03-10';
+  const report = shellReports(till, await owner.get('/accounts'), today);
+  const all = await sumsOf(owner, '2026-12-31');
+  const trial = report('tb');
+  for (const { name, code, net_debit, net_credit } of all.values()) {
+    const [side = 0n, other = 0n] = [net_debit, net_credit].map(minor);
+    expect([name, trial.figures(code)?.slice(1) ?? [0n, 0n]]).toEqual([name, [side, other]]);
+  }
+  expect(trial.warnings).toEqual([]);
+
+  const result = await owner.get('/ledger/pl');
+  const profit = report('pl');
+  const [earned, gross] = ['Net Profit', 'Gross Profit'].map((name) => profit.figures(name)?.[0]);
+  expect([earned, profit.figures('Cost of Goods Sold')?.[0]]).toEqual([minor(result.net), -minor(result.summary.cogs)]);
+  expect(gross).toBe(minor(result.income_total) - minor(result.summary.cogs));
+
+  const sheet = report('bs');
+  const advances = ['Customer credits / advances', 'Supplier prepayments / debit balances'].map(
+    (name) => sheet.figures(name)?.[0] ?? 0n,
+  );
+  const { totals } = await owner.get('/ledger/balance-sheet');
+  expect([sheet.warnings, sheet.figures('Total Assets')?.[0]]).toEqual([
+    [],
+    advances.reduce((total, amount) => total + amount, minor(totals.A)),
+  ]);
+
+  const { current } = await owner.get(`/reports/financial-statements?from=2026-03-01&to=${today}`);
+  const cash = report('cf');
+  expect([cash.warnings, cash.figures('Closing cash and bank')?.[2]]).toEqual([
+    [],
+    BigInt(current.cash_flow.closing_minor),
+  ]);
+
+  const ledger = report('gl');
+  const closings = ledger.rows.flatMap(({ c, k }, at) =>
+    k === 'total' ? [[c.at(-1), ledger.rows[at - 1]?.c.at(-1)]] : [],
+  );
+  expect(closings.length).toBe(all.size);
+  for (const [closing, last] of closings) expect(last).toBe(closing);
+
+  const tax = report('tax-sum');
+  const [payable, receivable] = ['2100', '1300'].map((code) => net([...all.values()].find((one) => one.code === code)));
+  expect(tax.figures('Balance payable per ledger (2100 less 1300)')?.[2]).toBe(-(payable ?? 0n) - (receivable ?? 0n));
 });
 
 /** A quarter of a small shop: January is closed, and the tax changes in March. */

@@ -1,0 +1,97 @@
+import { magnitude } from '../../../packages/shared/decimal.ts';
+import { say } from '../../core/phrases.ts';
+import { CLS } from '../../shared/account-classes.ts';
+import type { ReportRow } from '../../shared/drawn-report.ts';
+import { type BookAccount, bookAccounts, isDebitKind } from './book-accounts.ts';
+import {
+  amountsIn,
+  columns,
+  heading,
+  indented,
+  lateRow,
+  NONE,
+  type ReportMaker,
+  row,
+  total,
+  warning,
+} from './report.ts';
+
+/** The reports that go through the chart account by account. */
+
+export const chartOfAccounts: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  const accounts = bookAccounts(needs);
+  return {
+    sub: accountsAsAt(accounts, needs.day),
+    cols: columns('Code', 'Account', 'Classification', 'Balance*'),
+    rows: accounts.flatMap(({ code, name, kind, group, balance }, at) => {
+      const line = indented(code, name, say(group), plain(balance));
+      return kind === accounts[at - 1]?.kind ? [line] : [heading(say(CLS[kind].label).toUpperCase(), '', '', ''), line];
+    }),
+  };
+};
+
+export const trialBalance: ReportMaker = (needs) => {
+  const { plain, orNone } = amountsIn(needs.currency);
+  const rows: ReportRow[] = [];
+  let [debits, credits] = [0n, 0n];
+  for (const { code, name, kind, balance } of bookAccounts(needs)) {
+    const net = isDebitKind(kind) ? balance : -balance;
+    if (net === 0n) continue;
+    const [debit, credit] = net > 0n ? [net, 0n] : [0n, -net];
+    debits += debit;
+    credits += credit;
+    rows.push(row(code, name, orNone(debit), orNone(credit)));
+  }
+  if (debits !== credits) {
+    const amount = plain(magnitude(debits - credits));
+    const fault = say([
+      '⚠ OUT OF BALANCE — debits and credits differ by {amount}. Investigate before trusting this report.',
+      { amount },
+    ]);
+    rows.push(warning(NONE, fault, NONE, NONE));
+  }
+  rows.push(total('', say('Totals'), plain(debits), plain(credits)));
+  return {
+    sub: say(['As at {day} · every account with a balance', { day: needs.day }]),
+    cols: columns('Code', 'Account', 'Debit*', 'Credit*'),
+    rows,
+  };
+};
+
+export const generalLedger: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  const accounts = bookAccounts(needs);
+  const rows = accounts
+    .filter(({ lines }) => lines > 0)
+    .flatMap((account) => [
+      heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''),
+      ...postingsOf(account, needs),
+      total('', '', say(['Closing {code}', { code: account.code }]), '', '', plain(account.balance)),
+    ]);
+  return {
+    sub: accountsAsAt(accounts, needs.day),
+    cols: columns('Date', 'Ref', 'Description', 'Debit*', 'Credit*', 'Balance*'),
+    rows: rows.length > 0 ? rows : [row(NONE, NONE, say('No postings yet'), NONE, NONE, NONE)],
+  };
+};
+
+/** The postings of an account are read when the first of them comes into sight: sales alone may have tens of thousands. */
+function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Parameters<ReportMaker>[0]): ReportRow[] {
+  const { plain, orNone } = amountsIn(currency);
+  const sign = isDebitKind(kind) ? 1n : -1n;
+  let postings: ReturnType<ReturnType<typeof read>['accountLedgerByCode']> | undefined;
+  return Array.from({ length: lines }, (_, at) =>
+    lateRow(() => {
+      postings ??= read().accountLedgerByCode(code);
+      const line = postings?.[at];
+      if (!line) return Array(6).fill(NONE);
+      const { date, reference, memo, debitMinor, creditMinor, balanceMinor } = line;
+      const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
+      return [date, reference || NONE, memo || NONE, ...amounts];
+    }),
+  );
+}
+
+const accountsAsAt = ({ length: count }: readonly BookAccount[], day: string): string =>
+  say(['{count} accounts · as at {day}', { count, day }]);

@@ -1,0 +1,58 @@
+/** A report as the hub lists it, also before there is a book to read. Who may open it goes by the same key. */
+export interface ReportCard {
+  readonly k: ReportKey;
+  readonly n: string;
+  readonly d: string;
+  readonly g: ReportGroup;
+  /** Its icon, by name. */
+  readonly i: string;
+  /** Only for a business that keeps stock, or that manufactures. */
+  readonly inv?: 1;
+  readonly mfg?: 1;
+}
+
+export type ReportKey = (typeof CARDS)[number][0];
+export type ReportGroup = (typeof CARDS)[number][3];
+
+const OWN_SALES = "this device's own sale documents, not the server ledger";
+const OWN_PURCHASES = "this device's own purchase documents, not the server ledger";
+
+/** In the order in which they are listed; a group stands where its first report does. */
+const CARDS = [
+  ['coa', 'Chart of Accounts', 'Accounts by classification', 'Financial', 'coa'],
+  ['ar-age', 'Debtors Ageing', 'Per-party balances by age', 'Receivables & Payables', 'age'],
+  ['ap-age', 'Creditors Ageing', 'Per-party balances by age', 'Receivables & Payables', 'age'],
+  ['fa-sch', 'Fixed Asset Schedule', 'Cost, depreciation and NBV', 'Assets & Payroll', 'fa'],
+  ['fa-dep', 'Depreciation by Class', 'Where the value sits', 'Assets & Payroll', 'fa'],
+  ['pr-sum', 'Payroll Summary', 'Current employee pay settings', 'Assets & Payroll', 'pr'],
+  ['pr-ded', 'Payroll Deductions', 'Configured employee deductions', 'Assets & Payroll', 'pr'],
+  ['tb', 'Trial Balance', 'Debits & credits proof', 'Financial', 'tb'],
+  ['pl', 'Profit & Loss', 'Revenue, COGS, net result', 'Financial', 'pl'],
+  ['bs', 'Balance Sheet', 'Assets, liabilities, equity', 'Financial', 'bs'],
+  ['cf', 'Cash Flow Statement', 'Operating, investing, financing', 'Financial', 'cf'],
+  ['gl', 'General Ledger', 'Every posting by account', 'Financial', 'led'],
+  ['cstmt', 'Customer Statement', 'Per-customer running balance', 'Receivables & Payables', 'led'],
+  ['vstmt', 'Supplier Statement', 'Per-supplier running balance', 'Receivables & Payables', 'led'],
+  ['sale-sum', 'Sales Summary', `Daily / weekly totals — ${OWN_SALES}`, 'Sales & Purchases', 'sale'],
+  ['sale-item', 'Sales by Item', `Which products actually sell — ${OWN_SALES}`, 'Sales & Purchases', 'sale'],
+  ['sale-cust', 'Sales by Customer', `Revenue concentration — ${OWN_SALES}`, 'Sales & Purchases', 'sale'],
+  ['pur-sum', 'Purchase Summary', `Buying by supplier — ${OWN_PURCHASES}`, 'Sales & Purchases', 'sale'],
+  [
+    'stk-val',
+    'Stock Valuation (offline estimate)',
+    'Last known cost × on-hand qty — not costed layers. See Inventory Valuation online for the exact figure.',
+    'Inventory',
+    'stk',
+    'inv',
+  ],
+  ['stk-move', 'Stock Movement', 'In, out and adjustments', 'Inventory', 'stk', 'inv'],
+  ['reorder', 'Reorder / Low Stock', 'Buy before it runs out', 'Inventory', 'stk', 'inv'],
+  ['wip-rep', 'Production & WIP', 'Last known stock value by item class — offline estimate', 'Inventory', 'stk', 'mfg'],
+  ['tax-sum', 'Sales Tax Summary', 'Output vs input tax', 'Tax', 'tax'],
+  ['c1', 'Top Debtors > 60 days', 'Saved custom report', 'Custom', 'star'],
+  ['c2', 'Payroll vs Revenue', 'Saved custom report', 'Custom', 'star'],
+] as const;
+
+export const REPORT_CARDS: readonly ReportCard[] = CARDS.map(([k, n, d, g, i, only]) =>
+  Object.freeze({ k, n, d, g, i, ...(only && { [only]: 1 }) }),
+);

@@ -1,0 +1,79 @@
+import { say } from '../../core/phrases.ts';
+import type { CanonicalReader } from '../../local/canonical-reads.ts';
+import type { ReportColumn, ReportRow, ShellReport } from '../../shared/drawn-report.ts';
+import { type Minor, pageMoney } from '../../shared/money.ts';
+import { groupThousands } from '../../shared/pay-block.ts';
+import type { AccountHead, ShellBook } from '../../shared/shell-records.ts';
+
+/**
+ * The shell's reports are made when somebody opens them, from the device book as it then is. How one is added:
+ *
+ *  1. Its card: a row in `report-cards.ts`. Who may open it stands under the same key in `REPORT_DOCUMENT_SOURCES`.
+ *  2. Its maker: a function `(needs: ReportNeeds) => ReportContent` in a file here, and its row in `report-makers.ts`.
+ *     Screens, files and prints have it from there.
+ *  3. Sums come from `needs.read()`, in one question for all accounts or parties; a question that is still missing is added to
+ *     `local/canonical-reads.ts`. Nothing is added up from lists that may have thousands of records, and what is written
+ *     once for each of them has its cells made when they are looked at (`lateRow`).
+ *  4. Its own words go through `say`, amounts through `amountsIn`; names are left as they are.
+ *  5. What can't be read fails, with a sentence: the report then says that, and shows no figure. Never put a zero in its place.
+ */
+export type ReportMaker = (needs: ReportNeeds) => ReportContent;
+
+/** What a report may ask. The shell gives it: `shell.reportNeeds()`. */
+export interface ReportNeeds {
+  /** Figures. Fails while there is no book. */
+  read(): CanonicalReader;
+  /** The shell's lists, for names, documents and settings. */
+  readonly D: ShellBook;
+  /** The chart by code, without duplicates. */
+  readonly heads: readonly AccountHead[];
+  readonly currency: string;
+  /** Today for the business, YYYY-MM-DD. */
+  readonly day: string;
+  /** Today and this month as scope lines have them: "5 Mar", "01 – 5 Mar", "March 2026". */
+  readonly today: string;
+  readonly period: string;
+  readonly month: string;
+  /** The standard rate of sales tax, in per cent. */
+  readonly taxRate: number;
+}
+
+export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'> {
+  /** Where they aren't as on the card. */
+  readonly n?: string;
+  readonly d?: string;
+}
+
+export const NONE = '—';
+
+/** Columns by their headings; those of figures end in an asterisk. */
+export const columns = (...headings: readonly string[]): ReportColumn[] =>
+  headings.map((heading) => (heading.endsWith('*') ? { h: say(heading.slice(0, -1)), n: 1 } : { h: say(heading) }));
+
+type Cells = ReportRow['c'];
+export const row = (...c: Cells): ReportRow => ({ c });
+export const indented = (...c: Cells): ReportRow => ({ c, ind: 1 });
+export const heading = (...c: Cells): ReportRow => ({ c, k: 'grp' });
+export const total = (...c: Cells): ReportRow => ({ c, k: 'total' });
+export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
+/** A row of thousands: nobody waits for cells that nobody looks at. */
+export const lateRow = (write: () => Cells): ReportRow => ({
+  get c() {
+    return write();
+  },
+});
+
+/** How amounts of minor units are written in a report. */
+export function amountsIn(currency: string) {
+  const money = pageMoney();
+  const plain = (minor: Minor) => groupThousands(money.format(minor, currency));
+  return {
+    plain,
+    /** A dash for nothing. */
+    orNone: (minor: bigint) => (minor === 0n ? NONE : plain(minor)),
+    /** Below zero in parentheses. */
+    signed: (minor: bigint) => (minor < 0n ? `(${plain(-minor)})` : plain(minor)),
+    /** What is taken away stands in parentheses. */
+    less: (minor: bigint) => (minor === 0n ? NONE : `(${plain(minor)})`),
+  };
+}

@@ -1,0 +1,90 @@
+import {
+  type BalanceSheetLine,
+  reclassifyTradeCredits,
+} from '../../../packages/accounting-core/calculators/trade-credits.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import { say } from '../../core/phrases.ts';
+import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
+import type { ReportRow } from '../../shared/drawn-report.ts';
+import type { AccountClass } from '../../shared/shell-records.ts';
+import { percentage } from '../ledger-summary-contract.ts';
+import { type BookAccount, bookAccounts, isCostOfSales, totalOf, whole } from './book-accounts.ts';
+import { amountsIn, columns, heading, indented, NONE, type ReportMaker, row, total, warning } from './report.ts';
+
+/** Whose balances are those of customers and suppliers. */
+const TRADE_CODES = ['1100', '2000'];
+
+/** What the business has earned and spent in all, without what it brought into its book. */
+export const profitAndLoss: ReportMaker = (needs) => {
+  const { plain, less } = amountsIn(needs.currency);
+  const accounts = bookAccounts(needs);
+  const expenses = accounts.filter(({ kind }) => kind === 'expense');
+  const revenue = totalOf(of(accounts, 'revenue'), 'earned');
+  const cost = totalOf(expenses.filter(isCostOfSales), 'earned');
+  const spent = totalOf(expenses, 'earned');
+  const operating = expenses.filter((account) => !isCostOfSales(account) && account.earned !== 0n);
+  const share = (amount: bigint) => percentage(amount, revenue);
+  return {
+    sub: say(['For the period ending {day}', { day: needs.day }]),
+    cols: columns('Line', 'Amount*', '% revenue*'),
+    rows: [
+      row(say('Revenue'), plain(revenue), share(revenue)),
+      indented(say('Cost of Goods Sold'), less(cost), share(cost)),
+      total(say('Gross Profit'), plain(revenue - cost), share(revenue - cost)),
+      ...operating.map(({ name, earned }) => indented(name, less(earned), share(earned))),
+      ...(operating.length === 0 ? [indented(say('Operating expenses'), NONE, NONE)] : []),
+      total(say('Net Profit'), plain(revenue - spent), share(revenue - spent)),
+    ],
+  };
+};
+
+/** What customers have paid too much is owed to them, and stands on that side; with suppliers it is the other way round. */
+export const balanceSheet: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  const accounts = bookAccounts(needs);
+  const [assets, liabilities, equity] = (['asset', 'liability', 'equity'] as const).map((kind) =>
+    of(accounts, kind).map(lineOf),
+  ) as [BalanceSheetLine[], BalanceSheetLine[], BalanceSheetLine[]];
+  const reader = needs.read();
+  const positions = TRADE_CODES.map((code) => [code, reader.partyPositions(code).map(whole)] as const);
+  const heads = accounts.map(({ code, kind }) => ({ id: code, code, type: CLS_TO_SERVER_TYPE[kind] }));
+  reclassifyTradeCredits(heads, assets, liabilities, new Map(positions));
+
+  // Also what was brought in: it isn't in the equity accounts either.
+  const profit = totalOf(of(accounts, 'revenue'), 'balance') - totalOf(of(accounts, 'expense'), 'balance');
+  const [owned, owed, capital] = [assets, liabilities, equity].map((lines) =>
+    sum(lines.map(({ amountMinor }) => amountMinor)),
+  ) as [bigint, bigint, bigint];
+  const gap = owned - owed - capital - profit;
+  const section = (title: string, lines: readonly BalanceSheetLine[]): ReportRow[] => {
+    const shown = lines.filter(({ amountMinor }) => amountMinor !== 0n);
+    return [
+      heading(say(title), ''),
+      ...shown.map(({ name, amountMinor }) => indented(name, plain(amountMinor))),
+      ...(shown.length === 0 ? [indented(say('None'), NONE)] : []),
+    ];
+  };
+  return {
+    sub: say(['As at {day}', { day: needs.day }]),
+    cols: columns('Line', 'Amount*'),
+    rows: [
+      ...section('ASSETS', assets),
+      total(say('Total Assets'), plain(owned)),
+      ...section('LIABILITIES', liabilities),
+      total(say('Total Liabilities'), plain(owed)),
+      ...section('EQUITY', equity),
+      indented(say('Profit to date (not yet in retained earnings)'), plain(profit)),
+      total(say('Liabilities + Equity'), plain(owed + capital + profit)),
+      ...(gap === 0n ? [] : [warning(say('Unreconciled difference'), plain(gap))]),
+    ],
+  };
+};
+
+const of = (accounts: readonly BookAccount[], kind: AccountClass) => accounts.filter((one) => one.kind === kind);
+
+const lineOf = ({ code, name, balance }: BookAccount): BalanceSheetLine => ({
+  accountId: code,
+  code,
+  name,
+  amountMinor: balance,
+});

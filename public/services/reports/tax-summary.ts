@@ -1,0 +1,47 @@
+import { say } from '../../core/phrases.ts';
+import type { AccountMovement } from '../../local/canonical-reads.ts';
+import { whole } from './book-accounts.ts';
+import { amountsIn, columns, NONE, type ReportMaker, row, total } from './report.ts';
+
+const PAYABLE = '2100';
+const RECEIVABLE = '1300';
+/** What isn't charged or paid on a document: the tax that was paid to the state, and corrections by hand. */
+const SETTLEMENTS = ['manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer'];
+
+/** The sales tax of this month so far. */
+export const taxSummary: ReportMaker = ({ read, day, month, taxRate, currency }) => {
+  const { plain, orNone } = amountsIn(currency);
+  const reader = read();
+  const range = { from: `${day.slice(0, 7)}-01`, to: day };
+  const [payable, receivable] = [PAYABLE, RECEIVABLE].map((code) => reader.accountMovements(code, range)) as [
+    AccountMovement[],
+    AccountMovement[],
+  ];
+  const output = -debited(payable, false);
+  const input = debited(receivable, false);
+  const settled = debited(payable, true) - debited(receivable, true);
+  const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code));
+  const rate = `${taxRate}%`;
+  return {
+    sub: say(['{month} return working', { month }]),
+    cols: columns('Line', 'Taxable*', 'Rate*', 'Tax*'),
+    rows: [
+      row(say('Output tax on sales'), NONE, rate, orNone(output)),
+      row(say('Input tax on purchases'), NONE, rate, orNone(input)),
+      total(say('Net tax for the month'), '', '', plain(output - input)),
+      row(say('Tax paid and manual adjustments this month'), '', '', orNone(settled)),
+      total(
+        say('Balance payable per ledger (2100 less 1300)'),
+        '',
+        '',
+        plain(-balanceOf(PAYABLE) - balanceOf(RECEIVABLE)),
+      ),
+    ],
+  };
+};
+
+/** Debit less credit of the settlements, or of all others. */
+const debited = (movements: readonly AccountMovement[], areSettlements: boolean): bigint =>
+  movements
+    .filter(({ sourceType }) => SETTLEMENTS.includes(sourceType ?? 'manual') === areSettlements)
+    .reduce((sum, { netMinor }) => sum + whole(netMinor), 0n);
