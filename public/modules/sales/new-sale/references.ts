@@ -101,6 +101,11 @@ export function readReferences(
       (name) => /^(rates|taxLocation)$/.test(name) && loads.slot(name)?.status === 'loading',
     );
     tell(partOf(panel, '#saleReferenceSource'), isChecking ? 'Checking tax configuration…' : originOf(sources));
+    // On a phone only what failed stands above the goods.
+    panel.toggleAttribute(
+      'data-failed',
+      slots().some(({ error, refreshError }) => error !== null || refreshError !== null),
+    );
     renderSharedReferenceFailure(panel, slots(), LABELS, {
       retry(failed) {
         for (const name of failed) retry(name as Name);
