@@ -347,6 +347,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'An order in {currency} can be taken down and delivered, but not invoiced here: these books are kept in {home}.':
     '{currency} کا آرڈر لکھا اور بھیجا جا سکتا ہے، مگر یہاں اس کی انوائس نہیں بنتی: یہ کھاتے {home} میں ہیں۔',
 
+  'Nothing was posted, and your instruction could not be saved on this device. Copy it, or use manual entry.':
+    'کچھ درج نہیں ہوا، اور آپ کے الفاظ اس ڈیوائس پر محفوظ نہیں ہو سکے۔ انہیں کاپی کر لیں یا خود لکھیں۔',
+  'The server has not taken the account yet.': 'سرور نے یہ کھاتہ ابھی نہیں لیا۔',
+  '{name} is saved on this phone but did not upload yet ({reason}). It goes up with the next sync; until then choose an existing account.':
+    '{name} اس موبائل پر محفوظ ہے مگر ابھی اپ لوڈ نہیں ہوا ({reason})۔ اگلے سنک میں چلا جائے گا؛ تب تک کوئی موجودہ کھاتہ چنیں۔',
+  '{name} is neither saved on this phone nor uploaded yet ({reason}). Keep this page open until it has gone up, and choose an existing account.':
+    '{name} نہ اس موبائل پر محفوظ ہے نہ اپ لوڈ ہوا ({reason})۔ اپ لوڈ ہونے تک یہ صفحہ کھلا رکھیں، اور کوئی موجودہ کھاتہ چنیں۔',
+
   // Why the server refused
   'There is not enough of {name} at this location. Needed: {need}, left: {left}.':
     'اس جگہ {name} کافی نہیں ہے۔ چاہیے: {need}، باقی: {left}۔',

@@ -18,8 +18,8 @@ export interface QuickVoiceFunctions {
   qvHalt(): void;
   /** Opens the sheet with these words in it. */
   editInstruction(words: string): void;
-  /** Keeps the words on this device until they are an entry. */
-  keepVoiceDraft(words: string): Promise<void>;
+  /** Keeps the words on this device until they are an entry. False when it could not. */
+  keepVoiceDraft(words: string): Promise<boolean>;
 }
 
 declare module '../context.ts' {
@@ -167,7 +167,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   let voiceDraftRevision = 0;
   let voiceDraftFocusRevision = 0;
 
-  async function keepVoiceDraft(words: string): Promise<void> {
+  async function keepVoiceDraft(words: string): Promise<boolean> {
     const revision = ++voiceDraftRevision;
     const isOwned = shell.captureWriteView();
     const tellSaved = (...phrases: Phrase[]) => {
@@ -177,8 +177,10 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
       await saveVoiceDraft(words);
       if (words.trim()) tellSaved('Draft saved on this device. Nothing posted.');
       else tellSaved();
+      return true;
     } catch (error) {
       tellSaved(['Draft was not saved: {reason}', { reason: reasonOf(error, String(error)) }]);
+      return false;
     }
   }
 

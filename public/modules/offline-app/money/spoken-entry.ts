@@ -35,6 +35,11 @@ const CLASS_NAMES: Readonly<Record<AccountClass, string>> = {
   expense: 'Expense',
 };
 
+const SAVED_HERE =
+  '{name} is saved on this phone but did not upload yet ({reason}). It goes up with the next sync; until then choose an existing account.';
+const SAVED_NOWHERE =
+  '{name} is neither saved on this phone nor uploaded yet ({reason}). Keep this page open until it has gone up, and choose an existing account.';
+
 /** The box, its button, and the place for what was understood, which the party notice shares. */
 export const spokenFields = (label: string, example: string, button: string) => ({
   words: textField(label, { example, rows: 2, max: 8_000 }),
@@ -102,13 +107,17 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
       await shell.uploadNow();
       await shell.pullNow();
       if (!isCurrent()) return;
+      // An upload that the server refused ends without a failure.
+      const own = shell.acctOf(head.c);
+      if (own && !own.sy && !own.srv) throw new Error(say('The server has not taken the account yet.'));
       shell.toast([`${CLASS_NAMES[head.k]} account {code} {name} added`, { code: head.c, name }]);
       refill();
     } catch (error) {
       if (!isCurrent()) return;
       const reason = reasonOf(error, say('no answer'));
-      const sentence =
-        '{name} is saved on this phone but did not upload yet ({reason}). It goes up with the next sync; until then choose an existing account.';
+      const isSaved = await shell.persistNow();
+      if (!isCurrent()) return;
+      const sentence = isSaved ? SAVED_HERE : SAVED_NOWHERE;
       progress.replaceWith(element('p', { role: 'alert' }, say([sentence, { name, reason }])));
     }
   }

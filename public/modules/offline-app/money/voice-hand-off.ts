@@ -20,16 +20,23 @@ declare module '../context.ts' {
 /** The forms that take the words themselves. */
 const MONEY_FORMS = { expense: 'payout', income: 'payin', transfer: 'xfer' } as const;
 
+const NOT_KEPT =
+  'Nothing was posted, and your instruction could not be saved on this device. Copy it, or use manual entry.';
 const UNAVAILABLE = 'Review unavailable. Your instruction is kept; retry.';
 
 export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
   const { $, D, S, FORMS_STATE: FORMS } = shell;
 
   async function reviewSharedCommand(words: string, current = () => true): Promise<void> {
-    await shell.keepVoiceDraft(words);
+    const isKept = await shell.keepVoiceDraft(words);
     if (!current()) return;
-    if (S.online) await reviewByServer(words, current);
-    else await reviewHere(words, current);
+    if (S.online) return reviewByServer(words, current);
+    try {
+      await reviewHere(words, current);
+    } catch (error) {
+      // The reasons say that the words are saved.
+      throw isKept ? error : new Error(say(NOT_KEPT));
+    }
   }
 
   async function reviewByServer(words: string, current: () => boolean): Promise<void> {

@@ -191,6 +191,16 @@ test('what no form takes stays in the box, with the reason', async () => {
   }
 });
 
+test('words that the device could not save are not called saved', async () => {
+  vi.stubGlobal('ZarlenVoiceRecommendations', { read: () => ({ kind: 'sale' }), render: () => null });
+  const { tap, type, status, box } = await openVoice();
+  vi.stubGlobal('ZarlenCommandDrafts', { saveCommandState: () => Promise.reject(new Error('The device is full.')) });
+  await type('sold 5 bags');
+  await tap('#qvGo');
+  expect(status()).toContain('your instruction could not be saved on this device');
+  expect(box.value).toBe('sold 5 bags');
+});
+
 test.for([
   ['owner', { kind: 'expense', currency: 'PKR' }, null],
   ['accountant', { kind: 'expense', currency: 'PKR' }, 'Your role cannot record this entry.'],
