@@ -8,11 +8,12 @@ import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
+import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
 import { bindCheckout } from './pos/checkout.ts';
-import { createGoods } from './pos/goods.ts';
+import { createGoods, type Goods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
@@ -20,6 +21,7 @@ import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
 import { type PosSaleIntent, readTaxRules } from './pos/ticket.ts';
 
 const FOCUS_AFTER_MS = 50;
+const REFRESH_EVERY_MS = 30_000;
 
 /** The till of those who sell against the server. */
 export const posPage = definePage(async (opened) => {
@@ -43,10 +45,21 @@ export const posPage = definePage(async (opened) => {
   void readTax(page, bill);
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
+  keepFresh(page, goods);
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
     if (page.active()) firstFocus(page.root, goods.search);
   });
 });
+
+/** The owner changes prices while the till is open, and a tile is sold at what it shows. */
+function keepFresh({ signal }: Page, { refresh }: Goods): void {
+  const { page, timers } = browserPlatform();
+  const look = () => {
+    if (page.document.visibilityState === 'visible') void refresh();
+  };
+  signal.addEventListener('abort', timers.every(REFRESH_EVERY_MS, look), { once: true });
+  listen(page, 'visibilitychange', look, { signal });
+}
 
 async function loadCustomers({ root, get }: Page): Promise<void> {
   const customers = validators.array(await get('/customers'), 'GET /customers');

@@ -1,3 +1,4 @@
+import { keepingFocus } from '../../core/keep-focus.ts';
 import { debounce } from '../../core.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
@@ -9,6 +10,8 @@ import { productLine, productNamed, productWithCode, readProducts, type TillProd
 export interface Goods {
   readonly search: HTMLInputElement;
   loadProducts(): Promise<void>;
+  /** Reads the same again, for goods whose price or stock has changed. Says nothing when it can't. */
+  refresh(): Promise<void>;
   /** Puts on the bill what a person typed. */
   addTyped(text: string): Promise<void>;
   /** Puts the product with exactly this code on the bill, and says so. */
@@ -36,6 +39,7 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
   const tiles = part(page, '[data-tiles]');
   let shown: readonly TillProduct[] = [];
   let shownFor: string | undefined;
+  let drawn = '';
   let revision = 0;
 
   const pathOf = (text: string, more = '') => {
@@ -61,7 +65,18 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
     shown = found.slice(0, MOST_TILES);
     shownFor = text;
     tiles.removeAttribute('aria-busy');
-    tiles.innerHTML = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('');
+    const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('');
+    // A tile that is replaced under the finger isn't pressed.
+    if (markup === drawn) return;
+    drawn = markup;
+    keepingFocus(tiles, () => {
+      tiles.innerHTML = markup;
+    });
+  }
+
+  async function refresh(): Promise<void> {
+    if (!page.active() || search.value.trim() !== shownFor) return;
+    await loadProducts().catch(() => {});
   }
 
   async function reload(): Promise<void> {
@@ -144,6 +159,7 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
   return {
     search,
     loadProducts,
+    refresh,
     addTyped,
     addScanned,
     find: async (code) => productWithCode(code, await ask(code)),
