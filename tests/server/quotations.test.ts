@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { readInvoiceDetail } from '../../public/services/invoice-values.ts';
+import { quotationContent } from '../../public/services/papers/quotation-document.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, proved } from './proved.ts';
 
@@ -23,6 +24,9 @@ test('an accepted quotation becomes one draft invoice with the same figures', as
   const saved = await owner.post('/quotations', body);
   expect(saved).toMatchObject({ id: body.id, party_id, currency: 'PKR', status: 'draft', valid_until: '2026-03-31' });
   expect([saved.subtotal, saved.tax, saved.total]).toEqual(['712.79', '15.32', '728.11']);
+  const paper = quotationContent(await owner.get(path), { id: body.id, partyId: party_id, party: 'Ayesha' });
+  expect(paper.rows[0]).toEqual(['Shelf (discount 12.5%)', '3', '33.35', '17.5', '87.54']);
+  expect(paper.notes).toBe('Valid until 2026-03-31.\nDelivered free\nThis is an offer, not an invoice.');
   expect(await owner.post('/quotations', body)).toEqual(saved);
   await expect(owner.post('/quotations', { ...body, notes: 'Now' })).rejects.toMatchObject({ status: 409 });
   await expect(owner.post(`${path}/convert`, {})).rejects.toMatchObject({ code: 'QUOTATION_NOT_ACCEPTED' });

@@ -4650,6 +4650,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The invoice was not confirmed': 'بل کا بننا پکا نہیں',
   'Quotation does not match this customer': 'یہ کوٹیشن اس گاہک کی نہیں',
   'Quotation {number}': 'کوٹیشن {number}',
+  '{text} (discount {percent}%)': '{text} (رعایت {percent}%)',
   'Valid until {date}.': 'آخری تاریخ {date}۔',
   'This is an offer, not an invoice.': 'یہ پیشکش ہے، بل نہیں۔',
   'The document changed during export': 'بنتے ہوئے کاغذ بدل گیا',

@@ -1,6 +1,15 @@
 import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
-import { type Fields, fieldsOf, isIdentityText, isList, must, readRows, refuse } from '../values/answer-reading.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isIdentityText,
+  isList,
+  isText,
+  must,
+  readRows,
+  refuse,
+} from '../values/answer-reading.ts';
 
 /** The paper of an offer, with every figure as the server wrote it. */
 export function quotationContent(
@@ -23,8 +32,11 @@ export function quotationContent(
     amountColumns: [2, 4],
     quantityColumns: [1, 3],
     rows: readRows(lines, (line) => {
-      const { description, quantity, unit_price, tax_percent, amount } = fieldsOf(line);
-      return [description, quantity, unit_price, tax_percent, amount];
+      const { description, quantity, unit_price, discount_percent: percent, tax_percent, amount } = fieldsOf(line);
+      // Without it the line wouldn't add up for whoever reads it.
+      const isLess = isText(percent) && /[1-9]/.test(percent);
+      const text = isLess ? say(['{text} (discount {percent}%)', { text: String(description), percent }]) : description;
+      return [text, quantity, unit_price, tax_percent, amount];
     }),
     totals: [
       ['Subtotal', String(quotation.subtotal)],

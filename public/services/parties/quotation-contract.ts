@@ -1,14 +1,5 @@
 import { isDecimal } from '../../../packages/shared/exact-text.ts';
-import {
-  type Fields,
-  fieldsOf,
-  isFilledText,
-  isList,
-  isOneOf,
-  must,
-  readRows,
-  refuse,
-} from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledText, isList, must, readRows, refuse } from '../values/answer-reading.ts';
 
 /** What the server tells of the offers to one customer. A list is read whole or refused with one sentence. */
 export interface Quotation extends Fields {
@@ -63,6 +54,5 @@ export function confirmQuotationStatus(source: unknown, id: string, status: stri
 /** Proves that the quotation has its invoice. */
 export function confirmConversion(source: unknown): void {
   const { invoice_id, quotation } = fieldsOf(source);
-  const isConverted = isOneOf('converted')(fieldsOf(quotation).status);
-  if (!isFilledText(invoice_id) || !isConverted) refuse('The invoice was not confirmed');
+  if (!isFilledText(invoice_id) || fieldsOf(quotation).status !== 'converted') refuse('The invoice was not confirmed');
 }

@@ -43,12 +43,12 @@ export function openNewQuotation(shell: Shell, { party, uid }: PartyPlace, saved
     title: 'New quotation',
     fields: html`<p class="muted">${ownText(party.n)}</p>
       <p class="muted">${inMarkup('A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.')}</p>
-      <div id="qLines" data-lines></div>
+      <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>
       <div class="fields">
         <label class="f">${inMarkup('Valid until')}<input type="date" name="valid_until" min="${shell.isoToday()}"></label>
       </div>
-        <label class="f">${inMarkup('Note')}<textarea name="notes" rows="2" maxlength="1000"></textarea></label>`,
+      <label class="f">${inMarkup('Note')}<textarea name="notes" rows="2" maxlength="1000"></textarea></label>`,
     texts: {
       send: 'Save quotation',
       retry: 'Retry same quotation',

@@ -11,8 +11,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import { amountMarkup, cardMarkup, rowActions } from './party-markup.ts';
-import type { PaperWay } from './party-papers.ts';
-import { fileNumber } from './party-papers.ts';
+import { fileNumber, type PaperWay } from './party-papers.ts';
 import { stepOn } from './party-step.ts';
 
 const PLACE = 'dailyQuotations';
