@@ -64,11 +64,11 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   // Lists
 
   /** The value of a button is the name of a list, and its page. */
-  function renderDailyPartyDocuments(value: string): void {
+  async function renderDailyPartyDocuments(value: string): Promise<void> {
     const [name = '', page = '1'] = value.split(':');
     const open = shell.dailyParty();
     const list = open && listsOf(open)[name];
-    if (open && list) void showInDocuments((place) => fillList(place, open, { name, list, page: Number(page) || 1 }));
+    if (open && list) await showInDocuments((place) => fillList(place, open, { name, list, page: Number(page) || 1 }));
   }
 
   function fillList(place: HTMLElement, { key }: DailyParty, { name, list, page }: ShownList): unknown {
@@ -179,7 +179,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
 
   // One invoice or bill
 
-  function renderDailyDocumentDetail(id: string): void {
+  async function renderDailyDocumentDetail(id: string): Promise<void> {
     const open = shell.dailyParty();
     const { uid, sy, n } = open?.party ?? {};
     if (!open || !uid || !sy || !n) {
@@ -189,7 +189,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     const kind = open.isSupplier ? 'bill' : 'invoice';
     const selection: TradeSelection = { kind, id, partyId: uid, party: n, currency: S.cur };
     const offline = 'Document detail needs a synced party and connection';
-    void showInDocuments((place) =>
+    await showInDocuments((place) =>
       shell.fillFromServer(place, {
         offline,
         signedOut: offline,
@@ -253,7 +253,8 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   PARTS[PLACE] = {
     title: 'Documents',
     actions: (open) => Object.entries(listsOf(open)).map(([name, { title }]) => dailyButton(title, 'documents', name)),
-    redraw: (place) => void drawAgain?.(place),
+    // Without a connection, what was read before is better than nothing.
+    redraw: (place) => void (S.online && drawAgain?.(place)),
   };
 
   Object.assign(ACTIONS, {

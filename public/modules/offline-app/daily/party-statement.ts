@@ -30,17 +30,20 @@ const UNAVAILABLE = 'Statement unavailable until the books on this device are re
 export function installPartyStatement(shell: Shell): Record<string, never> {
   const { $, S, platform, dailyButton } = shell;
 
+  const isReady = (open: DailyParty | undefined) =>
+    Boolean(open?.party.uid && open.party.sy && shell.canonicalFiguresReady());
+
   function statementOf(open = shell.dailyParty()): PartyStatement | undefined {
-    const { uid, sy, n } = open?.party ?? {};
-    if (!open || !uid || !sy || !shell.canonicalFiguresReady()) return undefined;
-    return { ...open, uid, name: n ?? '', lines: shell.canonicalRead().partyStatement(uid) };
+    const { uid, n: name = '' } = open?.party ?? {};
+    if (!open || !uid || !isReady(open)) return undefined;
+    return { ...open, uid, name, lines: shell.canonicalRead().partyStatement(uid) };
   }
 
   const wordsOf = ({ isSupplier }: DailyParty) => STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
   const closing = ({ isSupplier, lines }: PartyStatement) => shell.majorOf(closingOf(isSupplier, lines));
 
   function renderDailyStatement(key: string): void {
-    if (!statementOf(shell.dailyParty(key))) {
+    if (!isReady(shell.dailyParty(key))) {
       shell.toast(UNAVAILABLE);
       return;
     }
@@ -52,6 +55,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
   function draw(host: HTMLElement, open: DailyParty): void {
     if (!$('[data-statement-rows]', host)) host.innerHTML = frameOf(open);
     const statement = statementOf(open);
+    write($('[data-statement-head]', host), headMarkup(open));
     write($('[data-statement-closing]', host), statement ? closingMarkup(statement) : noteMarkup(UNAVAILABLE));
     const lines = statement?.lines ?? [];
     const rows = $('[data-statement-rows]', host);
@@ -61,18 +65,15 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
 
   function frameOf(open: DailyParty): string {
     const { title, column } = wordsOf(open);
-    const { key, party } = open;
     const buttons = [
-      dailyButton('Back to party', 'party', key),
+      dailyButton('Back to party', 'party', open.key),
       dailyButton('Print', 'statement-paper', 'print'),
       !platform.phone && dailyButton('Download PDF', 'statement-paper', 'download'),
       dailyButton('Share PDF', 'statement-paper', 'share'),
       dailyButton('Share', 'share-statement'),
     ];
     const figures = ['Debit', 'Credit', column].map((name) => html`<th scope="col" class="num">${inMarkup(name)}</th>`);
-    return html`<div><h2>${ownText(party.n)} · ${inMarkup('Statement')}</h2>
-        <p class="daily-note">${inMarkup(title)} · ${ownText(S.cur)}</p>
-        <p class="daily-note">${ownText(party.p ?? '')}</p></div>
+    return html`<div data-statement-head></div>
       ${safeHtml(noteMarkup('From the books on this device. Check pending sync before sending.'))}
       <div data-statement-closing></div>
       <div class="daily-actions">${safeHtml(buttons.map((one) => (one ? one.markup : '')).join(''))}</div>
@@ -82,6 +83,11 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
           <tbody data-statement-rows></tbody>
         </table></div></div>`;
   }
+
+  const headMarkup = (open: DailyParty) =>
+    html`<div><h2>${ownText(open.party.n)} · ${inMarkup('Statement')}</h2>
+      <p class="daily-note">${inMarkup(wordsOf(open).title)} · ${ownText(S.cur)}</p>
+      <p class="daily-note">${ownText(open.party.p ?? '')}</p></div>`;
 
   const closingMarkup = (statement: PartyStatement) =>
     html`<p><b>${inMarkup(wordsOf(statement).balance)}</b>
