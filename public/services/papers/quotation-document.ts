@@ -43,7 +43,7 @@ export function quotationContent(
       ['Tax', String(quotation.tax)],
       ['Total', String(quotation.total)],
     ],
-    notes: [until, notes, say('This is an offer, not an invoice.')].filter(Boolean).join(' '),
+    notes: [until, notes, say('This is an offer, not an invoice.')].filter(Boolean).join('\n'),
   };
 }
 
