@@ -66,6 +66,18 @@ test.each([
   expect(await shown()).toBe(expected ?? english);
 });
 
+test('a button says what it does, and a state how something stands, with one English word for both', async () => {
+  document.body.innerHTML = `<button>Open</button><button><span data-i18n="Open">Open</span></button>
+    <a title="Open"></a><span class="badge">Open</span><button><span class="badge">Open</span></button>
+    <button role="tab">Open</button>`;
+  const english = document.body.innerHTML;
+  i18n.addTerms('ur', { Open: 'کھلی', 'button: Open': 'کھولیں' });
+  i18n.setLanguage('ur');
+  expect((await shown()).match(/کھ[^<"]+/g)).toEqual(['کھولیں', 'کھولیں', 'کھولیں', 'کھلی', 'کھلی', 'کھلی']);
+  i18n.setLanguage('en');
+  expect(await shown()).toBe(english);
+});
+
 test('what a screen writes anew is the new English', async () => {
   i18n.addTerms('ur', urdu);
   i18n.setLanguage('ur');

@@ -39,12 +39,27 @@ const CHROME =
   '[role="tab"], [role="button"], [role="menuitem"], .btn, .badge, .pill, .chip, .tag, .status, .tab, .seg, ' +
   '.kpi-label, .kpi-l, .kpi-h, .netpill, .lbl, .totals__row, .inv-totals, .ledger-total, [data-i18n-auto]';
 
+/**
+ * English has one word for what a button does and for how a record stands, such as "Open" and "Void". A pack may have a word
+ * for buttons under this mark: `'button: Open'`.
+ */
+const ON_BUTTON = 'button: ';
+const BUTTONS = 'button:not([role="tab"], [role="radio"], [aria-pressed]), a, [role="button"], [role="menuitem"]';
+const STATES = '.badge, .pill, .chip, .tag, .status, td, dd';
+
 const ATTRIBUTES = ['placeholder', 'title', 'aria-label'] as const;
 const WITH_ATTRIBUTES = ATTRIBUTES.map((name) => `[${name}]`).join();
 const ATTRIBUTES_SKIP = 'script, style, code, pre, [data-no-i18n], #side';
 
 type Say = (speech: Speech, value: string, element: Element) => string;
-const translated: Say = (speech, key) => speech.translate(key);
+const translated: Say = (speech, key, element) => wordOnButton(speech, key, element) ?? speech.translate(key);
+
+function wordOnButton(speech: Speech, word: string, element: Element): string | undefined {
+  const entry = speech.find(ON_BUTTON + word);
+  if (entry === undefined) return undefined;
+  // A row that is pressed as a whole still shows its state.
+  return element.closest(`${BUTTONS}, ${STATES}`)?.matches(BUTTONS) ? entry : undefined;
+}
 
 /** With these a screen names the key of an element's text or attribute itself. */
 const MARKS: readonly { name: string; say: Say; attribute?: string }[] = [
@@ -86,7 +101,8 @@ export function createPageTranslator(speech: Speech): PageTranslator {
     if (!holder || holder.closest(SKIP)) return;
     const translates = entry !== undefined && (word.includes(' ') || holder.closest(CHROME));
     // The blanks at the edges part the text from its neighbours.
-    const shown = translates ? english.replace(/\S(.*\S)?/s, () => entry) : english;
+    const text = wordOnButton(speech, word, holder) ?? entry;
+    const shown = translates && text ? english.replace(/\S(.*\S)?/s, () => text) : english;
     texts.set(node, { english, shown });
     if (node.data !== shown) node.data = shown;
   }
@@ -103,7 +119,7 @@ export function createPageTranslator(speech: Speech): PageTranslator {
       const entry = speech.find(word);
       if ((!record && entry === undefined) || element.closest(ATTRIBUTES_SKIP)) continue;
       const mayBeName = name === 'title' && !word.includes(' ') && !element.matches(CHROME);
-      const shown = entry === undefined || mayBeName ? english : entry;
+      const shown = entry === undefined || mayBeName ? english : (wordOnButton(speech, word, element) ?? entry);
       attributes.set(element, records.set(name, { english, shown }));
       if (present !== shown) element.setAttribute(name, shown);
     }

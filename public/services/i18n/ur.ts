@@ -1,6 +1,7 @@
 /**
  * Urdu, as shopkeepers in Pakistan speak it: the words of the khata, and the English words that everybody uses.
- * Each key is the whole English text of the screen, to the letter. What is not here shows in English.
+ * Each key is the whole English text of the screen, to the letter. What is not here shows in English. Where a button says
+ * the same English word as a state, its own Urdu stands under `button: `.
  */
 globalThis.ZarlenI18n?.addTerms('ur', {
   // The start
@@ -3056,6 +3057,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Redeemed: 'استعمال ہو چکا',
   Voided: 'منسوخ',
   Void: 'منسوخ',
+  'button: Void': 'منسوخ کریں',
+  'button: Open': 'کھولیں',
   balance: 'باقی',
   'Returned goods': 'واپس آیا مال',
   'Goods return {number}': 'مال کی واپسی {number}',
