@@ -19,6 +19,7 @@ interface Search {
 export interface DailyState {
   /** Which list the Khata shows. */
   dailyPartyKind: 'customers' | 'suppliers';
+  dailyPartyQuery: Readonly<Record<'customers' | 'suppliers', Search>>;
   /** Whose page is open: "cu:" or "su:" and the party's code. */
   dailySelectedParty: string | null;
 
@@ -40,6 +41,7 @@ export interface DailyState {
 
 export const newDailyState = (): DailyState => ({
   dailyPartyKind: 'customers',
+  dailyPartyQuery: { customers: {}, suppliers: {} },
   dailySelectedParty: null,
   dailyCollectionFilter: 'overdue',
   dailyCollectionSort: 'amount',

@@ -2,7 +2,7 @@ import { keepingFocus } from '../../../core/keep-focus.ts';
 import { html, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { isUploaderNotice, listen } from '../../../shared/events.ts';
-import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
@@ -62,7 +62,8 @@ const SIGNED_OUT = 'Sign in to load this from the server.';
 export function installDailyGuards({ S, platform }: Shell): DailyGuardFunctions {
   /** What was begun last in each element. */
   const latest = new WeakMap<Element, object>();
-  const filled = new WeakSet<Element>();
+  /** What stands in an element stays until the next answer, but for nobody else. */
+  const filled = new WeakMap<Element, OwnerSnapshot>();
   let written = 0;
 
   for (const event of ['zarlen:tenant-reset', 'zarlen:tenant-active'] as const) listen(platform.page, event, dropReads);
@@ -104,7 +105,7 @@ export function installDailyGuards({ S, platform }: Shell): DailyGuardFunctions 
     if (!S.online) return note(html`<p class="note">${inMarkup(part.offline)}</p>${part.instead}`);
     if (!server?.isAuthenticated()) return note(html`<p class="note">${inMarkup(part.signedOut ?? SIGNED_OUT)}</p>`);
 
-    if (!filled.has(host)) note(html`<p class="note" role="status">${inMarkup(part.loading)}</p>`);
+    if (!filled.get(host)?.holds()) note(html`<p class="note" role="status">${inMarkup(part.loading)}</p>`);
     host.setAttribute('aria-busy', 'true');
     const before = written;
     const [answer] = await Promise.allSettled([Promise.resolve(server).then((asked) => part.read(asked))]);
@@ -114,7 +115,7 @@ export function installDailyGuards({ S, platform }: Shell): DailyGuardFunctions 
     try {
       if (answer.status === 'rejected') throw answer.reason;
       keepingFocus(host, () => part.draw(answer.value, host));
-      filled.add(host);
+      filled.set(host, businessOwner());
     } catch (error) {
       note(html`<div class="note" role="alert">${inMarkup(part.failed)}: ${inMarkup(reasonOf(error))}</div>`);
       if (roleRefused(error)) return;

@@ -1,4 +1,3 @@
-import type { ListView } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
@@ -43,7 +42,6 @@ const OFFLINE =
 
 export function installKhata(shell: Shell): KhataFunctions {
   const { $, D, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
-  const views: Record<Kind, ListView> = { customers: {}, suppliers: {} };
 
   function renderDailyParties(): void {
     const host = $('#dailyParties');
@@ -80,7 +78,7 @@ export function installKhata(shell: Shell): KhataFunctions {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}`,
       none: KINDS[kind].none,
-      view: views[kind],
+      view: DAILY_STATE.dailyPartyQuery[kind],
     });
   }
 

@@ -1,5 +1,5 @@
 import type { Shell } from '../context.ts';
-import type { DailyActions } from './daily-actions.ts';
+import type { DailyAction, DailyActions } from './daily-actions.ts';
 
 /** What is begun from a customer or supplier: a sale, a purchase, a telephone call. */
 export interface PartyWorkFunctions {
@@ -15,7 +15,7 @@ const MIN_DIGITS = 6;
 const digitsOf = (phone: string) => phone.replace(/\D/g, '');
 
 export function installPartyWork(shell: Shell): PartyWorkFunctions {
-  const { S, COUNTER_STATE: bill, HAND_OFF_STATE, DAILY_ACTIONS_STATE: ACTIONS } = shell;
+  const { $, S, COUNTER_STATE: bill, HAND_OFF_STATE, DAILY_ACTIONS_STATE: ACTIONS } = shell;
   const handOver = (id: string) => ({ id, generation: shell.tenantGeneration() });
 
   function dailyDialable(phone = ''): boolean {
@@ -60,7 +60,14 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     location.assign(`tel:${phone.startsWith('+') ? '+' : ''}${digitsOf(phone)}`);
   }
 
+  const openSupplierBills: DailyAction = (key, button) => {
+    shell.openParty(key);
+    ACTIONS.documents?.('documents', button);
+    $('#dailyPartyDocuments')?.scrollIntoView();
+  };
+
   Object.assign(ACTIONS, {
+    'supplier-bills': openSupplierBills,
     'sale-party': openDailyCustomerSale,
     'supplier-order': openDailySupplierOrder,
     call: dailyCallParty,

@@ -13,6 +13,7 @@ import { installPartyPage } from '../../../../public/modules/offline-app/daily/p
 import { installPartyWork } from '../../../../public/modules/offline-app/daily/party-work.ts';
 import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { ApiError } from '../../../../public/shared/api-error.ts';
+import { send } from '../../../../public/shared/events.ts';
 import type { Party } from '../../../../public/shared/shell-records.ts';
 import { moneyIn } from '../../../shared/money/fixture.ts';
 import { closePages, openPages } from '../pages.ts';
@@ -156,6 +157,23 @@ test('who is late comes first by the debt, with everybody who owes below All, an
   await press('sort', 'customer');
   expect(names()).toEqual(['Chand', 'The A', 'The B']);
   expect(shell.pickedForReminders()).toEqual(['A', 'B']);
+});
+
+test('the next business finds nothing of the last one, not even until its own figures are there', async () => {
+  const { shell, platform, server, business, text } = open();
+  shell.go('parties');
+  await platform.settle();
+  expect(text('#dailyKhataSummary')).toContain('165.5');
+  business.tenantId = 't2';
+  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ ...business }), generation: () => 2 });
+  send(platform.page, 'zarlen:tenant-reset');
+  shell.D.customers = [];
+  server.dues = new Promise(() => {});
+  shell.emptyPages();
+  shell.go('parties');
+  await platform.settle();
+  expect(text('#dailyParties')).toContain('Loading Khata due amounts…');
+  expect(text('#dailyParties')).not.toMatch(/165|Ayesha/);
 });
 
 test('notes that somebody else has changed are shown before they are written over', async () => {
