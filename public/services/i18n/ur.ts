@@ -1226,6 +1226,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Data & integrations': 'ڈیٹا اور دوسری ایپس',
   Imports: 'فائل سے ڈالنا',
   Exports: 'فائل میں نکالنا',
+  'Needed by {names}. Turn that off first.': 'اس کی ضرورت ہے: {names}۔ پہلے اسے بند کریں۔',
   'Loading business capabilities…': 'کاروبار کے حصے کھل رہے ہیں…',
   'Capabilities unavailable': 'کاروبار کے حصے نہیں کھل سکے',
   'Capabilities unavailable:': 'کاروبار کے حصے نہیں کھل سکے:',

@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import { say, tell } from '../../core/phrases.ts';
+import { type Phrase, say, tell } from '../../core/phrases.ts';
 import type { ModuleRow } from '../../shared/module-row.ts';
 import { publish } from '../../shared/publish.ts';
 import { adviceSection } from './business-capabilities-screen/advice.ts';
@@ -60,8 +60,9 @@ const render: BusinessCapabilities['render'] = (host, rows, types, applyPreset, 
     'aria-label': 'Find a capability or tool',
   });
   const count = element('p', { class: 'muted', role: 'status' });
-  const modules = rows.map((row) => moduleRow(row, row.dependencies.map(nameOf)));
   const enabled = new Set(rows.filter((row) => row.enabled).map(({ id }) => id));
+  const usersOf = (id: string) => rows.filter((row) => row.enabled && row.dependencies.includes(id));
+  const modules = rows.map((row) => moduleRow(row, row.dependencies.map(nameOf), usersOf(row.id)));
   const groups = TOOL_GROUPS.map(({ title, tools }) => ({
     title,
     rows: tools.map((tool) =>
@@ -107,12 +108,12 @@ function tellCount(line: HTMLElement, modules: number, tools: number): void {
   tell(line, [`Showing {modules} business ${module} and {tools} ${tool}.`, { modules, tools }]);
 }
 
-function moduleRow(row: ModuleRow, dependencies: readonly string[]): HTMLElement {
+function moduleRow(row: ModuleRow, dependencies: readonly string[], users: readonly ModuleRow[]): HTMLElement {
   const { id, name, description, core, enabled } = row;
   const isFixed = core || (enabled ? row.can_disable === false : row.can_enable === false);
-  const reason = isFixed && !core && (enabled ? row.disable_reason : row.enable_reason);
-  const lines = [description, id === 'pharmacy' && PHARMACY, reason].flatMap((text) => text || []);
-  const texts = lines.map((text) => element('p', { class: 'muted' }, text));
+  const texts = [description, id === 'pharmacy' && PHARMACY, isFixed && !core && whyFixed(row, users)].flatMap(
+    (phrase) => (phrase ? lineOf(phrase) : []),
+  );
   if (dependencies.length > 0) {
     const needs = element('p', { class: 'muted' });
     tell(needs, 'Requires:', dependencies.map(say).join(', '));
@@ -128,6 +129,18 @@ function moduleRow(row: ModuleRow, dependencies: readonly string[]): HTMLElement
   const drawn = rowOf(name, texts, state, enabled, button);
   drawn.dataset.capability = id;
   return drawn;
+}
+
+function whyFixed({ enabled, disable_reason, enable_reason }: ModuleRow, users: readonly ModuleRow[]) {
+  if (!enabled || users.length === 0) return enabled ? disable_reason : enable_reason;
+  const names = users.map(({ name }) => say(name)).join(', ');
+  return ['Needed by {names}. Turn that off first.', { names }] as const;
+}
+
+function lineOf(phrase: Phrase): HTMLElement {
+  const line = element('p', { class: 'muted' });
+  tell(line, phrase);
+  return line;
 }
 
 function toolRow({ name, line, page }: Tool, missing: string | undefined): HTMLElement {

@@ -1,3 +1,4 @@
+import { BY_ID } from '../../../../packages/accounting-core/modules.ts';
 import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import type { Choice, Configuration, Feature, Selections, View } from './selections.ts';
@@ -60,7 +61,9 @@ function drawFeature(feature: Feature, drawing: Drawing): HTMLElement {
     frame.append(line);
   };
   if (requires.length > 0) remark('Requires:', requires.map((id) => say(labelOf(id))).join(', '));
-  if (!configuration.modules.includes(module)) remark(['Requires enabled module: {module}.', { module }]);
+  if (!configuration.modules.includes(module)) {
+    remark(['Requires enabled module: {module}.', { module: say(BY_ID.get(module)?.name ?? module) }]);
+  }
   frame.append(...selections.choices(feature, view).map((choice) => drawChoice(choice, drawing)));
   return frame;
 }
