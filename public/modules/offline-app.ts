@@ -29,6 +29,7 @@ import { installSaleReview } from './offline-app/counter/counter-sale-review.ts'
 import { installScanner } from './offline-app/counter/counter-scanner.ts';
 import { installCounterScreen } from './offline-app/counter/counter-screen.ts';
 import { installCounterStock } from './offline-app/counter/counter-stock.ts';
+import { installStockValuation } from './offline-app/counter/stock-valuation.ts';
 import { installTillLocation } from './offline-app/counter/till-location.ts';
 import { installUnpostedUndo } from './offline-app/counter/unposted-undo.ts';
 import { installBottomBar } from './offline-app/daily/bottom-bar.ts';
@@ -236,6 +237,7 @@ const SECTIONS: readonly Section[] = [
   installHeldBills,
   installScanner,
   installCounterStock,
+  installStockValuation,
   installLocalDocuments,
   installCounterPolicy,
   installCounterRefusals,

@@ -12,6 +12,11 @@ import { documentMoney } from './values/shell-document-money.ts';
 
 /** What the server's cost records say of the stock. */
 export interface StockValuation {
+  /** When it came, as hours and minutes. */
+  readonly at: string;
+  /** Exact texts, like the items' own. */
+  readonly total: unknown;
+  readonly units: unknown;
   readonly items: readonly ValuedItem[];
   readonly reconciliation?: { readonly difference?: unknown };
 }

@@ -42,6 +42,12 @@ test.for([
     await sell(qty);
     expect(await balance(owner, '5000')).toBe(costs[at]);
   }
+  const worth = await balance(owner, '1200');
+  expect(await owner.get('/reports/inventory')).toMatchObject({
+    totals: { cost_value: worth, units_exact: '5' },
+    items: [{ units: '5', cost_value: worth, costing_method: method, layer_count: 1 }],
+    reconciliation: { difference: '0.00' },
+  });
   // With the last bag goes the last of their worth.
   await throwAway(2);
   await sell(3);

@@ -40,7 +40,6 @@ export interface PromisedFunctions {
   refreshFromLedger(): void;
   refreshFromLedgerNow(): void;
   deferDashboardTrends(): void;
-  refreshServerStockValuation(): void;
   checkPayrollGate(): void;
   openLedger(key: string): void;
   reverseDocument(type: string, id: string, element: Element): void;

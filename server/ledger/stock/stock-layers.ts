@@ -110,7 +110,8 @@ interface Movement extends Shelf {
   readonly undoing?: Undoing;
 }
 
-function countMovements(book: SqliteLike): void {
+/** Brings the layers up to the last movement. */
+export function countMovements(book: SqliteLike): void {
   for (const { id = null, movement_id = null } of book.all('SELECT * FROM server_uncounted_movements ORDER BY id')) {
     const row = book.get("SELECT * FROM stock_movements WHERE id = ? AND sync_state <> 'deleted'", [movement_id]);
     const movement = row && movementOf(book, row);

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { offlineEngine } from '../../../packages/database/engine.ts';
-import type { Section } from '../../../public/modules/offline-app/context.ts';
+import type { Section, Shell } from '../../../public/modules/offline-app/context.ts';
 import { installCounterBill } from '../../../public/modules/offline-app/counter/counter-bill.ts';
 import { installHeldBills } from '../../../public/modules/offline-app/counter/counter-held-bills.ts';
 import { installCounterScreen } from '../../../public/modules/offline-app/counter/counter-screen.ts';
@@ -48,8 +48,8 @@ export function openCounter(
     installCounterStock,
     installTaxState,
     installRedraw,
-    () => ({
-      shownPage: () => 'pos',
+    ({ $ }: Shell) => ({
+      shownPage: () => ($('#p-stock.on') ? 'stock' : 'pos'),
       persist: () => {},
       ratePpm: (percent: unknown) => Math.round(Number(percent) * 10_000),
     }),

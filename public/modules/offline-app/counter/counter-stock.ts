@@ -20,7 +20,9 @@ export interface CounterStockFunctions {
   /** The same once for all who ask, and not before both books have what the server has. */
   refreshStockAfterPull(): void;
   renderStock(): void;
-  /** For whom the server's stock is read; null when it can't be read. */
+  /** For whom and what the server's stock is read. */
+  stockOwner(): OwnerSnapshot;
+  /** The same; null when it can't be read. */
   stockReadContext(): OwnerSnapshot | null;
   /** An answer that was asked for then may still be used. */
   stockReadIsCurrent(read: OwnerSnapshot): boolean;
@@ -44,7 +46,7 @@ declare module '../context.ts' {
 }
 
 /** After any of these an answer may be older than what it tells. */
-const OUTDATED_BY = [
+export const OUTDATED_BY = [
   'zarlen:server-write',
   'zarlen:remote-change',
   'zarlen:tenant-reset',
@@ -65,10 +67,8 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       revision += 1;
     });
   }
-  listen(platform.page, 'zarlen:tenant-reset', () => {
-    Object.assign(STOCK_VALUATION_STATE, { valuation: null, read: null });
-  });
 
+  const stockOwner = () => businessOwner(() => [D, S.cur, S.online, globalThis.ZarlenUploader, revision]);
   const refreshCounterStock = shellForwarder(() => globalThis.DodevaVhellRefreshCounterStock, shell);
 
   return {
@@ -122,10 +122,8 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       timing?.mark('stock-rendered');
     },
 
-    stockReadContext() {
-      if (!globalThis.ZarlenTenantSession?.context()) return null;
-      return businessOwner(() => [D, S.cur, S.online, globalThis.ZarlenUploader, revision]);
-    },
+    stockOwner,
+    stockReadContext: () => (globalThis.ZarlenTenantSession?.context() ? stockOwner() : null),
     stockReadIsCurrent: (read) => read.holds() && S.online && globalThis.ZarlenUploader?.isAuthenticated() === true,
   };
 }

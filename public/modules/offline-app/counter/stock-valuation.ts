@@ -1,0 +1,94 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
+import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
+import type { StockValuation } from '../../../services/shell-stock.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+import { OUTDATED_BY } from './counter-stock.ts';
+
+/** What the stock is worth: only the server knows at which costs it came. */
+export interface StockValuationFunctions {
+  /** Asks for `STOCK_VALUATION_STATE`. Gives the valuation, or null when there is none; never fails. */
+  refreshServerStockValuation(): Promise<StockValuation | null>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends StockValuationFunctions {}
+}
+
+export function installStockValuation(shell: Shell): StockValuationFunctions {
+  const { S, STOCK_VALUATION_STATE: state, platform } = shell;
+
+  const shownOn = (): string | undefined => {
+    const id = shell.shownPage();
+    return id === 'stock' || (id === 'report' && S.curRep === 'stk-val') ? id : undefined;
+  };
+  const redraw = () => {
+    const id = shownOn();
+    if (id) shell.redrawPage(id);
+  };
+  const mayAsk = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
+
+  const panel = panelRead<unknown>(platform, {
+    isShown: () => shownOn() !== undefined && mayAsk(),
+    owner: shell.stockOwner,
+    ask: async () => {
+      Object.assign(state, {
+        valuation: null,
+        read: { state: 'loading', message: 'Loading current server cost layers…' },
+      });
+      return globalThis.ZarlenUploader?.get('/reports/inventory');
+    },
+    tell(outcome) {
+      Object.assign(state, read(outcome));
+      redraw();
+    },
+  });
+
+  function read(outcome: Settled<unknown>): Pick<Shell['STOCK_VALUATION_STATE'], 'valuation' | 'read'> {
+    const valuation = outcome.ok ? valuationOf(outcome.value, S.cur, timeOf(platform.clock.now())) : null;
+    if (valuation) return { valuation, read: { state: 'ready' } };
+    const message = outcome.ok ? 'Current inventory currency or valuation evidence is unavailable' : outcome.reason;
+    return { valuation: null, read: { state: 'error', message } };
+  }
+
+  for (const event of OUTDATED_BY) {
+    listen(platform.page, event, () => {
+      const isOffline = event === 'offline';
+      Object.assign(state, { valuation: null, read: { state: isOffline ? 'offline' : 'idle' } });
+      redraw();
+      // The shell may hear only after this that there is a connection again.
+      if (!isOffline) platform.timers.after(0, panel.soon);
+    });
+  }
+
+  return {
+    async refreshServerStockValuation() {
+      if (!mayAsk()) {
+        const message = 'Reconnect and sign in to load current inventory valuation.';
+        Object.assign(state, { valuation: null, read: { state: S.online ? 'error' : 'offline', message } });
+        return null;
+      }
+      await panel.now();
+      return state.valuation ?? null;
+    },
+  };
+}
+
+function valuationOf(answer: unknown, currency: string, at: string): StockValuation | null {
+  if (!isRecord(answer) || answer.currency !== currency || !isRecord(answer.totals)) return null;
+  const { items, totals, reconciliation } = answer;
+  if (!Array.isArray(items)) return null;
+  return {
+    at,
+    items,
+    total: totals.cost_value,
+    units: totals.units_exact ?? totals.units,
+    ...(isRecord(reconciliation) && { reconciliation }),
+  };
+}
+
+/** Hours and minutes, as the clock on the wall has them. */
+const timeOf = (moment: number): string => {
+  const date = new Date(moment);
+  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+};

@@ -1,0 +1,99 @@
+import type { Platform } from '../../platform/platform.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { codeOf, reasonOf } from '../../shared/reason-of.ts';
+import { onRelease } from '../../shared/release-events.ts';
+
+/**
+ * What a page of the shell shows that only the server knows, such as a panel of the dashboard. How one is added:
+ *
+ *  1. A section (`offline-app/context.ts`) adds a function that draws the panel from what is known, as often as it is called.
+ *     It has its row in `SHELL_PAGES`: in `draws`, beside the cards that the device book fills by itself.
+ *  2. The section makes a `panelRead` and adds a function that calls its `now`; that one stands among the page's `asks`.
+ *  3. After whatever may have changed the figures it calls `soon`. The server takes 60 report reads a minute from a person, and
+ *     a till sells faster: so each panel asks at most every six seconds, and only while somebody can see it.
+ *  4. `tell` is given what the server said, or why it said nothing: the panel shows either, and never a zero instead.
+ */
+export interface PanelRead {
+  /** Something has changed: asks once the last question is old enough. */
+  soon(): void;
+  /** Somebody opens the page or wants to know: asks at once. Ends when the panel was told. */
+  now(): Promise<void>;
+  /** Drops what is under way. */
+  forget(): void;
+}
+
+export interface PanelNeeds<Answer> {
+  /** The panel is on the screen. */
+  isShown(): boolean;
+  /** For whom and what the question is asked; an answer that comes too late for it is dropped, and asked for again. */
+  owner?(): OwnerSnapshot;
+  ask(): Promise<Answer>;
+  tell(outcome: Settled<Answer>): void;
+}
+
+/** One of several sources of a panel: each is shown, or says why not, whatever became of the others. */
+export type Settled<Answer> =
+  | { readonly ok: true; readonly value: Answer }
+  /** `isForRole`: this person may not see it, and trying again won't help. */
+  | { readonly ok: false; readonly reason: string; readonly isForRole: boolean };
+
+export const REPORT_GAP_MS = 6_000;
+
+export async function settled<Answer>(ask: () => Promise<Answer>): Promise<Settled<Answer>> {
+  try {
+    return { ok: true, value: await ask() };
+  } catch (error) {
+    return { ok: false, reason: reasonOf(error), isForRole: codeOf(error) === 'FORBIDDEN' };
+  }
+}
+
+export function panelRead<Answer>(
+  { clock, timers, page }: Pick<Platform, 'clock' | 'timers' | 'page'>,
+  { isShown, owner: ownerNow = businessOwner, ask, tell }: PanelNeeds<Answer>,
+): PanelRead {
+  let flight: { owner: OwnerSnapshot; told: Promise<void> } | undefined;
+  let askedAt = Number.NEGATIVE_INFINITY;
+  let isAskedAgain = false;
+  let stopWaiting: (() => void) | undefined;
+
+  function forget(): void {
+    stopWaiting?.();
+    stopWaiting = undefined;
+    flight = undefined;
+    isAskedAgain = false;
+    askedAt = Number.NEGATIVE_INFINITY;
+  }
+
+  function read(): Promise<void> {
+    stopWaiting?.();
+    stopWaiting = undefined;
+    isAskedAgain = false;
+    askedAt = clock.elapsed();
+    const owner = ownerNow();
+    const own = { owner, told: Promise.resolve() };
+    flight = own;
+    own.told = settled(ask).then((outcome) => {
+      if (flight !== own) return;
+      flight = undefined;
+      if (owner.holds()) tell(outcome);
+      else isAskedAgain = true;
+      if (isAskedAgain) soon();
+    });
+    return own.told;
+  }
+
+  function soon(): void {
+    if (!isShown()) return;
+    if (flight) {
+      isAskedAgain = true;
+      return;
+    }
+    stopWaiting ??= timers.after(Math.max(0, askedAt + REPORT_GAP_MS - clock.elapsed()), () => {
+      stopWaiting = undefined;
+      if (isShown()) void read();
+    });
+  }
+
+  onRelease(page, 'identity', forget);
+  return { soon, now: () => (flight?.owner.holds() ? flight.told : read()), forget };
+}

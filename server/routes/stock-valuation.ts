@@ -1,0 +1,13 @@
+import { defineRoutes, get, Reply } from '../http/route.ts';
+import { countMovements } from '../ledger/stock/stock-layers.ts';
+import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
+
+export default defineRoutes(
+  /** The layers are counted first, where the book may be written; the long list is then read beside the tills. */
+  get('/reports/inventory', { ownWrites: true }, async (call) => {
+    call.book.transaction(() => countMovements(call.book));
+    const valuation = await call.readApart('/reports/inventory/items');
+    return new Reply(valuation, { headers: { 'content-type': 'application/json; charset=utf-8' } });
+  }),
+  get('/reports/inventory/items', { apart: true }, readStockValuation),
+);
