@@ -217,7 +217,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   function paperMarkup({ selection: { kind, id }, notes, due, body }: ShownPaper & { readonly body: string }): string {
     const isUnpaid = due !== undefined && shell.dailySortMinor(due) > 0n;
     const buttons = [
-      dailyButton('Print', 'document-paper', 'print'),
+      !platform.phone && dailyButton('Print', 'document-paper', 'print'),
       !platform.phone && dailyButton('Download PDF', 'document-paper', 'download'),
       dailyButton('Share PDF', 'document-paper', 'share'),
       kind === 'invoice' &&

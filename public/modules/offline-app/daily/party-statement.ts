@@ -67,7 +67,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
     const { title, column } = wordsOf(open);
     const buttons = [
       dailyButton('Back to party', 'party', open.key),
-      dailyButton('Print', 'statement-paper', 'print'),
+      !platform.phone && dailyButton('Print', 'statement-paper', 'print'),
       !platform.phone && dailyButton('Download PDF', 'statement-paper', 'download'),
       dailyButton('Share PDF', 'statement-paper', 'share'),
       dailyButton('Share', 'share-statement'),
