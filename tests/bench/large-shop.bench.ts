@@ -177,7 +177,7 @@ async function sellInARow(page: Page, browser: CDPSession) {
     await page.keyboard.press('Control+Enter');
     await page.locator('#posSaleDone').waitFor();
     times.push(performance.now() - began);
-    await page.getByRole('button', { name: 'New sale' }).click();
+    await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
   }
   return { times, memory: (await used()) - before };
 }

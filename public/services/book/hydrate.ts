@@ -59,9 +59,10 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
       again.length > 0 ? read(db, `SELECT rowid AS row FROM ${table} WHERE ${among('id')}`, [json(again)]) : [];
     return [...new Set([...(rows.get(table) ?? []), ...found.map(rowNumber)])];
   }
-  const [moved, bought] = ['stock_movements', 'purchases'].map(numbers);
-  const others = moved?.length || bought?.length ? read(db, PRODUCTS_MOVED, [json(moved), json(bought)]) : [];
-  const products = new Set([...numbers('products'), ...others.map(rowNumber)]);
+  const products = new Set([
+    ...numbers('products'),
+    ...aboutProducts(db, numbers('stock_movements'), numbers('purchases')),
+  ]);
   return TABLES.flatMap((table) => {
     const all = table === 'products' ? [...products] : numbers(table);
     const portions = Math.ceil(all.length / PORTION);
@@ -69,6 +70,14 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
       return new Map([[table, new Set(all.slice(at * PORTION, (at + 1) * PORTION))]]);
     });
   });
+}
+
+/** After a long download it is as good as all of them. */
+function aboutProducts(db: Book, moved: readonly number[], bought: readonly number[]): number[] {
+  const count = moved.length + bought.length;
+  if (count === 0) return [];
+  if (count > PORTION) return [...(allRows(db).get('products') ?? [])];
+  return read(db, PRODUCTS_MOVED, [json(moved), json(bought)]).map(rowNumber);
 }
 
 const rowNumber = ({ row }: SqlRow) => Number(row);

@@ -43,7 +43,8 @@ interface Place {
 export interface Backend extends Place {
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
   put(key: string, record: VaultRecord, parts?: RecordParts): Promise<void>;
-  getPart(key: string, name: string): Promise<VaultRecord | undefined>;
+  /** One after the other as they are read, each with its own wait. */
+  getParts(key: string, names: readonly string[]): Promise<VaultRecord | undefined>[];
 }
 
 /** One that accepts a record at once and may write it later, unless it is told that no other place holds it. */
@@ -54,6 +55,7 @@ export interface LazyBackend extends Place {
 /** Writing a whole book to local storage blocks the page, so it happens only so often. */
 const LS_MIN_INTERVAL_MS = 15_000;
 const KV = 'kv';
+const PARTS_AT_ONCE = 8;
 /** Stands between the key of a record and the name of its part, where both make one file name. */
 const PART = '.part.';
 
@@ -78,16 +80,26 @@ function indexedBackend({ timers }: Platform): Backend {
 
   return {
     name: 'indexeddb',
-    put: (key, record, parts) =>
-      transact('readwrite', async (kv) => {
+    async put(key, record, parts) {
+      let added = [...(parts?.added ?? [])];
+      // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.
+      for (; added.length > PARTS_AT_ONCE; added = added.slice(PARTS_AT_ONCE)) {
+        const some = added.slice(0, PARTS_AT_ONCE);
+        await transact('readwrite', async (kv) => {
+          for (const [name, part] of some) kv.put(part, [key, name]);
+        });
+      }
+      await transact('readwrite', async (kv) => {
         if (parts) {
           const held = (await answerOf(kv.getAllKeys(partsOf(key)))).map((place) => String((place as string[])[1]));
           for (const name of outdated(held, parts)) kv.delete([key, name]);
-          for (const [name, part] of parts.added) kv.put(part, [key, name]);
+          for (const [name, part] of added) kv.put(part, [key, name]);
         }
         await answerOf(kv.put(record, key));
-      }),
-    getPart: async (key, name) => readRecord(await ask((kv) => kv.get([key, name]))),
+      });
+    },
+    // Asked for one by one, each would have to wait for the browser's other work.
+    getParts: (key, names) => names.map(async (name) => readRecord(await ask((kv) => kv.get([key, name])))),
     async get(key) {
       // Somebody waits for this book, so it is worth another try.
       opened = undefined;
@@ -146,7 +158,7 @@ function fileBackend(files: AppFiles): Backend {
       await deleteParts(key, old).catch(() => {});
     },
     get: (key) => read(pathOf(key)),
-    getPart: (key, name) => read(partOf(key, name)),
+    getParts: (key, names) => names.map((name) => read(partOf(key, name))),
     has: async (key) => (await files.stat('DATA', pathOf(key))).size > 0,
     async delete(key) {
       await files.delete('DATA', pathOf(key));

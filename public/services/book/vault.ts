@@ -188,18 +188,23 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   }
 
   /** Puts a book together that lies in parts. The page answers in between: each is opened in a turn of its own. */
-  async function wholeOf(key: string, head: unknown, rowsOf: (name: string) => Promise<unknown>): Promise<unknown> {
+  async function wholeOf(
+    key: string,
+    head: unknown,
+    rowsOf: (names: readonly string[]) => Promise<unknown>[],
+  ): Promise<unknown> {
     books.delete(key);
     landedParts.delete(key);
     if (!isHead(head)) return head;
-    const parts: Part[] = [];
-    for (const [list, names] of Object.entries(head.parts)) {
-      for (const name of names) {
-        const rows = await rowsOf(name);
+    const named = Object.entries(head.parts).flatMap(([list, names]) => names.map((name) => ({ list, name })));
+    const reading = rowsOf(named.map(({ name }) => name));
+    const parts = await Promise.all(
+      named.map(async ({ list, name }, at) => {
+        const rows = await reading[at];
         if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
-        parts.push(makePart(list, rows, name));
-      }
-    }
+        return makePart(list, rows, name);
+      }),
+    );
     books.set(key, parts);
     return joinParts(head, parts);
   }
@@ -235,10 +240,10 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       return { found: false, locked: true, payload: null, from, saved_at };
     }
     const place = durable.find(({ name }) => name === from);
-    const payload = await wholeOf(key, await open(key, record), async (name) =>
+    const payload = await wholeOf(key, await open(key, record), (names) =>
       place
-        ? open(partKey(key, name), await place.getPart(key, name))
-        : kept?.parts.find((part) => part.name === name)?.copies.map((row) => ({ ...row })),
+        ? place.getParts(key, names).map(async (part, at) => open(partKey(key, names[at] ?? ''), await part))
+        : names.map(async (name) => kept?.parts.find((part) => part.name === name)?.copies.map((row) => ({ ...row }))),
     );
     const isEverywhere = place && durable.every(({ name }) => !missing.includes(name) && !stale.includes(name));
     if (isEverywhere && books.has(key)) landedParts.set(key, new Set(books.get(key)?.map(({ name }) => name)));
