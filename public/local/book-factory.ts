@@ -27,6 +27,9 @@ export interface BookFactoryOptions {
   release: string;
 }
 
+/** Longer than a large book takes on a slow phone. */
+const SHELL_READS_MS = 5_000;
+
 /** The single book of older releases. Each business's own book has the business's id behind this name. */
 const OLDER_BOOK = 'riridarez';
 
@@ -49,6 +52,13 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return phoneImageStore(phone.files, encryption, names);
   }
 
+  /** People see the shell's book first. Read side by side, it would come as late as this one, which is ten times as large. */
+  async function letShellRead(): Promise<void> {
+    // The unlocking that this book has heard of begins that reading in the same turn.
+    await timers.wait(0);
+    await Promise.race([globalThis.ZarlenOpeningBooks?.bookRead?.(), timers.wait(SHELL_READS_MS)]);
+  }
+
   async function createLocalDatabaseAdapter(identity: DeviceIdentity): Promise<LocalDatabaseAdapter> {
     const { tenantId, userId } = identity;
     if (!tenantId || !userId) throw new Error('Authenticated tenant required');
@@ -56,6 +66,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     const names = namesFor(tenantId);
     const ahead = phone?.files ? null : readAhead(images, names);
     await bookLock().whenOpen(tenantId);
+    await letShellRead();
 
     const claimAgain = () => claims.claim(names[0], userId);
     const claim = await claimAgain();

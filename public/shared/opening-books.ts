@@ -6,6 +6,8 @@ import type { ShellBook } from './shell-records.ts';
 export interface OpeningBooks {
   /** Saves the shell's book now; false when the save did not land. */
   persistNow(): Promise<boolean>;
+  /** Ends when the reading of the shell's book that has begun is over, however it went. */
+  bookRead?(): Promise<unknown>;
   /** What was entered since the last save that landed lies in this page alone. */
   saveFailed?(): boolean;
   /** The shell was opened without the server. */

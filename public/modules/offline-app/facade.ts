@@ -27,6 +27,7 @@ const PASSED_ON = [
   'parseCSV',
   'clearedDeliberately',
   'bookIsEmpty',
+  'bookRead',
   'saveFailed',
   'pendingCount',
   'autoUpload',

@@ -44,6 +44,8 @@ export interface BookStoreFunctions {
   releaseBookStore(): void;
   /** The book of the active business has been read back. */
   bookIsOpen(): boolean;
+  /** Ends when the reading that has begun is over, however it went. */
+  bookRead(): Promise<unknown>;
   /** No customers, suppliers and items. */
   bookIsEmpty(): boolean;
   markCleared(): void;
@@ -433,6 +435,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     },
 
     bookIsOpen: () => isOpen,
+    bookRead: async () => opening?.catch(() => {}),
     bookIsEmpty: () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0),
     markCleared: () => void local.write(clearedKey, '1'),
     clearedDeliberately: () => local.read(clearedKey) === '1',
