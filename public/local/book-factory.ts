@@ -54,9 +54,11 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
 
   /** People see the shell's book first. Read side by side, it would come as late as this one, which is ten times as large. */
   async function letShellRead(): Promise<void> {
+    const shell = globalThis.ZarlenOpeningBooks;
+    if (!shell?.bookRead) return;
     // The unlocking that this book has heard of begins that reading in the same turn.
     await timers.wait(0);
-    await Promise.race([globalThis.ZarlenOpeningBooks?.bookRead?.(), timers.wait(SHELL_READS_MS)]);
+    await Promise.race([shell.bookRead(), timers.wait(SHELL_READS_MS)]);
   }
 
   async function createLocalDatabaseAdapter(identity: DeviceIdentity): Promise<LocalDatabaseAdapter> {

@@ -52,7 +52,9 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL)): TrackedDat
   // What is undone never reaches the file: the engine would cut it back into another one.
   // Undoing and sorting need no files: nothing here outlives the page. With files every commit takes twice as long, and
   // so does every sum by account.
-  database.run('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY; PRAGMA temp_store = MEMORY');
+  database.run(
+    'PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY; PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE',
+  );
 
   let written = noRows();
   database.updateHook((_change, _database, table, row) => written.get(table)?.add(row));

@@ -38,6 +38,7 @@ test.for([
   note('… downloaded, MB', downloaded() / MB, 40);
 
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
+  await page.getByText('The books on this device are sealed.').waitFor();
   await page.reload();
   await page.locator('#pinSheet.on #pinIn').fill(PIN);
   await longestWait(page);

@@ -113,6 +113,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Too many wrong PINs. Try again later.': 'کئی بار غلط پن لکھا گیا۔ کچھ دیر بعد کوشش کریں۔',
   'You can try again at {time}.': 'آپ {time} پر دوبارہ کوشش کر سکتے ہیں۔',
   'PIN set. The books on this device are sealed.': 'پن لگ گیا۔ اس موبائل کا کھاتہ اب مہر بند ہے۔',
+  'PIN set. Your books are being saved on this device. Keep this page open until it says so.':
+    'پن لگ گیا۔ آپ کا کھاتہ اس موبائل پر محفوظ ہو رہا ہے۔ مکمل ہونے کا پیغام آنے تک یہ صفحہ کھلا رکھیں۔',
   'The books cannot be opened': 'کھاتہ نہیں کھل سکا',
   'The books saved on this device could not be read. Nothing was changed. Try again.':
     'اس موبائل کا محفوظ کھاتہ پڑھا نہیں جا سکا۔ کچھ نہیں بدلا گیا۔ دوبارہ کوشش کریں۔',

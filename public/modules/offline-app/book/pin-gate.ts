@@ -45,6 +45,10 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
 };
 
 const FOCUS_AFTER_MS = 50;
+const SHORT_SAVE_MS = 600;
+
+const SEALED = 'PIN set. The books on this device are sealed.';
+const NOT_SEALED = 'The PIN is set, but the books could not be saved sealed yet. Try saving again.';
 
 export function installPinGate(shell: Shell): PinGateFunctions {
   const { $, S, platform } = shell;
@@ -102,17 +106,33 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const pin = typed('#pinIn');
     if (pin.length < shortest()) throw new Error(say(['Use at least {count} characters.', { count: shortest() }]));
     if (pin !== typed('#pinIn2')) throw new Error('The two PINs do not match.');
+    const wasKept = !shell.bookSessionOnly();
+    const owner = businessOwner();
     await lock()?.setPin(pin);
-    // What lies on the device was readable until now.
+    const sealed = sealBooks();
+    // What lies on the device was readable until now. Where nothing was kept there, nobody has to wait for a large book.
+    const isLong = !wasKept && (await isLongerThan(SHORT_SAVE_MS, sealed));
+    if (!isLong) await sealed;
+    close();
+    shell.lockUI();
+    if (!isLong) return shell.toast(SEALED);
+    shell.notice('PIN set. Your books are being saved on this device. Keep this page open until it says so.');
+    sealed.then(
+      () => owner.holds() && shell.toast(SEALED),
+      (error) => owner.holds() && shell.notice(reasonOf(error, NOT_SEALED)),
+    );
+  }
+
+  async function sealBooks(): Promise<void> {
     const [, saved] = await Promise.all([
       globalThis.ZarlenDB?.db?.rewriteNow(),
       shell.bookIsOpen() ? shell.persistNow() : true,
     ]);
-    if (!saved) throw new Error('The PIN is set, but the books could not be saved sealed yet. Try saving again.');
-    close();
-    shell.lockUI();
-    shell.toast('PIN set. The books on this device are sealed.');
+    if (!saved) throw new Error(NOT_SEALED);
   }
+
+  const isLongerThan = (ms: number, work: Promise<void>) =>
+    Promise.race([work.then(() => false), platform.timers.wait(ms).then(() => true)]);
 
   async function unlock(): Promise<void> {
     try {

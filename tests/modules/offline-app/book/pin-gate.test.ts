@@ -54,6 +54,26 @@ test('a browser keeps the books for the open page, and says so until a PIN is se
   expect(page.shell.$('#bookPinOffer')).toBeNull();
 });
 
+test('nobody waits for a large book that was never kept here, and it is called sealed once it is', async () => {
+  const page = openPage();
+  await page.session.activate(karim);
+  await page.platform.settle();
+  let store = (_: true) => {};
+  const rewriteNow = () =>
+    new Promise<true>((resolve) => {
+      store = resolve;
+    });
+  vi.stubGlobal('ZarlenDB', { db: { rewriteNow } });
+  page.press('#lockSet');
+  await answer(page, PIN, PIN);
+  await page.platform.advance(1_000);
+  expect([page.text('#pinErr'), page.gate()]).toEqual(['', null]);
+  expect(page.text('#toast')).toContain('being saved on this device');
+  store(true);
+  await page.platform.settle();
+  expect(page.text('#toast')).toBe('PIN set. The books on this device are sealed.');
+});
+
 test('a PIN whose books could not be sealed yet is not called done', async () => {
   const page = await openShop();
   page.press('#lockSet');
