@@ -21,7 +21,8 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
       head: (home) => html`
         <label class="f">${inMarkup('PO Date *')}<input type="date" name="po_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Delivery Date')}<input type="date" name="delivery_date"></label>
-        <label class="f">${inMarkup('Currency')}<select name="currency">${currencies(home)}</select></label>
+        <label class="f">${inMarkup('Currency')}<select name="currency">${currencies(home)}</select>
+          <small role="status" data-obstacle></small></label>
         <label class="f">${inMarkup('PO / Order # (Auto if blank)')}<input name="po_no" maxlength="60" placeholder="e.g. CPO-0001"></label>
         <label class="f">${inMarkup('Dispatch Warehouse')}<input name="warehouse" maxlength="500" value="Main Warehouse"></label>
         <label class="f">${inMarkup('Salesperson / Agent')}<input name="salesperson" maxlength="500"></label>`,

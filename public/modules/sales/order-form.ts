@@ -89,7 +89,6 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
         ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
         ${safeHtml(order.head(home))}
       </div>
-      <p class="muted" role="status" data-obstacle></p>
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('+ Add Item Line')}</button>
       ${safeHtml(order.foot + orderTotals(prefix))}`,
@@ -127,7 +126,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
     preview(form) {
       lines.refresh();
       const obstacle = whyNotInvoiced(termsIn(form)[0]);
-      tell(part(form, '[data-obstacle]'), ...(obstacle ? [obstacle] : []));
+      tell(form.querySelector('[data-obstacle]'), ...(obstacle ? [obstacle] : []));
       return renderOrderTotals(form, lines.all(), prefix, dateField, termsIn(form)[0]);
     },
     request(fields) {
