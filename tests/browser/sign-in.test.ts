@@ -68,6 +68,8 @@ test('a new owner signs up by keyboard, keeps the codes, and comes back with one
   await phone.tap('#fgGo');
   await opened(phone);
   await phone.getByText('Password changed · 9 recovery codes left').waitFor();
+  // A new device knows the owner by name, too.
+  await expect.poll(() => phone.locator('#ruName').textContent()).toBe('Ayesha Khan');
 });
 
 test('with two-step sign-in the password alone opens nothing, and other devices can be signed out', async ({
