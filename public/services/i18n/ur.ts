@@ -5091,6 +5091,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Connect and sign in to review this advance.': 'ایڈوانس دیکھنے کے لیے انٹرنیٹ سے جڑ کر سائن اِن کریں۔',
   'The previous response was not confirmed. Retry the same request before making another change.':
     'پچھلی بار کا جواب نہیں آیا۔ کچھ اور کرنے سے پہلے وہی دوبارہ بھیجیں۔',
+  'Connect and sign in before changing an advance': 'ایڈوانس بدلنے کے لیے انٹرنیٹ سے جڑ کر سائن اِن کریں',
   'Retry same settlement': 'وہی رقم دوبارہ لگائیں',
   'Amount to apply': 'کتنی رقم لگانی ہے',
   'Advance not confirmed:': 'ایڈوانس کی تصدیق نہیں ہوئی:',

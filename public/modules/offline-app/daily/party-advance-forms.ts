@@ -46,6 +46,7 @@ export function openApplication(
       retry: 'Retry same settlement',
       failed: 'Advance not confirmed:',
       unconfirmed: UNCONFIRMED,
+      offline: OFFLINE,
     },
     ready(form) {
       const [list, amount] = ['document', 'amount'].map((name) => form.elements.namedItem(name));
@@ -98,6 +99,7 @@ export function openRelease({ owner, advance, record, payment, amountOf }: SeenA
       retry: 'Retry same correction',
       failed: 'Correction not confirmed:',
       unconfirmed: UNCONFIRMED,
+      offline: OFFLINE,
     },
     request(fields) {
       const id = advance.allocations.find((one) => one.id === fields.get('allocation'))?.id;
@@ -115,6 +117,7 @@ export function openRelease({ owner, advance, record, payment, amountOf }: SeenA
 }
 
 const SHORTEST_REASON = 8;
+const OFFLINE = 'Connect and sign in before changing an advance';
 const UNCONFIRMED = 'Settlement or correction identity did not match';
 
 const releasedBy = (path: string) => decodeURIComponent(path.split('/').at(-2) ?? '');

@@ -1,6 +1,6 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
-import type { TradeSelection } from '../../../services/papers/trade-document.ts';
+import type { TradePaper, TradeSelection } from '../../../services/papers/trade-document.ts';
 import {
   PARTY_LISTS,
   type PartyList,
@@ -9,7 +9,7 @@ import {
   pathOfList,
   readPartyRecords,
 } from '../../../services/parties/party-records.ts';
-import { isFilledText } from '../../../services/values/answer-reading.ts';
+import { isFilledText, refuse, sameJson } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
@@ -203,8 +203,8 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
             import('../../../services/papers/trade-document.ts'),
             import('../../../services/merchant-document-actions.ts'),
           ]);
-          const { content, number, notes, due } = tradePaper(answer, selection);
-          return { selection, number, notes, due, body: reviewedDocumentBody(content) };
+          const shown = tradePaper(answer, selection);
+          return { ...shown, selection, body: reviewedDocumentBody(shown.content) };
         },
         draw(document) {
           paper = document;
@@ -235,7 +235,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   async function issueDocumentPaper(way: string): Promise<void> {
     const place = $(`#${PLACE}`);
     if (!paper || !place) return;
-    const { selection, number } = paper;
+    const { selection, number, content: seen } = paper;
     const { kind } = selection;
     await shell.issuePartyPaper(place, {
       as: way as PaperWay,
@@ -243,6 +243,10 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
       async read(server) {
         const { tradePaper } = await import('../../../services/papers/trade-document.ts');
         const { content } = tradePaper(await server.get(pathOf(selection)), selection);
+        if (!sameJson(content, seen)) {
+          void drawAgain?.(place);
+          refuse('The document changed during export');
+        }
         return { content, fileName: `${kind}-${fileNumber(number)}.pdf` };
       },
       failed: way === 'print' ? 'Print unavailable: {reason}' : 'Document PDF unavailable: {reason}',
@@ -281,11 +285,8 @@ interface ShownList {
   readonly page: number;
 }
 
-interface ShownPaper {
+interface ShownPaper extends TradePaper {
   readonly selection: TradeSelection;
-  readonly number: string;
-  readonly notes: string;
-  readonly due: string | undefined;
 }
 
 const pathOf = ({ kind, id }: TradeSelection) => `/${kind}s/${encodeURIComponent(id)}`;
