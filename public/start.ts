@@ -75,6 +75,7 @@ import { installPartyPaymentPreview } from './services/parties/shell-party-payme
 import { installPermissions } from './services/permissions.ts';
 import { installCommandDrafts } from './services/recovery/command-drafts.ts';
 import { installBoardPack } from './services/reports/board-pack.ts';
+import { installDashboardExpenses } from './services/reports/dashboard-expenses.ts';
 import { installDirectorMetrics } from './services/reports/director-metrics.ts';
 import { installBusinessCapabilities } from './services/rights/business-capabilities-screen.ts';
 import { installOfflineAuth } from './services/session/offline-auth.ts';
@@ -187,6 +188,7 @@ installInOrder(browserPlatform(), [
   installConfirmCounterSaleStorage,
   installRefreshCounterStock,
   installStock,
+  installDashboardExpenses,
   installLearnServerTaxRate,
   installGstUI,
   installRefreshSyncBadges,

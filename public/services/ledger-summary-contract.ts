@@ -54,10 +54,10 @@ declare global {
 const FIGURES = ['revenue', 'cogs', 'gross_profit', 'expenses', 'net_profit', 'drift'];
 const DAY_SHAPE = /^\d{4}-\d{2}-\d{2}$/;
 
-const contract: LedgerSummaryContract = {
+export const ledgerSummary: LedgerSummaryContract = {
   readable(value, currency): value is LedgerSummary {
     try {
-      return isSummary(value, (text) => contract.minor(text, currency), currency);
+      return isSummary(value, (text) => ledgerSummary.minor(text, currency), currency);
     } catch {
       return false;
     }
@@ -70,13 +70,13 @@ const contract: LedgerSummaryContract = {
     return money.toMinorExact(text, currency, day);
   },
 
-  format: (text, currency, day) => contract.formatMinor(contract.minor(text, currency, day), currency, day),
+  format: (text, currency, day) => ledgerSummary.formatMinor(ledgerSummary.minor(text, currency, day), currency, day),
   formatMinor: (minor, currency, day) => groupThousands(pageMoney().format(minor, currency, day)),
   textMinor: (minor, currency) => pageMoney().format(minor, currency),
   percentage,
 };
 
-export const installLedgerSummaryContract = () => publish('ZarlenLedgerSummaryContract', contract);
+export const installLedgerSummaryContract = () => publish('ZarlenLedgerSummaryContract', ledgerSummary);
 
 /** Tenths of a per cent, rounded half away from zero. */
 export function percentage(part: bigint, total: bigint): string {

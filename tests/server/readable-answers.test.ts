@@ -24,6 +24,7 @@ import { amountMinor } from '../../public/services/financial-summary.ts';
 import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
 import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
+import { ledgerSummary } from '../../public/services/ledger-summary-contract.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
 import {
   productionCostTotal,
@@ -53,6 +54,7 @@ import { readQuotations } from '../../public/services/parties/quotation-contract
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { dashboardExpenses } from '../../public/services/reports/dashboard-expenses.ts';
 import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { readSearchResults } from '../../public/services/search/header-search-records.ts';
@@ -168,6 +170,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
   '/reports/collections': balancesIn('total_receivable'),
   '/reports/supplier-collections': balancesIn('total_payable'),
+  '/reports/expense-breakdown': (answer) => dashboardExpenses.read(answer, 'PKR').accounts,
+  '/reports/ledger-summary': (answer) => ledgerSummary.readable(answer, 'PKR'),
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
   '/reports/statement-notes': async (notes, _id, _shop, owner) => {
     const { document } = new Window();

@@ -11,7 +11,7 @@ export interface Account {
 export interface AccountTotals extends Account {
   debit: string;
   credit: string;
-  /** Debit less credit of the period that was asked for, without opening balances; 0 when none was. */
+  /** Debit less credit of the period that was asked for, without opening balances. */
   periodNet: string;
   /** How many lines were posted to it. */
   lines: number;
@@ -23,6 +23,29 @@ export interface AccountTotals extends Account {
  */
 export const ENTRIES_WITH_LINES =
   "journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND e.state <> 'superseded'";
+
+const OF_SOME_DAYS = `
+  totals AS (
+    SELECT l.account_id, COUNT(*) AS lines, SUM(l.debit_minor) AS debit, SUM(l.credit_minor) AS credit,
+      SUM(CASE WHEN e.entry_date >= ?3 AND e.source_type IS NOT 'opening_balance'
+        THEN l.debit_minor - l.credit_minor ELSE 0 END) AS net
+    FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date BETWEEN ?2 AND ?1 GROUP BY l.account_id
+  )`;
+
+/** The whole book in a third of the time: all lines, but for the few entries that don't count, and the few openings. */
+const FROM_THE_BEGINNING = `
+  openings AS MATERIALIZED (
+    SELECT l.account_id AS opened, SUM(l.debit_minor - l.credit_minor) AS brought
+    FROM ${ENTRIES_WITH_LINES} WHERE e.source_type = 'opening_balance' AND e.entry_date <= ?1 GROUP BY l.account_id
+  ),
+  sums AS (
+    SELECT account_id, COUNT(*) AS lines, SUM(debit_minor) AS debit, SUM(credit_minor) AS credit FROM journal_lines
+    WHERE journal_entry_id NOT IN (SELECT id FROM journal_entries WHERE state = 'superseded' OR entry_date > ?1)
+    GROUP BY account_id
+  ),
+  totals AS (
+    SELECT sums.*, debit - credit - COALESCE(brought, 0) AS net FROM sums LEFT JOIN openings ON opened = account_id
+  )`;
 
 interface TotalsRange {
   to?: string | undefined;
@@ -36,17 +59,13 @@ export function accountTotals(
   db: SqliteLike,
   { to = '9999-12-31', period, since = '' }: TotalsRange = {},
 ): AccountTotals[] {
-  const isInPeriod = period ? "e.entry_date >= ?3 AND e.source_type IS NOT 'opening_balance'" : 'FALSE';
+  const isWholeBook = since === '' && !period?.from;
   const rows = db.all(
-    `WITH totals AS (
-       SELECT l.account_id, COUNT(*) AS lines, SUM(l.debit_minor) AS debit, SUM(l.credit_minor) AS credit,
-         SUM(CASE WHEN ${isInPeriod} THEN l.debit_minor - l.credit_minor ELSE 0 END) AS net
-       FROM ${ENTRIES_WITH_LINES} WHERE e.entry_date BETWEEN ?2 AND ?1 GROUP BY l.account_id
-     )
+    `WITH ${isWholeBook ? FROM_THE_BEGINNING : OF_SOME_DAYS}
      SELECT a.id, a.code, a.name, a.type, t.lines,
        CAST(t.debit AS TEXT) AS debit, CAST(t.credit AS TEXT) AS credit, CAST(t.net AS TEXT) AS net
      FROM totals t LEFT JOIN accounts a ON a.id = t.account_id ORDER BY a.code`,
-    period ? [to, since, period.from ?? ''] : [to, since],
+    isWholeBook ? [to] : [to, since, period?.from ?? ''],
   );
   return rows.map((row) => {
     if (row.id === null) throw new Error('Canonical journal line has no account');

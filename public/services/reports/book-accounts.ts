@@ -74,9 +74,6 @@ export function bookAccounts({ read, heads }: Pick<ReportNeeds, 'read' | 'heads'
 /** Its balance grows on the debit side. */
 export const isDebitKind = (kind: AccountClass): boolean => kind === 'asset' || kind === 'expense';
 
-export const isCostOfSales = ({ code, group }: Pick<BookAccount, 'code' | 'group'>): boolean =>
-  code === '5000' || group === 'Cost of Sales';
-
 export const totalOf = (accounts: readonly BookAccount[], figure: 'balance' | 'earned'): bigint =>
   accounts.reduce((sum, account) => sum + account[figure], 0n);
 

@@ -6,9 +6,10 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
+import { isCostOfSales } from '../../shared/expense-breakdown.ts';
 import type { AccountClass } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
-import { type BookAccount, bookAccounts, isCostOfSales, totalOf, whole } from './book-accounts.ts';
+import { type BookAccount, bookAccounts, totalOf, whole } from './book-accounts.ts';
 import { amountsIn, columns, heading, indented, NONE, type ReportMaker, row, total, warning } from './report.ts';
 
 /** Whose balances are those of customers and suppliers. */

@@ -1,3 +1,4 @@
+import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -6,7 +7,6 @@ import { type AccountSums, type Days, earnedBy, listed, needOrder, periodSums, t
 const RETURNS = '4100';
 /** Income that no customer paid for goods or work: discounts and interest received, what assets brought, and the rest. */
 const OTHER_INCOME = ['4200', '4270', '4900', '4950'];
-const COST_OF_SALES = '5000';
 
 /** What a period earned and spent. Beside another period, both stand in the one state of the books that this call sees. */
 export function readProfitAndLoss(call: LedgerCall, days: Days, earlier: Days = {}) {
@@ -23,11 +23,11 @@ function profitAndLoss(call: LedgerCall, { from, to }: Days) {
   const groups = groupsOf(call);
   const isOther = ([{ account }]: Earned) =>
     OTHER_INCOME.includes(account.code) || groups.get(account.id) === 'Other Income';
-  const isCostOfSales = ([{ account }]: Earned) =>
-    account.code === COST_OF_SALES || groups.get(account.id) === 'Cost of Sales';
   const returns = -totalOf(income.filter(([{ account }]) => account.code === RETURNS));
   const sales = totalOf(income.filter((one) => !isOther(one))) + returns;
-  const cost = totalOf(expenses.filter(isCostOfSales));
+  const cost = totalOf(
+    expenses.filter(([{ account }]) => isCostOfSales({ ...account, group: groups.get(account.id) })),
+  );
 
   const money = moneyWriter(call);
   const posted = (amounts: readonly Earned[]) => amounts.filter(([, amount]) => amount !== 0n);
@@ -58,7 +58,7 @@ function profitAndLoss(call: LedgerCall, { from, to }: Days) {
 type Earned = readonly [AccountSums, bigint];
 
 /** Under what the business groups its own accounts. */
-const groupsOf = ({ book }: LedgerCall): ReadonlyMap<unknown, unknown> =>
+export const groupsOf = ({ book }: LedgerCall): ReadonlyMap<unknown, unknown> =>
   new Map(
     book
       .all('SELECT id, sub_classification FROM server_accounts WHERE sub_classification IS NOT NULL')

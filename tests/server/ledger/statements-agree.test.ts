@@ -1,5 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { offlineEngine } from '../../../packages/database/engine.ts';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
+import { canonicalReads } from '../../../public/local/canonical-reads.ts';
+import { ledgerSummary } from '../../../public/services/ledger-summary-contract.ts';
+import { dashboardExpenses } from '../../../public/services/reports/dashboard-expenses.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../local/sync-appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
@@ -117,6 +121,33 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   const [earned, gross] = ['Net Profit', 'Gross Profit'].map((name) => profit.figures(name)?.[0]);
   expect([earned, profit.figures('Cost of Goods Sold')?.[0]]).toEqual([minor(result.net), -minor(result.summary.cogs)]);
   expect(gross).toBe(minor(result.income_total) - minor(result.summary.cogs));
+
+  // What the dashboard shows of the same books, online and offline.
+  const { revision, source, ...spent } = dashboardExpenses.read(
+    await owner.get(`/reports/expense-breakdown?as_of=${today}`),
+    currency,
+  ) as Answer;
+  const own = dashboardExpenses.local(
+    canonicalReads(offlineEngine, () => till),
+    currency,
+    today,
+  );
+  expect([source, { ...own, source: undefined }]).toEqual(['ledger', { ...spent, source: undefined }]);
+  expect([spent.net_profit_minor, BigInt(spent.gross_profit_minor)]).toEqual([String(minor(result.net)), gross]);
+  const summary = await owner.get(`/reports/ledger-summary?from=0001-01-01&to=${today}`);
+  expect(ledgerSummary.readable(summary, currency)).toBe(true);
+  expect([summary.net_profit, summary.cogs, summary.balanced]).toEqual([result.net, result.summary.cogs, true]);
+  for (const account of spent.accounts) {
+    const query = `as_of=${today}&account_id=${account.id}&expected_revision=${revision}&limit=3`;
+    const posted: Answer[] = [];
+    for (let after: string | null = '0'; after !== null; ) {
+      const page = await owner.get(`/reports/expense-breakdown?${query}&after=${after}`);
+      posted.push(...page.transactions);
+      after = page.next_cursor;
+    }
+    const total = posted.reduce((sum, line) => sum + BigInt(line.debit_minor) - BigInt(line.credit_minor), 0n);
+    expect([account.name, String(total)]).toEqual([account.name, account.total_minor]);
+  }
 
   const sheet = report('bs');
   const advances = ['Customer credits / advances', 'Supplier prepayments / debit balances'].map(

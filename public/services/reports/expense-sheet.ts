@@ -1,0 +1,283 @@
+import { dateMarkup } from '../../core/date-markup.ts';
+import { icons } from '../../core/icons.ts';
+import { writeRows } from '../../core/long-list.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { createModal } from '../../core/modal.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
+import type { CanonicalReader } from '../../local/canonical-reads.ts';
+import type { ExpenseAccount, ExpenseBreakdown } from '../../shared/expense-breakdown.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { Uploader } from '../../shared/uploader.ts';
+import { accountName } from '../ledger/account-name.ts';
+import type { LedgerSummaryContract } from '../ledger-summary-contract.ts';
+import { isText, refuse } from '../values/answer-reading.ts';
+import type { DashboardExpenses } from './dashboard-expenses.ts';
+
+/** What the card of all expenses, and the sheet that it opens, take from the shell. */
+export interface ExpenseCard {
+  readonly card: HTMLElement;
+  readonly summary: Pick<LedgerSummaryContract, 'formatMinor' | 'percentage'>;
+  currency(): string;
+  /** The business's day. */
+  day(): string;
+  /** Whether the server's ledger can be read. */
+  online(): boolean;
+  /** Of the device book; fails while there is none. */
+  reader(): Pick<CanonicalReader, 'financialReport' | 'accountLedgerByCode'>;
+  /** Under what the chart has an account, by its code. */
+  groupOf?(code: string): unknown;
+  get: Uploader['get'];
+  /** A check that holds as long as the book and the sign-in of this moment. */
+  lease(): () => boolean;
+  /** Is given every breakdown that the person sees. */
+  onReport?(breakdown: ExpenseBreakdown): void;
+  /** Leads from an account to its ledger, where there is such a page. */
+  openLedger?: ((code: string) => void) | undefined;
+}
+
+type Figures = Pick<DashboardExpenses, 'read' | 'local'>;
+
+const PAGE_SIZE = 50;
+
+const TOTALS = [
+  ['Total expenses', 'total_minor'],
+  ['Cost of sales', 'cogs_minor'],
+  ['Operating expenses', 'operating_minor'],
+  ['Other expenses', 'other_minor'],
+  ['Net revenue', 'net_revenue_minor'],
+  ['Gross profit (revenue less COGS)', 'gross_profit_minor'],
+  ['Net profit (revenue less total expenses)', 'net_profit_minor'],
+] as const;
+
+/** The share of the expenses in what was earned. */
+export const shareOf = (
+  spent: bigint,
+  revenue: bigint,
+  { percentage }: Pick<LedgerSummaryContract, 'percentage'>,
+): Phrase | undefined =>
+  revenue === 0n ? undefined : ['{share} of net revenue', { share: percentage(spent, revenue) }];
+
+export function bindExpenseCard(needs: ExpenseCard, expenses: Figures): void {
+  const { card } = needs;
+  if (!card.closest('#zarlenRoot') || card.dataset.expenseBreakdownBound) return;
+  card.dataset.expenseBreakdownBound = 'true';
+  const label = 'View all-time expenses including cost of sales';
+  const marks = { role: 'button', 'aria-label': say(label), 'data-i18n-aria-label': label };
+  for (const [name, value] of Object.entries(marks)) card.setAttribute(name, value);
+  card.setAttribute('aria-describedby', 'kpiExp kpiExpD');
+  card.tabIndex = 0;
+  card.addEventListener('click', () => openExpenses(needs, expenses));
+  card.addEventListener('keydown', (event) => {
+    if (event.target !== card || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    card.click();
+  });
+}
+
+/** A line of an account, from the server or from the device's book. */
+interface Posting {
+  readonly date: unknown;
+  readonly reference: unknown;
+  readonly memo: unknown;
+  readonly source: unknown;
+  readonly debit: bigint;
+  readonly credit: bigint;
+}
+
+function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
+  const isOwned = needs.lease();
+  const asked = new AbortController();
+  const { el, close } = createModal(sheetMarkup(), { onClose: () => asked.abort() });
+  const find = <Found extends HTMLElement = HTMLElement>(name: string) => part<Found>(el, `[data-part="${name}"]`);
+  const [scope, status, totals] = [find('scope'), find('status'), find('totals')];
+  const [accounts, postings] = [find('accounts'), find('postings')];
+  const [more, again] = [find<HTMLButtonElement>('more'), find<HTMLButtonElement>('again')];
+
+  let isBusy = false;
+  let shown: ExpenseBreakdown | undefined;
+  let selected: ExpenseAccount | undefined;
+  let lines: readonly Posting[] = [];
+  let cursor: string | null = null;
+
+  const isActive = () => !asked.signal.aborted && isOwned();
+  const amount = (minor: string | bigint) =>
+    safeHtml(html`<span dir="ltr" data-no-i18n>${needs.summary.formatMinor(BigInt(minor), needs.currency())}</span>`);
+  const ask = (query: Record<string, string>) =>
+    needs.get(`/reports/expense-breakdown?${new URLSearchParams(query)}`, { signal: asked.signal });
+
+  /** One after the other; what fails is said behind the words for it. */
+  async function work(begun: Phrase, failed: Phrase, steps: () => Promise<Phrase | undefined>): Promise<void> {
+    if (isBusy || !isActive()) return;
+    isBusy = true;
+    tell(status, begun);
+    try {
+      const done = await steps();
+      if (done && isActive()) tell(status, done);
+    } catch (error) {
+      if (isActive()) tell(status, failed, reasonOf(error));
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  function clearPostings(): void {
+    selected = undefined;
+    cursor = null;
+    lines = [];
+    more.hidden = true;
+    postings.replaceChildren();
+  }
+
+  const refresh = () => {
+    const isOnline = needs.online();
+    const begun = isOnline ? 'Loading posted expense accounts…' : 'Reading the books on this device…';
+    return work(begun, 'Expense breakdown unavailable.', async () => {
+      totals.replaceChildren();
+      accounts.replaceChildren();
+      clearPostings();
+      const answer = isOnline
+        ? await ask({ as_of: needs.day() })
+        : local(needs.reader(), needs.currency(), needs.day(), needs.groupOf);
+      if (!isActive()) return undefined;
+      draw(read(answer, needs.currency()));
+      return isOnline
+        ? 'Posted ledger activity; pending device entries are excluded.'
+        : 'Offline/device scope. Sync and reconnect to compare with the posted server ledger.';
+    });
+  };
+
+  function draw(breakdown: ExpenseBreakdown): void {
+    shown = breakdown;
+    const source =
+      breakdown.source === 'ledger'
+        ? 'Server ledger'
+        : 'Device canonical book — may include pending entries; not combined with the server';
+    scope.innerHTML = html`${inMarkup(source)} · ${inMarkup('all history through')} ${dateMarkup(breakdown.as_of)}`;
+    const share = shareOf(BigInt(breakdown.total_minor), BigInt(breakdown.net_revenue_minor), needs.summary);
+    totals.innerHTML = [
+      ...TOTALS.map(
+        ([label, field]) => html`<div><dt>${inMarkup(label)}</dt><dd>${amount(breakdown[field])}</dd></div>`,
+      ),
+      html`<div><dt>${inMarkup(share ?? 'Expense share unavailable — no net revenue')}</dt></div>`,
+    ].join('');
+    needs.onReport?.(breakdown);
+    accounts.innerHTML =
+      breakdown.accounts.length === 0
+        ? html`<p class="note">${inMarkup('No posted expense activity in this book.')}</p>`
+        : html`<h3>${inMarkup('Expense accounts — select to inspect postings')}</h3>
+          ${safeHtml(breakdown.accounts.map(accountMarkup).join(''))}`;
+  }
+
+  const nameOf = ({ code, name }: ExpenseAccount) => accountName({ c: code, n: name });
+  const accountMarkup = (account: ExpenseAccount, at: number) =>
+    html`<button type="button" class="btn expense-account" data-account="${at}">
+      <span>${ownText(`${account.code} · ${nameOf(account)}`)}</span><b>${amount(account.total_minor)}</b>
+    </button>`;
+
+  function load(account: ExpenseAccount, isMore: boolean): Promise<void> {
+    return work(['Loading {name} postings…', { name: nameOf(account) }], 'Postings unavailable.', async () => {
+      if (!isMore) clearPostings();
+      selected = account;
+      more.hidden = true;
+      if (shown?.source === 'ledger') {
+        if (!(await readPage(account))) return undefined;
+      } else {
+        lines = ownPostings(account);
+      }
+      drawPostings(account);
+      more.hidden = cursor === null;
+      return cursor === null
+        ? 'All postings for the selected account are shown.'
+        : 'More postings are available; this page is not the account total.';
+    });
+  }
+
+  /** False when nobody waits for it any more. */
+  async function readPage({ id }: ExpenseAccount): Promise<boolean> {
+    const { as_of, revision } = shown as ExpenseBreakdown & { revision?: unknown };
+    const query = { as_of, account_id: id, expected_revision: String(revision), limit: String(PAGE_SIZE) };
+    const answer = await ask({ ...query, ...(cursor !== null && { after: cursor }) });
+    if (!isActive()) return false;
+    const page = read(answer, needs.currency()) as ExpenseBreakdown & Record<string, unknown>;
+    if (page.revision !== revision || !Array.isArray(page.transactions)) {
+      refuse('Posted activity changed. Refresh the breakdown.');
+    }
+    const added = page.transactions.map(
+      (line): Posting => ({
+        ...{ date: line.date, reference: line.reference, memo: line.memo, source: line.source_type },
+        ...{ debit: BigInt(line.debit_minor), credit: BigInt(line.credit_minor) },
+      }),
+    );
+    lines = [...lines, ...added];
+    cursor = isText(page.next_cursor) ? page.next_cursor : null;
+    return true;
+  }
+
+  function ownPostings({ code, total_minor }: ExpenseAccount): Posting[] {
+    const ledger = needs.reader().accountLedgerByCode(code);
+    if (!Array.isArray(ledger)) return refuse('Device account ledger is unavailable.');
+    const last = shown?.as_of ?? '';
+    const own = ledger
+      .filter(({ date, sourceType }) => date <= last && sourceType !== 'opening_balance')
+      .map(({ date, reference, memo, sourceType, debitMinor, creditMinor }) => ({
+        ...{ date, reference, memo, source: sourceType },
+        ...{ debit: BigInt(debitMinor), credit: BigInt(creditMinor) },
+      }));
+    const total = own.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
+    if (total !== BigInt(total_minor)) refuse('Device postings changed. Refresh the breakdown.');
+    return own.reverse();
+  }
+
+  function drawPostings(account: ExpenseAccount): void {
+    const way = needs.openLedger
+      ? html`<button type="button" class="btn" data-part="ledger">${inMarkup('Open ledger')}</button>`
+      : '';
+    postings.innerHTML = html`<h3 tabindex="-1">${ownText(nameOf(account))} · ${inMarkup('account total')} ${amount(account.total_minor)}</h3>
+      ${safeHtml(way)}
+      <div class="table-wrap"><table class="table">
+        <thead><tr><th>${inMarkup('Date')}</th><th>${inMarkup('Reference')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
+        <tbody></tbody>
+      </table></div>`;
+    writeRows(part(postings, 'tbody'), lines, lineMarkup, { isSearched: true });
+    postings.querySelector('[data-part="ledger"]')?.addEventListener('click', () => {
+      close();
+      needs.openLedger?.(account.code);
+    });
+  }
+
+  const sideMarkup = (minor: bigint) => (minor === 0n ? '' : amount(minor));
+  const lineMarkup = ({ date, reference, memo, source, debit, credit }: Posting) =>
+    html`<tr><td>${dateMarkup(date)}</td><td>${wordsOf(reference, 'No reference')}<br><small>${wordsOf(memo ?? source, 'Journal')}</small></td>
+      <td class="num">${sideMarkup(debit)}</td><td class="num">${sideMarkup(credit)}</td></tr>`;
+
+  accounts.addEventListener('click', ({ target }) => {
+    const at = target instanceof Element && target.closest<HTMLElement>('[data-account]')?.dataset.account;
+    const account = at ? shown?.accounts[Number(at)] : undefined;
+    if (account) void load(account, false).then(() => postings.querySelector<HTMLElement>('h3')?.focus());
+  });
+  more.addEventListener('click', () => void (selected && load(selected, true)));
+  again.addEventListener('click', () => void refresh());
+  part(el, '[data-close]').focus();
+  void refresh();
+}
+
+const wordsOf = (text: unknown, none: string): TrustedMarkup =>
+  isText(text) && text !== '' ? ownText(text) : inMarkup(none);
+
+const sheetMarkup = () => html`<div class="dialog expense-breakdown">
+  <header class="dialog__head">
+    <h2>${inMarkup('Expenses (all time)')}</h2>
+    <button type="button" class="icon-btn" data-close aria-label="Close expense breakdown" data-i18n-aria-label="Close expense breakdown">${safeHtml(icons.x)}</button>
+  </header>
+  <p data-part="scope"></p>
+  <p class="note">${inMarkup('All posted expense accounts, including cost of sales. Asset purchases, transfers, loan principal and drawings are excluded. Categories use the same mapped cost-of-sales account as the P&L.')}</p>
+  <p data-part="status" role="status"></p>
+  <dl data-part="totals"></dl>
+  <div data-part="accounts"></div>
+  <div data-part="postings"></div>
+  <div class="dialog__actions">
+    <button type="button" class="btn" data-part="more" hidden>${inMarkup('Load more transactions')}</button>
+    <button type="button" class="btn btn--primary" data-part="again">${inMarkup('Refresh breakdown')}</button>
+  </div>
+</div>`;

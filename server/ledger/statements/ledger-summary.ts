@@ -1,0 +1,82 @@
+import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { accountSums, type Days, earnedBy, needOrder, totalOf } from './account-sums.ts';
+import { groupsOf } from './profit-and-loss.ts';
+
+/** Who means the whole book names this day. */
+const BEGINNING = '0001-01-01';
+
+/**
+ * What the ledger says that the business earned and spent, for a device to compare with its own book; and how much of it
+ * somebody entered in the journal by hand, so that no document stands behind it.
+ */
+export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = call.today }: Days) {
+  needOrder({ from, to });
+  const accounts = accountSums(call, { from: from === BEGINNING ? undefined : from, to });
+  const groups = groupsOf(call);
+  const byHand = enteredByHand(call, from, to);
+  const isCost = ({ account }: (typeof accounts)[number]) =>
+    isCostOfSales({ code: account.code, group: groups.get(account.id) });
+
+  const income = earnedBy(accounts, 'Income');
+  const spent = earnedBy(accounts, 'Expense');
+  const cost = spent.filter(([one]) => isCost(one));
+  const running = spent.filter(([one]) => !isCost(one));
+  const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const drift = accounts.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
+
+  const money = moneyWriter(call);
+  const differences = (
+    [
+      ['Revenue', income, -1n],
+      ['Cost of sales', cost, 1n],
+      ['Expenses', running, 1n],
+    ] as const
+  ).flatMap(([figure, rows, sign]) => {
+    const difference = rows.reduce((sum, [{ account }]) => sum + sign * (byHand.get(account.id) ?? 0n), 0n);
+    const ledger = totalOf(rows);
+    if (difference === 0n) return [];
+    return { figure, ledger: money(ledger), documents: money(ledger - difference), difference: money(difference) };
+  });
+  return {
+    source: 'ledger',
+    currency: call.tenant.currency,
+    period: { from, to },
+    balanced: drift === 0n,
+    drift: money(drift),
+    entry_count: countEntries(call, from, to),
+    revenue: money(revenue),
+    cogs: money(cogs),
+    gross_profit: money(revenue - cogs),
+    expenses: money(expenses),
+    net_profit: money(revenue - cogs - expenses),
+    reconciliation: { available: true, agrees: differences.length === 0, differences },
+  };
+}
+
+function countEntries({ book, tenant }: LedgerCall, from: string, to: string): number {
+  const row = book.get(
+    `SELECT COUNT(*) AS entries FROM journal_entries
+     WHERE tenant_id = ? AND entry_date BETWEEN ? AND ? AND state <> 'superseded' AND source_type IS NOT 'opening_balance'`,
+    [tenant.id, from, to],
+  );
+  return Number(row?.entries);
+}
+
+/** Debits less credits by account: of the entries that were written into the journal, and of what took them back. */
+function enteredByHand({ book, tenant }: LedgerCall, from: string, to: string): ReadonlyMap<unknown, bigint> {
+  const rows = book.all(
+    `WITH manual AS (SELECT id FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'manual'),
+       entered AS (
+         SELECT id FROM manual UNION ALL
+         SELECT id FROM journal_entries
+         WHERE tenant_id = ?1 AND source_type = 'reversal' AND source_id IN (SELECT id FROM manual)
+       )
+     SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+     FROM entered CROSS JOIN journal_entries e ON e.id = entered.id CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+     WHERE e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 GROUP BY l.account_id`,
+    [tenant.id, from, to],
+  );
+  return new Map(rows.map(({ account_id, net }) => [account_id, BigInt(String(net))]));
+}
