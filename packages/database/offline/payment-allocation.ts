@@ -40,7 +40,7 @@ export function outstandingDocuments(
 ): OutstandingDocument[] {
   const date = table === 'sales' ? 'sale_date' : 'purchase_date';
   return db
-    .all(`${due(table, idColumn)} AND d.${partyColumn} = ? AND d.currency = ? ORDER BY d.${date}, d.id`, [
+    .all(`${due(table, idColumn)} AND d.${partyColumn} = ? AND d.currency = ? ORDER BY d.${date}, d.created_at, d.id`, [
       tenantId,
       partyId,
       currency,

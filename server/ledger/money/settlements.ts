@@ -32,15 +32,15 @@ export interface Payable {
 }
 
 const SOURCES: Readonly<Record<PayableKind, string>> = {
-  sale: "SELECT id, invoice_no AS reference, sale_date AS date, customer_id AS party_id, status, total_minor FROM sales WHERE sync_state <> 'deleted'",
+  sale: "SELECT id, invoice_no AS reference, sale_date AS date, customer_id AS party_id, status, total_minor, created_at FROM sales WHERE sync_state <> 'deleted'",
   purchase:
-    "SELECT id, bill_no AS reference, purchase_date AS date, supplier_id AS party_id, status, total_minor FROM purchases WHERE sync_state <> 'deleted'",
+    "SELECT id, bill_no AS reference, purchase_date AS date, supplier_id AS party_id, status, total_minor, created_at FROM purchases WHERE sync_state <> 'deleted'",
   invoice: ownSource('invoice'),
   bill: ownSource('bill'),
 };
 
 function ownSource(kind: string): string {
-  return `SELECT id, number AS reference, document_date AS date, party_id, status, total_minor
+  return `SELECT id, number AS reference, document_date AS date, party_id, status, total_minor, created_at
     FROM server_documents WHERE kind = '${kind}'`;
 }
 
@@ -70,10 +70,10 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
            WHERE d.party_id = ? AND d.status NOT IN ('void', 'draft')`,
           [partyId],
         )
-        .map((row) => payableOf(kind, row)),
+        .map((row) => ({ ...payableOf(kind, row), madeAt: String(row.created_at) })),
     )
     .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
-    .sort((one, other) => compareText(one.date, other.date) || compareText(one.id, other.id));
+    .sort((one, other) => compareText(one.date, other.date) || compareText(one.madeAt, other.madeAt));
 }
 
 /** What of a document isn't paid yet. */
@@ -93,13 +93,15 @@ const DUE_DATES: Readonly<Record<PayableKind, string>> = {
 /** What all customers owe on their documents, or the business on those of its suppliers, the oldest first. */
 export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocument[] {
   const kinds = kindsOf(isCustomer).map(
-    (kind) => `SELECT party_id, date, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
+    (kind) => `SELECT party_id, date, created_at, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
       FROM (SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d
         WHERE d.party_id IS NOT NULL AND d.status NOT IN ('void', 'draft')) d
       WHERE total_minor > paid`,
   );
   return book
-    .all(`SELECT party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, id`)
+    .all(
+      `SELECT party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
+    )
     .map(({ party_id, due_date, open }) => ({
       partyId: String(party_id),
       dueDate: due_date ? String(due_date) : null,

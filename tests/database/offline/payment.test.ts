@@ -12,16 +12,19 @@ const receipt = { id, partyId: idOf('buyer'), paymentDate: DAY, amountMinor: 6_0
 /** A shop whose customer owes 3,000, 4,000 and 1,000, the oldest first. */
 function openLedger(): LocalDatabase {
   const book = openTill();
-  const sell = (name: string, saleDate: string, unitPriceMinor: number) =>
+  const sell = (name: string, saleDate: string, unitPriceMinor: number, time: string) => {
     offlineSale(book, {
       id: idOf(name),
       saleDate,
       customerId: idOf('buyer'),
       items: [{ productId: idOf('tea'), qty: 1, unitPriceMinor }],
     });
-  sell('s3', '2026-02-01', 1_000);
-  sell('s2', '2026-01-05', 4_000);
-  sell('s1', '2026-01-05', 3_000);
+    book.db.run('UPDATE sales SET created_at = ? WHERE id = ?', [`2026-02-01T${time}Z`, idOf(name)]);
+  };
+  sell('s3', '2026-02-01', 1_000, '09:00');
+  // Of one day, the second one made has the lower id.
+  sell('s2', '2026-01-05', 3_000, '10:00');
+  sell('s1', '2026-01-05', 4_000, '11:00');
   return book;
 }
 
@@ -44,11 +47,11 @@ const settled = (book: LocalDatabase, input: OfflinePayment) =>
 test('a receipt settles the oldest sales first, and the whole of it is posted', () => {
   const book = openLedger();
   expect(settled(book, receipt)).toEqual([
-    [idOf('s1'), 3_000],
     [idOf('s2'), 3_000],
+    [idOf('s1'), 3_000],
   ]);
   expect(settled(book, { ...receipt, id: idOf('rest'), amountMinor: 3_000, method: 'bank' })).toEqual([
-    [idOf('s2'), 1_000],
+    [idOf('s1'), 1_000],
     [idOf('s3'), 1_000],
   ]);
   expect(entriesOf(book, idOf('rest'))).toEqual([['1010: 3000', '1100 of the party: -3000']]);
