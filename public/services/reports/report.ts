@@ -57,11 +57,23 @@ export const heading = (...c: Cells): ReportRow => ({ c, k: 'grp' });
 export const total = (...c: Cells): ReportRow => ({ c, k: 'total' });
 export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
-export const lateRow = (write: () => Cells): ReportRow => ({
-  get c() {
-    return write();
-  },
-});
+export const lateRow = (write: () => Cells): ReportRow => new LateRow(write);
+
+class LateRow implements ReportRow {
+  readonly #write: () => Cells;
+
+  constructor(write: () => Cells) {
+    this.#write = write;
+  }
+
+  get c(): Cells {
+    return this.#write();
+  }
+
+  toJSON(): ReportRow {
+    return { c: this.c };
+  }
+}
 
 /** How amounts of minor units are written in a report. */
 export function amountsIn(currency: string) {
