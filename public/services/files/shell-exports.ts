@@ -58,5 +58,5 @@ th, td { padding: 6px 8px; border-bottom: 1px solid #d5ddd8; text-align: start; 
 @media print { body { margin: 0; } }
 `;
 
-/** Words as the name of a file: "Profit & Loss" gives "profit-loss". */
-export const fileWords = (title: string): string => title.replace(/\W+/g, '-').toLowerCase();
+/** Words of any language as the name of a file: "Profit & Loss" gives "profit-loss". */
+export const fileWords = (title: string): string => title.replace(/[^\p{L}\p{M}\p{N}_]+/gu, '-').toLowerCase();

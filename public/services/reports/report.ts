@@ -1,7 +1,8 @@
+import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import type { ReportColumn, ReportRow, ShellReport } from '../../shared/drawn-report.ts';
-import { type Minor, pageMoney } from '../../shared/money.ts';
+import { pageMoney } from '../../shared/money.ts';
 import { groupThousands } from '../../shared/pay-block.ts';
 import type { AccountHead, ShellBook } from '../../shared/shell-records.ts';
 
@@ -61,13 +62,15 @@ export const lateRow = (write: () => Cells): ReportRow => new LateRow(write);
 
 class LateRow implements ReportRow {
   readonly #write: () => Cells;
+  #written: Cells | undefined;
 
   constructor(write: () => Cells) {
     this.#write = write;
   }
 
   get c(): Cells {
-    return this.#write();
+    this.#written ??= this.#write();
+    return this.#written;
   }
 
   toJSON(): ReportRow {
@@ -77,8 +80,9 @@ class LateRow implements ReportRow {
 
 /** How amounts of minor units are written in a report. */
 export function amountsIn(currency: string) {
-  const money = pageMoney();
-  const plain = (minor: Minor) => groupThousands(money.format(minor, currency));
+  // Asked once: a ledger has tens of thousands of amounts.
+  const decimals = pageMoney().currencyExponent(currency);
+  const plain = (minor: bigint | number) => groupThousands(writeDecimal(BigInt(minor), decimals));
   return {
     plain,
     /** A dash for nothing. */

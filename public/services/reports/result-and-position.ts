@@ -15,6 +15,9 @@ import { amountsIn, columns, heading, indented, NONE, type ReportMaker, row, tot
 /** Whose balances are those of customers and suppliers. */
 const TRADE_CODES = ['1100', '2000'];
 
+/** The lines that no account of the chart has. */
+const ADVANCES = ['Customer credits / advances', 'Supplier prepayments / debit balances'];
+
 /** What the business has earned and spent in all, without what it brought into its book. */
 export const profitAndLoss: ReportMaker = (needs) => {
   const { plain, less } = amountsIn(needs.currency);
@@ -61,7 +64,7 @@ export const balanceSheet: ReportMaker = (needs) => {
     const shown = lines.filter(({ amountMinor }) => amountMinor !== 0n);
     return [
       heading(say(title), ''),
-      ...shown.map(({ name, amountMinor }) => indented(name, plain(amountMinor))),
+      ...shown.map(({ name, amountMinor }) => indented(ADVANCES.includes(name) ? say(name) : name, plain(amountMinor))),
       ...(shown.length === 0 ? [indented(say('None'), NONE)] : []),
     ];
   };

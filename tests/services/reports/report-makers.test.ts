@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import type { CanonicalReader } from '../../../public/local/canonical-reads.ts';
+import type { ReportNeeds } from '../../../public/services/reports/report.ts';
+import type { ReportKey } from '../../../public/services/reports/report-cards.ts';
+import { makeReport } from '../../../public/services/reports/report-makers.ts';
+import type { AccountHead, ShellBook } from '../../../public/shared/shell-records.ts';
+import { installPageMoney } from '../../shared/money/fixture.ts';
+
+installPageMoney('PKR');
+
+const cash: AccountHead = { c: '1000', n: 'Cash in Hand', k: 'asset', s: 'Bank & Cash', b: 0, sy: 'chart' };
+const rent: AccountHead = { c: '6000', n: 'Rent', k: 'expense', s: 'Operating Expense', b: 0, sy: 'chart' };
+
+const posted = (
+  code: string,
+  type: string,
+  debitMinor: string,
+  creditMinor = '0',
+  periodNetDebitMinor = debitMinor,
+) => ({
+  ...{ id: code, code, name: `Account ${code}`, type, lines: 1 },
+  ...{ debitMinor, creditMinor, periodNetDebitMinor },
+});
+
+/** The rows of a report of a book in which only these things are known. */
+function rowsOf(
+  key: ReportKey,
+  { rows = [posted('1000', 'Asset', '100')], heads = [cash], customers = [], ...reads }: Known = {},
+) {
+  const reader = {
+    financialReport: () => ({ rows }),
+    accountBalanceByCode: () => null,
+    partyPositions: () => [],
+    ...reads,
+  } as unknown as CanonicalReader;
+  const needs: ReportNeeds = {
+    read: () => reader,
+    D: { accounts: heads, banks: [], customers, suppliers: [] } as Partial<ShellBook> as ShellBook,
+    ...{ heads, currency: 'PKR', day: '2026-03-10', taxRate: 18 },
+    ...{ today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
+  };
+  return makeReport(key, needs).rows.map(({ c, k }) => [k ?? 'row', ...c]);
+}
+
+interface Known extends Partial<Record<keyof CanonicalReader, () => unknown>> {
+  rows?: ReturnType<typeof posted>[];
+  heads?: AccountHead[];
+  customers?: ShellBook['customers'];
+}
+
+const fail = (message: string, code?: string) => () => {
+  throw Object.assign(new Error(message), { code });
+};
+
+test.each<[string, ReportKey, Known, unknown]>([
+  [
+    'a book that is closed has no figures, and no zeros',
+    'pl',
+    { financialReport: fail('The book is closed.') },
+    [['warn', 'Report figures unavailable: The book is closed.']],
+  ],
+  [
+    'an account that the server knows and the book lacks is not taken for empty',
+    'tb',
+    { heads: [cash, rent] },
+    [['warn', 'Report figures unavailable: Canonical report amount is unavailable or inexact']],
+  ],
+  [
+    'an account that was made here a moment ago is left out',
+    'coa',
+    { heads: [cash, { c: '6001', n: 'Tea', k: 'expense', s: '', b: 0 }] },
+    [
+      ['grp', 'ASSET', '', '', ''],
+      ['row', '1000', 'Cash in Hand', 'Bank & Cash', '1.00'],
+    ],
+  ],
+  [
+    'accounts that only the book knows count too, and a trial balance says that it is none',
+    'tb',
+    { rows: [posted('1000', 'Asset', '100'), posted('1300', 'Asset', '25'), posted('4000', 'Income', '0', '25')] },
+    [
+      ['row', '1000', 'Cash in Hand', '1.00', '—'],
+      ['row', '1300', 'Account 1300', '0.25', '—'],
+      ['row', '4000', 'Account 4000', '—', '0.25'],
+      [
+        ...['warn', '—'],
+        '⚠ OUT OF BALANCE — debits and credits differ by 1.00. Investigate before trusting this report.',
+        ...['—', '—'],
+      ],
+      ['total', '', 'Totals', '1.25', '0.25'],
+    ],
+  ],
+  [
+    'openings are part of the balance sheet and not of the result',
+    'bs',
+    { rows: [posted('1000', 'Asset', '500'), posted('4000', 'Income', '0', '500', '0')] },
+    expect.arrayContaining([
+      ['row', 'Profit to date (not yet in retained earnings)', '5.00'],
+      ['total', 'Liabilities + Equity', '5.00'],
+    ]),
+  ],
+  [
+    'a payment whose purpose is not proven only takes the cash flow',
+    'cf',
+    { cashFlow: fail('Two payments need review.', 'CASH_FLOW_CLASSIFICATION_REQUIRED') },
+    [
+      ['warn', 'Cash flow unavailable: Two payments need review.', '—', '—', '—'],
+      ['warn', 'Code CASH_FLOW_CLASSIFICATION_REQUIRED · other reports are unaffected', '', '', ''],
+    ],
+  ],
+  [
+    'a customer whom the server does not know yet has no statement',
+    'cstmt',
+    { customers: [{ c: 'C1', n: 'Ayesha' }] },
+    [['warn', '—', 'Pending sync: party not saved on the server yet', '—', '—', '—']],
+  ],
+])('%s', (_name, key, known, rows) => {
+  expect(rowsOf(key, known)).toEqual(rows);
+});
