@@ -19,7 +19,7 @@ import { offlinePurchase } from './offline/purchase.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from './offline/purchase-tax-rules.ts';
 import { offlineSale } from './offline/sale.ts';
 import { OutboxError } from './outbox-error.ts';
-import { localPartyAging } from './reads/ageing-party.ts';
+import { localAgingOfParties, localPartyAging } from './reads/ageing-party.ts';
 import {
   localAccountBalance,
   localAccountBalanceByCode,
@@ -30,6 +30,7 @@ import {
   localPartyStatement,
   localTrialBalance,
 } from './reads/ledger.ts';
+import { localLedgerAmounts, localLedgerWords } from './reads/ledger-lines.ts';
 import { localFinancialReport } from './reads/ledger-report.ts';
 
 /** Every name that the engine may give the page, and no other. */
@@ -72,7 +73,10 @@ type EngineMember =
   | 'localPartyStatement'
   | 'localPartyBalance'
   | 'localFinancialReport'
-  | 'localPartyAging';
+  | 'localPartyAging'
+  | 'localAgingOfParties'
+  | 'localLedgerAmounts'
+  | 'localLedgerWords';
 
 /** The offline engine as the page knows it. A member stands here once it is built: add its line with it. */
 export const offlineEngine = {
@@ -115,6 +119,9 @@ export const offlineEngine = {
   localPartyBalance,
   localFinancialReport,
   localPartyAging,
+  localAgingOfParties,
+  localLedgerAmounts,
+  localLedgerWords,
 } satisfies Partial<Record<EngineMember, unknown>>;
 
 export type OfflineEngine = typeof offlineEngine;

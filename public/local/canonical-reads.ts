@@ -1,6 +1,7 @@
 import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
+import type { LedgerAmount, LedgerOwner, LedgerWords } from '../../packages/database/reads/ledger-lines.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
@@ -30,10 +31,15 @@ export interface CanonicalReader {
   accountBalances(): AccountBalance[];
   accountLedger(accountId: string): LedgerRow[];
   accountLedgerByCode(code: string): LedgerRow[] | null;
+  /** A ledger as pages draw it: every amount in its order, and the words of the lines that are looked at. */
+  ledgerAmounts(owner: LedgerOwner): LedgerAmount[] | null;
+  ledgerWords(lines: readonly number[]): LedgerWords[];
   partyStatement(partyId: string): StatementRow[];
   partyBalance(partyId: string): number;
   /** Up to 30 days past due, up to 60, up to 90, and longer; as text. */
   partyAging(partyId: string, isCustomer: boolean, asOf: string): string[];
+  /** The same by party, for all who were ever posted to. */
+  agingOfParties(isCustomer: boolean, asOf: string): Map<string, string[]>;
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
   /** Debit less credit of each party on an account, in any order; what names no party counts as one of them. */
@@ -51,6 +57,7 @@ export interface CanonicalReader {
   journalLines(entryId: string): JournalLine[];
   /** The latest first. */
   journalEntries(): JournalEntry[];
+  journalEntry(entryId: string): JournalEntry | undefined;
 }
 
 export interface AccountMovement {
@@ -96,7 +103,13 @@ const NEEDED = [
 
 type EngineReads = Pick<
   OfflineEngine,
-  (typeof NEEDED)[number] | 'localAccountLedgerByCode' | 'localPartyAging' | 'localFinancialReport'
+  | (typeof NEEDED)[number]
+  | 'localAccountLedgerByCode'
+  | 'localPartyAging'
+  | 'localAgingOfParties'
+  | 'localLedgerAmounts'
+  | 'localLedgerWords'
+  | 'localFinancialReport'
 >;
 
 /** What a read is asked beside the book. */
@@ -152,9 +165,12 @@ export function canonicalReads(
     accountBalances: () => ask('localAccountBalances'),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
+    ledgerAmounts: (owner) => ask('localLedgerAmounts', owner),
+    ledgerWords: (lines) => ask('localLedgerWords', lines),
     partyStatement: (partyId) => ask('localPartyStatement', partyId),
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
+    agingOfParties: (isCustomer, asOf) => ask('localAgingOfParties', isCustomer, asOf, currency()),
     trialBalance: () => ask('localTrialBalance'),
     financialReport: (range) => ask('localFinancialReport', currency(), range),
     partyPositions(code) {
@@ -181,7 +197,12 @@ export function canonicalReads(
     },
     journalEntries() {
       const { db, identity } = canonicalBook();
-      return db.all(ENTRIES, [identity.tenantId]).map(withSafeAmounts<JournalEntry>);
+      return db.all(entriesWhere('TRUE'), [identity.tenantId]).map(withSafeAmounts<JournalEntry>);
+    },
+    journalEntry(entryId) {
+      const { db, identity } = canonicalBook();
+      const entry = db.get(entriesWhere('e.id = ?'), [identity.tenantId, entryId]);
+      return entry && withSafeAmounts<JournalEntry>(entry);
     },
   };
 }
@@ -218,11 +239,11 @@ const LINES_OF_ENTRY = `
   LEFT JOIN parties p ON p.id = l.party_id AND p.tenant_id = l.tenant_id
   WHERE l.tenant_id = ? AND l.journal_entry_id = ? ORDER BY l.line_no`;
 
-const ENTRIES = `
+const entriesWhere = (condition: string) => `
   SELECT e.id AS entryId, e.entry_date AS date, e.reference, e.memo, e.source_type AS sourceType,
     e.source_id AS sourceId, CAST(SUM(l.debit_minor) AS TEXT) AS debitMinor, CAST(SUM(l.credit_minor) AS TEXT) AS creditMinor
   FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
-  WHERE e.tenant_id = ? AND e.state <> 'superseded'
+  WHERE e.tenant_id = ? AND ${condition} AND e.state <> 'superseded'
   GROUP BY e.id ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC`;
 
 /** The rows are named in their queries as the screens know them. */

@@ -92,6 +92,11 @@ import { installSearchHistory } from './offline-app/frame/search-history.ts';
 import { installSheets } from './offline-app/frame/sheets.ts';
 import { installWorkspaceMenu } from './offline-app/frame/workspace-menu.ts';
 import { installKernel } from './offline-app/kernel.ts';
+import { installAgeingPages } from './offline-app/ledgers/ageing-pages.ts';
+import { installCashPage } from './offline-app/ledgers/cash-page.ts';
+import { installChartPage } from './offline-app/ledgers/chart-page.ts';
+import { installEntryDialog } from './offline-app/ledgers/entry-dialog.ts';
+import { installLedgerPage } from './offline-app/ledgers/ledger-page.ts';
 import { installLittleHelpers } from './offline-app/little-helpers.ts';
 import { installLookups } from './offline-app/lookups.ts';
 import { installMissingScreens } from './offline-app/missing-screens.ts';
@@ -200,6 +205,11 @@ const SECTIONS: readonly Section[] = [
   installWorkspaceMenu,
   installMoneyJournal,
   // Ledger, fixed assets, payroll, report cards.
+  installChartPage,
+  installLedgerPage,
+  installCashPage,
+  installAgeingPages,
+  installEntryDialog,
   installReportNeeds,
   installEntryForms,
   installEntryDraft,

@@ -35,3 +35,12 @@ export const CLS_TO_SERVER_TYPE: Readonly<Record<AccountClass, string>> = {
   revenue: 'Income',
   expense: 'Expense',
 };
+
+const CLASSES = new Map(Object.entries(CLS_TO_SERVER_TYPE).map(([kind, type]) => [type, kind as AccountClass]));
+
+/** Fails for a type that no chart has. */
+export function classOfType(type: string): AccountClass {
+  const kind = CLASSES.get(type);
+  if (kind) return kind;
+  throw new Error('Canonical report account metadata is incomplete');
+}

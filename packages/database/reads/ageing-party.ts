@@ -21,19 +21,52 @@ export function localPartyAging(
   asOf: string,
   currency: string,
 ): string[] {
+  const lines = db.all(`${LINES_THROUGH_DAY} AND l.party_id = ?2`, [asOf, partyId]);
+  return ageAccounts({ db, isCustomer, asOf, currency }, lines).get(partyId) ?? ['0', '0', '0', '0'];
+}
+
+/** The same for everybody who was posted to by then. One by one, thousands of customers take seconds. */
+export function localAgingOfParties(
+  db: SqliteLike,
+  isCustomer: boolean,
+  asOf: string,
+  currency: string,
+): Map<string, string[]> {
+  const lines = db.all(`${LINES_THROUGH_DAY} AND l.party_id IS NOT NULL`, [asOf]);
+  return ageAccounts({ db, isCustomer, asOf, currency }, lines);
+}
+
+interface AgeingQuestion extends Pick<PartyAccount, 'db' | 'isCustomer'> {
+  asOf: string;
+  currency: string;
+}
+
+function ageAccounts(
+  { db, isCustomer, asOf, currency }: AgeingQuestion,
+  lines: readonly SqlRow[],
+): Map<string, string[]> {
   const home = getCurrency(currency, asOf);
-  const lines = db.all(PARTY_LINES, [partyId, asOf]);
   const tenantId = String(lines[0]?.tenant_id);
   const isPast = lines.length > 0 && asOf < businessToday({ identity: { tenantId }, raw: () => db });
-  const account: PartyAccount = { db, tenantId, partyId, isCustomer, home, pastDay: isPast ? asOf : undefined };
+  const asked = { db, isCustomer, tenantId, home, pastDay: isPast ? asOf : undefined };
 
-  const facts = readEntries(account, lines).map((entry) => ({
-    ...entry.fact,
-    amount: String(entry.functional),
-    targets: entry.functional < 0n ? targetsOf(account, entry) : [],
-  }));
-  const bands = ageLedger(facts, asOf).get(partyId) ?? [0n, 0n, 0n, 0n];
-  return bands.map(String);
+  const parties = new Map<string, SqlRow[]>();
+  for (const line of lines) {
+    const partyId = String(line.party_id);
+    const own = parties.get(partyId);
+    if (own) own.push(line);
+    else parties.set(partyId, [line]);
+  }
+  const ageParty = (partyId: string, own: readonly SqlRow[]) => {
+    const account = { ...asked, partyId };
+    const facts = readEntries(account, own).map((entry) => ({
+      ...entry.fact,
+      amount: String(entry.functional),
+      targets: entry.functional < 0n ? targetsOf(account, entry) : [],
+    }));
+    return (ageLedger(facts, asOf).get(partyId) ?? [0n, 0n, 0n, 0n]).map(String);
+  };
+  return new Map([...parties].map(([partyId, own]) => [partyId, ageParty(partyId, own)]));
 }
 
 /** Whose account is read, and as of when: a past day is aged by what was known on it. */
@@ -56,15 +89,15 @@ interface PartyEntry {
 }
 
 /** A sale that the server doesn't know yet says itself when it is due. */
-const PARTY_LINES = `
-  SELECT e.id, e.tenant_id, e.entry_date, e.source_type, e.source_id, e.state, l.line_no, l.account_id, a.code,
+const LINES_THROUGH_DAY = `
+  SELECT e.id, l.party_id, e.tenant_id, e.entry_date, e.source_type, e.source_id, e.state, l.line_no, l.account_id, a.code,
     l.currency, CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit, c.context, s.due_date
   FROM journal_lines l
   JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
   JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
   LEFT JOIN journal_aging_context c ON c.entry_id = e.id AND c.tenant_id = e.tenant_id
   LEFT JOIN sales s ON s.id = e.source_id AND s.tenant_id = e.tenant_id AND e.source_type IN ('sale', 'service_sale')
-  WHERE l.party_id = ? AND e.state <> 'superseded' AND e.entry_date <= ?`;
+  WHERE e.state <> 'superseded' AND e.entry_date <= ?1`;
 
 function readEntries(account: PartyAccount, lines: readonly SqlRow[]): PartyEntry[] {
   const entries = new Map<SqlValue | undefined, PartyEntry>();
@@ -113,7 +146,8 @@ function amountsOf({ isCustomer, home }: PartyAccount, line: SqlRow, context: Ag
   };
   const transaction = owed(line.debit, line.credit, 'Invalid ledger amount');
   const translated = context?.functional_lines?.find(({ line_no }) => line_no === line.line_no);
-  const currency = getCurrency(translated?.currency ?? line.currency, date).code;
+  const agreed = translated?.currency ?? line.currency;
+  const currency = agreed === home.code ? home.code : getCurrency(agreed, date).code;
 
   if (!context?.functional_lines) {
     if (line.currency !== home.code) throw syncRequired('Finish syncing functional currency amounts.');

@@ -37,10 +37,10 @@ export interface LedgerRow extends StatementRow {
 }
 
 /** The lines that count, each with its entry. */
-const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
+export const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
 
 /** The plus sign keeps SQLite to the index of the party. */
-const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
+export const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
 
 export function localTrialBalance(db: SqliteLike): TrialBalance {
   const row = db.get(
@@ -102,7 +102,7 @@ export function localPartyBalance(db: SqliteLike, partyId: string): number {
   return exactToNumber(balanceOf(db, `l.party_id = ? AND ${OWED}`, partyId), 'A party balance');
 }
 
-function accountIdOf(db: SqliteLike, code: string): string | null {
+export function accountIdOf(db: SqliteLike, code: string): string | null {
   return textColumn(db.get('SELECT id FROM accounts WHERE code = ?', [code])?.id);
 }
 

@@ -59,7 +59,10 @@ export function installDelegation(shell: Shell): DelegationFunctions {
   /** Gives true when the search for further attributes goes on. */
   type Act = (element: HTMLElement, value: string, event: Event) => unknown;
 
-  /** The first attribute that is found acts: a button that edits a record lies inside the row that opens its ledger. */
+  /**
+   * The first attribute that is found acts: a button that edits a record lies inside the row that opens its ledger, and one that
+   * opens an account's ledger inside the row that edits the account.
+   */
   const ACTS: readonly (readonly [attribute: string, act: Act])[] = [
     ['data-close', closeSheet],
     ['data-retry-book', retryBook],
@@ -69,8 +72,9 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     ['data-return', startReturn],
     ['data-reverse-doc', reverseDocument],
     ['data-edit', editRecord],
-    ['data-acc', (_, code) => ticked('openAccountHead', code)],
     ['data-led', (_, key) => ticked('openLedger', key)],
+    ['data-acc', (_, code) => ticked('openAccountHead', code)],
+    ['data-entry', (_, id) => ticked('openEntry', id)],
     ['data-rep', (_, key) => ticked('renderReport', key)],
     ['data-quick', openForm],
     ['data-go', (_, page) => openPage(page)],
@@ -86,7 +90,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     }
   });
 
-  function ticked(name: 'openAccountHead' | 'openLedger' | 'renderReport', value: string): void {
+  function ticked(name: 'openAccountHead' | 'openLedger' | 'openEntry' | 'renderReport', value: string): void {
     tap();
     callIfThere(name, value);
   }

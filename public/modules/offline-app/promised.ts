@@ -15,18 +15,14 @@ export interface PromisedFunctions {
 
   // Daily pages
   renderActionCentre(): void;
-  renderCOA(): void;
 
   // Reports, registers, dashboard
   renderGRN(): void;
   renderGDN(): void;
   renderWIP(): void;
-  renderLedger(kind: 'deb' | 'cred'): void;
   renderAssets(): void;
   renderPayroll(): void;
   renderTxn(): void;
-  buildLedgerPicker(): void;
-  renderLedgerView(): void;
   /** What a phone's home says of the day, its cards say too: `daily/home-figures.ts`. */
   renderDashboard(): void;
   buildHub(): void;
@@ -41,7 +37,6 @@ export interface PromisedFunctions {
   refreshFromLedgerNow(): void;
   deferDashboardTrends(): void;
   checkPayrollGate(): void;
-  openLedger(key: string): void;
   reverseDocument(type: string, id: string, element: Element): void;
 }
 

@@ -30,7 +30,6 @@ export interface RedrawFunctions {
   drawArrival(id: string): void;
   drawAfterPaint(id: string): void;
 
-  renderCashbook(): void;
   /** Every value that goes into markup goes through it. */
   esc(value: unknown): string;
   /** The row of a table that has none. */
@@ -48,7 +47,7 @@ const SERVER_SETTLES_MS = 40;
 const LOOK_AT_THE_DAY_MS = 60_000;
 
 export function installRedraw(shell: Shell): RedrawFunctions {
-  const { $, S, platform } = shell;
+  const { $, platform } = shell;
   /** The version at which each page was drawn, whole. */
   const drawnAt = new Map<string, number>();
   let version = 0;
@@ -207,22 +206,6 @@ export function installRedraw(shell: Shell): RedrawFunctions {
       const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
       if (isHeavy) draw(id);
       callInTurn(asks);
-    },
-
-    renderCashbook() {
-      const { DodevaVhellCashbook: register, DodevaVhellLedger: amounts } = globalThis;
-      if (!register || !amounts) return;
-      shell.withReadCache(() =>
-        register.render({
-          $: shell.$,
-          heads: shell.uniqueAccounts,
-          read: shell.canonicalRead,
-          project: shell.projectCanonicalFigures,
-          minor: amounts.minor,
-          format: (minor) => amounts.format(globalThis.Money, minor, S.cur),
-          escape: esc,
-        }),
-      );
     },
 
     esc,

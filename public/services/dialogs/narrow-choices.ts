@@ -10,8 +10,8 @@ import { normalizeSearch } from '../../shared/search-text.ts';
  * looks into its `options` asks `isOffered` instead.
  */
 
-/** By its codes (a barcode, a telephone number) a choice is found too. */
-export type SearchedChoice = readonly [value: string, text: string, codes?: string | undefined];
+/** By its codes (a barcode, a telephone number) a choice is found too. Those of a group stand together, below its name. */
+export type SearchedChoice = readonly [value: string, text: string, codes?: string | undefined, group?: string];
 
 /** A list that is longer than this is searched, not read. */
 export const LONG_LIST = 40;
@@ -179,9 +179,22 @@ function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value
   const chosen = choiceOf(select, value);
   const others = found.slice(0, MOST).filter(([one]) => !there.has(one));
   if (chosen && !there.has(value) && !fitting.has(value)) others.push(chosen);
-  select.replaceChildren(...kept, ...others.map(optionOf));
+  select.replaceChildren(...kept, ...inGroups(others));
   if (found.length > MOST) select.append(restOf(found.length - MOST));
   select.value = value;
+}
+
+function inGroups(choices: readonly SearchedChoice[]): HTMLElement[] {
+  const groups = new Map<string, HTMLElement>();
+  return choices.flatMap((choice) => {
+    const [, , , name] = choice;
+    if (!name) return optionOf(choice);
+    const known = groups.get(name);
+    const group = known ?? element('optgroup', { label: name });
+    groups.set(name, group);
+    group.append(optionOf(choice));
+    return known ? [] : group;
+  });
 }
 
 const optionOf = ([value, text, codes = '']: SearchedChoice): HTMLOptionElement =>

@@ -1,4 +1,4 @@
-import { CLS, CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
+import { CLS, classOfType } from '../../shared/account-classes.ts';
 import type { AccountClass, AccountHead } from '../../shared/shell-records.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
@@ -21,7 +21,6 @@ export interface BookAccount {
 
 const ALL_DAYS = '9999-12-31';
 const byCode = new Intl.Collator('en', { numeric: true });
-const KINDS = new Map(Object.entries(CLS_TO_SERVER_TYPE).map(([kind, type]) => [type, kind as AccountClass]));
 
 /** A figure of the book. What isn't a whole number of minor units is never shown. */
 export function whole(value: unknown): bigint {
@@ -51,7 +50,7 @@ export function bookAccounts({ read, heads }: Pick<ReportNeeds, 'read' | 'heads'
   }
   for (const { code, name, type } of posted.values()) {
     const head = chart.get(code) ?? { c: code, n: name, s: '' };
-    chart.set(code, { ...head, k: kindOf(type) });
+    chart.set(code, { ...head, k: classOfType(type) });
   }
   return [...chart.values()]
     .sort((one, other) => byCode.compare(one.c, other.c))
@@ -76,9 +75,3 @@ export const isDebitKind = (kind: AccountClass): boolean => kind === 'asset' || 
 
 export const totalOf = (accounts: readonly BookAccount[], figure: 'balance' | 'earned'): bigint =>
   accounts.reduce((sum, account) => sum + account[figure], 0n);
-
-function kindOf(type: string): AccountClass {
-  const kind = KINDS.get(type);
-  if (kind) return kind;
-  throw new Error('Canonical report account metadata is incomplete');
-}

@@ -1,3 +1,4 @@
+import { narrowingField } from '../dialogs/narrow-choices.ts';
 import {
   button,
   card,
@@ -210,16 +211,13 @@ export const registers = () =>
         subtitleId: 'ledSub',
         actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
       },
-      card(choice('ledPick', 'Ledger account', '')),
-      figures(
-        [
-          ['Opening', 'ledOpen', 'brought forward', 'ledOpenD'],
-          ['Debits', 'ledDr', '0 entries', 'ledDrN'],
-          ['Credits', 'ledCr', '0 entries', 'ledCrN'],
-          ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
-        ],
-        '0',
-      ),
+      card(`<div class="fld">${narrowingField('ledPick')}</div>${choice('ledPick', 'Ledger account', '')}`),
+      figures([
+        ['Opening', 'ledOpen', 'brought forward', 'ledOpenD'],
+        ['Debits', 'ledDr', '—', 'ledDrN'],
+        ['Credits', 'ledCr', '—', 'ledCrN'],
+        ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
+      ]),
       table('ledTable', 'Date', 'Ref', 'Description', 'Contra', num('Debit'), num('Credit'), num('Balance')),
     ),
     page(

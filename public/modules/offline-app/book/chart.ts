@@ -1,36 +1,36 @@
+import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../../packages/shared/decimal.ts';
-import type {
-  AccountClass,
-  AccountHead,
-  BankRegister,
-  ShellBook,
-  StoredDecimal,
-} from '../../../shared/shell-records.ts';
+import { classOfType } from '../../../shared/account-classes.ts';
+import type { AccountHead, BankRegister, ShellBook, StoredDecimal } from '../../../shared/shell-records.ts';
 
-const head = (c: string, n: string, k: AccountClass, s: string) => Object.freeze({ c, n, k, s, b: 0 });
+/** Under what the accounts stand with which every book of the shell starts. */
+const GROUPS: Readonly<Record<string, string>> = {
+  1000: 'Bank & Cash',
+  1010: 'Bank & Cash',
+  1100: 'Accounts Receivable',
+  1200: 'Inventory',
+  1500: 'Fixed Asset',
+  1590: 'Fixed Asset',
+  2000: 'Accounts Payable',
+  2100: 'Tax Payable',
+  2200: 'Accrued Expense',
+  3000: 'Capital',
+  3100: 'Retained Earnings',
+  3900: 'Reserves',
+  4000: 'Sales',
+  4100: 'Sales',
+  5000: 'Cost of Sales',
+  6000: 'Operating Expense',
+  6100: 'Payroll Expense',
+  6400: 'Depreciation',
+  6900: 'Operating Expense',
+};
 
-/** The accounts with which every book starts. Code and name are the server's and the offline engine's too. */
-export const CANONICAL_CHART: readonly Readonly<AccountHead>[] = Object.freeze([
-  head('1000', 'Cash in Hand', 'asset', 'Bank & Cash'),
-  head('1010', 'Bank Account', 'asset', 'Bank & Cash'),
-  head('1100', 'Accounts Receivable', 'asset', 'Accounts Receivable'),
-  head('1200', 'Inventory', 'asset', 'Inventory'),
-  head('1500', 'Fixed Assets', 'asset', 'Fixed Asset'),
-  head('1590', 'Accumulated Depreciation', 'asset', 'Fixed Asset'),
-  head('2000', 'Accounts Payable', 'liability', 'Accounts Payable'),
-  head('2100', 'Tax Payable', 'liability', 'Tax Payable'),
-  head('2200', 'Accrued Expenses', 'liability', 'Accrued Expense'),
-  head('3000', 'Owner Capital', 'equity', 'Capital'),
-  head('3100', 'Retained Earnings', 'equity', 'Retained Earnings'),
-  head('3900', 'Opening Balance Equity', 'equity', 'Reserves'),
-  head('4000', 'Sales Revenue', 'revenue', 'Sales'),
-  head('4100', 'Sales Returns', 'revenue', 'Sales'),
-  head('5000', 'Cost of Goods Sold', 'expense', 'Cost of Sales'),
-  head('6000', 'Rent', 'expense', 'Operating Expense'),
-  head('6100', 'Salaries', 'expense', 'Payroll Expense'),
-  head('6400', 'Depreciation Expense', 'expense', 'Depreciation'),
-  head('6900', 'Other Expenses', 'expense', 'Operating Expense'),
-]);
+/** Code, name and class are the server's and the offline engine's; the others of their chart come with the first pull. */
+export const CANONICAL_CHART: readonly Readonly<AccountHead>[] = DEFAULT_CHART.flatMap(({ code, name, type }) => {
+  const group = GROUPS[code];
+  return group ? Object.freeze({ c: code, n: name, k: classOfType(type), s: group, b: 0 }) : [];
+});
 
 export const TAX_PAYABLE_CODE = '2100';
 export const TAX_RECEIVABLE_CODE = '1300';

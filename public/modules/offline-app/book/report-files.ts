@@ -145,20 +145,20 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportLedger(button: HTMLButtonElement): Promise<void> {
-    const table = $('#ledTable');
-    if (button.disabled || !table) return;
-    const [figures, key, lease] = [table.innerHTML, S.ledKey, documentLease(platform.page)];
-    const isCurrent = () =>
-      lease() && table.isConnected && table.innerHTML === figures && S.ledKey === key && isPageShown('ledger');
+    const ledger = shell.shownLedger();
+    if (button.disabled) return;
+    if (!ledger) {
+      toast('This ledger has no figures to export yet');
+      return;
+    }
+    const lease = documentLease(platform.page);
+    const isCurrent = () => lease() && shell.shownLedger()?.figures === ledger.figures && isPageShown('ledger');
     button.disabled = true;
     try {
       await issueDocument({
         as: 'file',
         authorize: (actions) => authorizeShellReport('gl', actions, isCurrent),
-        prepare: () =>
-          shell
-            .$$<HTMLTableRowElement>('tbody tr', table)
-            .map(({ cells }) => [...cells].map((cell) => cell.textContent.trim())),
+        prepare: () => ledger.rows(),
         issue: (rows) => saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV),
       });
     } catch (error) {

@@ -1,5 +1,4 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
-import { cashSources } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 
@@ -29,7 +28,7 @@ export function readHomeFigures(shell: Shell): HomeFigures {
   const on = (codes: readonly string[]) => sum(codes.map((code) => whole(reader.accountBalanceByCode(code) ?? 0)));
   return {
     sales: whole(reader.salesOn(shell.isoToday())),
-    money: on(cashSources().map(({ code }) => code)),
+    money: on(shell.cashCodes()),
     toReceive: on(RECEIVABLES),
     toPay: -on(PAYABLES),
     isPartial: book.partial === true,

@@ -1,3 +1,4 @@
+import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -31,6 +32,9 @@ declare module '../context.ts' {
 
 const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100', '3900', '4000', '5000'];
 
+/** They are on the server whether this device has heard of them or not. */
+const STANDARD = DEFAULT_CHART.map(({ code }) => Number(code));
+
 /** Codes go up in tens from the first of their class, and never reach the next class. */
 const STEP = 10;
 const SERIES = 1_000;
@@ -41,7 +45,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
 
   function nextAccountCode(kind: AccountClass): string | null {
     // The server still has those whose deletion waits, and would take a new one for the old.
-    const taken = new Set([...D.accounts, ...(D.acctTombs ?? [])].map(({ c }) => Number(c)));
+    const taken = new Set([...D.accounts, ...(D.acctTombs ?? [])].map(({ c }) => Number(c)).concat(STANDARD));
     const { base } = CLS[kind];
     for (let code = base + STEP; code < base + SERIES; code += STEP) if (!taken.has(code)) return String(code);
     return null;
@@ -59,9 +63,11 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     const isActive = shell.headHasActivity(head.c);
     if (code !== head.c) {
       if (isProtectedHead(head) || isActive) return 'Cannot change the code of an account with activity';
-      if (shell.acctOf(code)) return 'That account code is already in use';
+      if (shell.acctOf(code) || STANDARD.includes(Number(code))) return 'That account code is already in use';
     }
-    return isActive && kind !== head.k ? 'Cannot change the type of an account with journal lines' : undefined;
+    return (isActive || isProtectedHead(head)) && kind !== head.k
+      ? 'Cannot change the type of an account with journal lines'
+      : undefined;
   }
 
   return {

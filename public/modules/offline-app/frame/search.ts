@@ -15,6 +15,8 @@ export interface SearchFunctions {
   /** The screen of the record that a search or an address opened. */
   selectedRecord(): ModulePage | null;
   forgetSelectedRecord(): void;
+  /** Shows a record on its screen; without one, by itself. */
+  openRecord(row: SearchResultRow): Promise<void>;
 }
 
 declare module '../context.ts' {
@@ -40,11 +42,11 @@ export function installSearch(shell: Shell): SearchFunctions {
   const get = async (path: string, options: { signal: AbortSignal }) => globalThis.ZarlenUploader?.get(path, options);
   const isShellPage = (id: string) => $(`#p-${id}`) !== null;
 
+  const searchUnits = () => import('../../../services/header-search.ts');
+
   async function install(search: HTMLInputElement): Promise<void> {
     try {
-      const { mountHeaderSearch, cachedSearchResults, canShowRecord, openSearchRecord } = await import(
-        '../../../services/header-search.ts'
-      );
+      const { mountHeaderSearch, cachedSearchResults, canShowRecord } = await searchUnits();
       const navigation = shell.callIfThere('installSearchNavigation', {
         context: identity,
         generation,
@@ -65,9 +67,7 @@ export function installSearch(shell: Shell): SearchFunctions {
           return isOpen ? cachedSearchResults(query, groups as SearchGroup[], identity()?.role) : [];
         },
         canOpen: (row) => hasScreen(row) || canShowRecord(row.kind),
-        open(row) {
-          open(row, () => openSearchRecord(row, { get, context: identity, generation, actions: actionsOf(row) }));
-        },
+        open: openRecord,
       });
     } catch (error) {
       console.warn('[search] did not start:', reasonOf(error, String(error)));
@@ -128,11 +128,11 @@ export function installSearch(shell: Shell): SearchFunctions {
 
   const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;
 
-  function open(row: object, showAlone: () => unknown): void {
+  async function openRecord(row: SearchResultRow): Promise<void> {
     try {
-      // A record whose screen is missing is shown by itself.
       if (!hasScreen(row)) {
-        showAlone();
+        const { openSearchRecord } = await searchUnits();
+        openSearchRecord(row, { get, context: identity, generation, actions: actionsOf(row) });
         return;
       }
       const navigation = globalThis.DodevaVearchNavigation;
@@ -176,6 +176,7 @@ export function installSearch(shell: Shell): SearchFunctions {
   }
 
   return {
+    openRecord,
     selectedRecord() {
       if (!record) return null;
       const { path, label } = record;

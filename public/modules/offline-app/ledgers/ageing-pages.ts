@@ -1,0 +1,134 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import { percentage } from '../../../services/ledger-summary-contract.ts';
+import { type Ageing, type AgeingRow, readAgeing } from '../../../services/parties/ageing.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Shell } from '../context.ts';
+import { namesakeMarkup } from '../daily/party-markup.ts';
+
+/** Who owes the business and whom it owes, and since when. */
+export interface AgeingPageFunctions {
+  /** Draws the page of the customers (`deb`) or of the suppliers. */
+  renderLedger(kind: 'deb' | 'cred'): void;
+  /** What the dashboard says of both. */
+  renderAgeingSummary(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends AgeingPageFunctions {}
+}
+
+const SIDES = {
+  deb: { list: 'customers', prefix: 'cu:', total: 'kpiDeb', count: 'kpiDebN' },
+  cred: { list: 'suppliers', prefix: 'su:', total: 'kpiCred', count: 'kpiCredN' },
+} as const;
+type Kind = keyof typeof SIDES;
+
+const NONE = '—';
+const COLUMNS = 6;
+const BANDS = ['Current / up to 30 overdue', '31–60 overdue', '61–90 overdue', 'Over 90 overdue'];
+
+export function installAgeingPages(shell: Shell): AgeingPageFunctions {
+  const { $, D } = shell;
+  const amount = (minor: bigint) => shell.dailyMinorDisplay(minor);
+
+  function ageingOf(kind: Kind): Ageing {
+    const reader = shell.canonicalRead();
+    const book = reader.snapshotStatus();
+    if (!book.ready) throw new Error(book.reason || 'Ageing is unavailable until this device has synchronized.');
+    return readAgeing(D[SIDES[kind].list], reader.agingOfParties(kind === 'deb', shell.isoToday()));
+  }
+
+  function show(figures: Readonly<Record<string, string>>): void {
+    for (const [id, figure] of Object.entries(figures)) {
+      const place = $(`#${id}`);
+      if (place) place.textContent = figure;
+    }
+  }
+
+  function partyMarkup(kind: Kind, { party, buckets, total = 0n }: AgeingRow): string {
+    const { list, prefix } = SIDES[kind];
+    const key = prefix + party.c;
+    const pill = shell.hasNamesake(D[list], party) ? namesakeMarkup(kind === 'cred') : '';
+    const figures = buckets
+      ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)])
+      : statusCell('Pending sync: aging unavailable', COLUMNS - 1);
+    return html`<tr data-led="${key}">
+      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${party.c}</small></td>
+      ${figures}</tr>`;
+  }
+
+  function drawSide(kind: Kind): void {
+    const { rows, totals, total, positiveCount, unavailable } = ageingOf(kind);
+    const known = (minor: bigint) => (unavailable > 0 ? NONE : amount(minor));
+    const end = [
+      html`<tr class="total"><td>${inMarkup('Total')}</td>${figureCells([...totals, total].map(known))}</tr>`,
+      ...(unavailable > 0
+        ? [statusRow(['Totals unavailable: {count} parties are pending sync.', { count: unavailable }], COLUMNS)]
+        : []),
+    ];
+    const owing = rows.filter(({ buckets }) => !buckets || buckets.some((minor) => minor !== 0n));
+    writeRows<AgeingRow | string>(
+      $(`#${kind}Table tbody`),
+      [...owing, ...end],
+      (row) => (typeof row === 'string' ? row : partyMarkup(kind, row)),
+      { textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${row.party.p ?? ''} ${row.party.c}`) },
+    );
+    show({
+      [`${kind}Total`]: known(total),
+      [`${kind}90`]: known(totals[3] ?? 0n),
+      [`${kind}Count`]: unavailable > 0 ? NONE : String(positiveCount),
+    });
+  }
+
+  const summaryRow = (name: string, figures: readonly string[], kind = '') =>
+    html`<tr class="${kind}"><td>${inMarkup(name)}</td>${figureCells(figures)}</tr>`;
+
+  function summaryRows({ totals, total, unavailable }: Ageing): string[] {
+    if (unavailable > 0) return [statusRow('Aging totals unavailable while parties await sync.', 3)];
+    return [
+      ...totals.map((minor, band) => summaryRow(BANDS[band] ?? '', [amount(minor), percentage(minor, total)])),
+      summaryRow('Total', [amount(total), total === 0n ? NONE : '100.0%'], 'total'),
+    ];
+  }
+
+  return {
+    renderLedger(kind) {
+      try {
+        drawSide(kind);
+      } catch (error) {
+        writeRows($(`#${kind}Table tbody`), [statusRow(refusal(error), COLUMNS)], (row) => row);
+        show({ [`${kind}Total`]: NONE, [`${kind}90`]: NONE, [`${kind}Count`]: NONE });
+      }
+    },
+
+    renderAgeingSummary() {
+      for (const kind of ['deb', 'cred'] as const) {
+        const { list, total, count } = SIDES[kind];
+        let owed = NONE;
+        let rows: string[];
+        try {
+          const ageing = ageingOf(kind);
+          if (ageing.unavailable === 0) owed = amount(ageing.total);
+          rows = summaryRows(ageing);
+        } catch (error) {
+          rows = [statusRow(refusal(error), 3)];
+        }
+        show({ [total]: owed, [count]: String(D[list].length) });
+        if (kind === 'deb') writeList($('#dashAge tbody'), rows);
+      }
+    },
+  };
+}
+
+const refusal = (error: unknown): Phrase => reasonOf(error, 'Canonical aging unavailable');
+
+const figureCells = (figures: readonly string[]) =>
+  safeHtml(figures.map((figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`).join(''));
+
+const statusCell = (phrase: Phrase, columns: number) =>
+  safeHtml(html`<td colspan="${columns}" class="mt" role="status">${inMarkup(phrase)}</td>`);
+
+const statusRow = (phrase: Phrase, columns: number) => html`<tr>${statusCell(phrase, columns)}</tr>`;

@@ -1,0 +1,91 @@
+import { element } from '../../../core/element.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { type OwnedDialog, openOwnedDialog } from '../../../services/dialogs/owned-dialog.ts';
+import type { SearchKind } from '../../../services/search/header-search-records.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Shell } from '../context.ts';
+
+/** One entry of the journal with the accounts that it moved, and the way to the document that posted it. */
+export interface EntryDialogFunctions {
+  /** What has the attribute `data-entry` with the id of an entry opens it, too. */
+  openEntry(entryId: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends EntryDialogFunctions {}
+}
+
+/** The documents that have a screen, by what the journal calls them. */
+const DOCUMENTS: Readonly<Record<string, SearchKind>> = {
+  sale: 'sales',
+  sale_cogs: 'sales',
+  service_sale: 'sales',
+  purchase: 'purchases',
+  invoice: 'invoices',
+  bill: 'bills',
+};
+
+export function installEntryDialog(shell: Shell): EntryDialogFunctions {
+  const orNone = (minor: number) => (minor === 0 ? '' : shell.dailyMinorDisplay(minor));
+  const figures = (debit: number, credit: number) =>
+    safeHtml([debit, credit].map((one) => html`<td class="num" dir="ltr" data-no-i18n>${orNone(one)}</td>`).join(''));
+
+  function show(entryId: string): void {
+    const reader = shell.canonicalRead();
+    const entry = reader.journalEntry(entryId);
+    const lines = reader.journalLines(entryId);
+    if (!entry || lines.length === 0) throw new Error('This entry is no longer in the book.');
+    const { date, memo, sourceType, sourceId, debitMinor, creditMinor } = entry;
+    const reference = String(entry.reference ?? '');
+    const rows = lines.map(
+      ({ accountCode, accountName, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
+        const details = [partyName, note].flatMap((text) =>
+          text ? [html`<br><small>${ownText(String(text))}</small>`] : [],
+        );
+        return html`<tr><td>${ownText(`${accountCode} · ${accountName}`)}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
+      },
+    );
+    const kind = DOCUMENTS[String(sourceType)];
+
+    const dialog = element('dialog', {
+      class: 'overlay__panel overlay__panel--small',
+      'aria-labelledby': 'entryTitle',
+    });
+    dialog.innerHTML = html`<div class="dialog">
+      <h2 id="entryTitle">${reference ? ownText(reference) : inMarkup('Journal entry')}</h2>
+      <p>${shell.dailyDate(date)} ${memo ? ownText(String(memo)) : ''}</p>
+      <div class="scroll"><table class="table">
+        <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
+        <tbody>${safeHtml(rows.join(''))}
+          <tr class="total"><td>${inMarkup('Total')}</td>${figures(debitMinor, creditMinor)}</tr></tbody>
+      </table></div>
+      <div class="dialog__actions">
+        ${safeHtml(kind ? html`<button type="button" class="btn" data-document>${inMarkup('View document')}</button>` : '')}
+        <button type="button" class="btn btn--primary" data-done>${inMarkup('Close')}</button>
+      </div>
+    </div>`;
+
+    const { activeElement } = document;
+    const view: OwnedDialog = openOwnedDialog(shell.platform.page, dialog, {
+      owner: businessOwner(),
+      invoker: activeElement instanceof HTMLElement ? activeElement : document.body,
+    });
+    shell.$('[data-done]', dialog)?.addEventListener('click', view.close);
+    shell.$('[data-document]', dialog)?.addEventListener('click', () => {
+      view.close();
+      if (kind) void shell.openRecord({ kind, id: String(sourceId), label: reference, source: 'online' });
+    });
+  }
+
+  return {
+    openEntry(entryId) {
+      try {
+        show(entryId);
+      } catch (error) {
+        shell.toast(['The entry could not be read: {reason}', { reason: say(reasonOf(error)) }]);
+      }
+    },
+  };
+}
