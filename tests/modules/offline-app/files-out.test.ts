@@ -16,7 +16,7 @@ const MARKUP = `
   <div id="overlay-root"></div>
   <section id="p-report" class="on"><button id="repCsv"></button><button id="repPrint"></button></section>
   <section id="p-ledger" class="on"><button id="ledCsv"></button>
-    <table id="ledTable"><tbody><tr><td>1 Aug</td><td> JV-1 </td><td>=Rent</td></tr></tbody></table></section>
+  </section>
   <p id="lastSnap"></p><p id="cloudBackupStatus"></p><button id="backupCreate"></button><button id="expAll"></button>
   <button data-clear="debtors"></button><p id="clearNote"></p><button data-cur="customers"></button>`;
 
@@ -42,7 +42,15 @@ beforeEach(() => {
   const policy = {};
   vi.stubGlobal('ZarlenBusinessAccess', { authorize, snapshot: () => policy });
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
-  const others = { persist: vi.fn(), bookIsEmpty, markCleared, setPullCursor, backupSession: () => identity };
+  const shownLedger = () => ({ figures: 'Rent', rows: () => [['2026-08-01', 'JV-1', '=Rent']] });
+  const others = {
+    shownLedger,
+    persist: vi.fn(),
+    bookIsEmpty,
+    markCleared,
+    setPullCursor,
+    backupSession: () => identity,
+  };
   const sections = [
     installReportFiles,
     installDailyControls,
@@ -117,7 +125,7 @@ describe('a report goes out', () => {
 test('a ledger goes out as it is shown', async () => {
   press('#ledCsv');
   await vi.waitFor(() => expect(saved).toHaveLength(1));
-  expect(await saved[0]?.text).toBe("Date,Ref,Description,Contra,Debit,Credit,Balance\r\n1 Aug,JV-1,'=Rent");
+  expect(await saved[0]?.text).toBe("Date,Ref,Description,Contra,Debit,Credit,Balance\r\n2026-08-01,JV-1,'=Rent");
 });
 
 describe('a verified backup', () => {

@@ -27,6 +27,12 @@ export const rowActions = (buttons: readonly TrustedMarkup[]): TrustedMarkup =>
       : '',
   );
 
+const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
+
+/** The server's ids are too long to be read. Their end is enough to tell two apart. */
+export const codeMarkup = (code: string) =>
+  safeHtml(RECORD_ID.test(code) ? html`<span title="${code}">${code.slice(-6).toUpperCase()}</span>` : html`${code}`);
+
 /** Stands beside a name that another customer or supplier has, too. */
 export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
   const hint = isSupplier ? 'Another supplier has the same name' : 'Another customer has the same name';

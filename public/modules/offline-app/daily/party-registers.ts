@@ -4,7 +4,7 @@ import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
-import { amountMarkup, namesakeMarkup } from './party-markup.ts';
+import { amountMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
 
 /** The registers of customers and suppliers, with their forms one tap away. */
 export interface PartyRegisterFunctions {
@@ -41,7 +41,6 @@ const REGISTERS = [
 ] as const;
 type Register = (typeof REGISTERS)[number];
 
-const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const PILLS = { owed: 'pill p2', ahead: 'pill p4', settled: 'pill p4', unknown: 'pill' } as const;
 
 export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
@@ -91,7 +90,3 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
 
 const stateOf = ({ state, word }: PartyBalance, states: Register['states']) =>
   state === 'unknown' ? word : states[state];
-
-/** The server's ids are too long to be read. Their end is enough to tell two apart. */
-const codeMarkup = (code: string) =>
-  safeHtml(RECORD_ID.test(code) ? html`<span title="${code}">${code.slice(-6).toUpperCase()}</span>` : html`${code}`);

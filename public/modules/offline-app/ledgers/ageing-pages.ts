@@ -6,7 +6,7 @@ import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, readAgeing } from '../../../services/parties/ageing.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { namesakeMarkup } from '../daily/party-markup.ts';
+import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 
 /** Who owes the business and whom it owes, and since when. */
 export interface AgeingPageFunctions {
@@ -56,7 +56,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
       ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)])
       : statusCell('Pending sync: aging unavailable', COLUMNS - 1);
     return html`<tr data-led="${key}">
-      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${party.c}</small></td>
+      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${codeMarkup(party.c)}</small></td>
       ${figures}</tr>`;
   }
 
