@@ -30,7 +30,6 @@ import {
   localPartyStatement,
   localTrialBalance,
 } from './reads/ledger.ts';
-import { localLedgerAmounts, localLedgerWords } from './reads/ledger-lines.ts';
 import { localFinancialReport } from './reads/ledger-report.ts';
 
 /** Every name that the engine may give the page, and no other. */
@@ -74,9 +73,7 @@ type EngineMember =
   | 'localPartyBalance'
   | 'localFinancialReport'
   | 'localPartyAging'
-  | 'localAgingOfParties'
-  | 'localLedgerAmounts'
-  | 'localLedgerWords';
+  | 'localAgingOfParties';
 
 /** The offline engine as the page knows it. A member stands here once it is built: add its line with it. */
 export const offlineEngine = {
@@ -120,8 +117,6 @@ export const offlineEngine = {
   localFinancialReport,
   localPartyAging,
   localAgingOfParties,
-  localLedgerAmounts,
-  localLedgerWords,
 } satisfies Partial<Record<EngineMember, unknown>>;
 
 export type OfflineEngine = typeof offlineEngine;

@@ -1,7 +1,6 @@
 import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
-import type { LedgerAmount, LedgerOwner, LedgerWords } from '../../packages/database/reads/ledger-lines.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
@@ -31,9 +30,6 @@ export interface CanonicalReader {
   accountBalances(): AccountBalance[];
   accountLedger(accountId: string): LedgerRow[];
   accountLedgerByCode(code: string): LedgerRow[] | null;
-  /** A ledger as pages draw it: every amount in its order, and the words of the lines that are looked at. */
-  ledgerAmounts(owner: LedgerOwner): LedgerAmount[] | null;
-  ledgerWords(lines: readonly number[]): LedgerWords[];
   partyStatement(partyId: string): StatementRow[];
   partyBalance(partyId: string): number;
   /** Up to 30 days past due, up to 60, up to 90, and longer; as text. */
@@ -107,8 +103,6 @@ type EngineReads = Pick<
   | 'localAccountLedgerByCode'
   | 'localPartyAging'
   | 'localAgingOfParties'
-  | 'localLedgerAmounts'
-  | 'localLedgerWords'
   | 'localFinancialReport'
 >;
 
@@ -165,8 +159,6 @@ export function canonicalReads(
     accountBalances: () => ask('localAccountBalances'),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
-    ledgerAmounts: (owner) => ask('localLedgerAmounts', owner),
-    ledgerWords: (lines) => ask('localLedgerWords', lines),
     partyStatement: (partyId) => ask('localPartyStatement', partyId),
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),

@@ -37,10 +37,10 @@ export interface LedgerRow extends StatementRow {
 }
 
 /** The lines that count, each with its entry. */
-export const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
+const LINES = "journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'";
 
 /** The plus sign keeps SQLite to the index of the party. */
-export const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
+const OWED = '+l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)';
 
 export function localTrialBalance(db: SqliteLike): TrialBalance {
   const row = db.get(
@@ -102,7 +102,7 @@ export function localPartyBalance(db: SqliteLike, partyId: string): number {
   return exactToNumber(balanceOf(db, `l.party_id = ? AND ${OWED}`, partyId), 'A party balance');
 }
 
-export function accountIdOf(db: SqliteLike, code: string): string | null {
+function accountIdOf(db: SqliteLike, code: string): string | null {
   return textColumn(db.get('SELECT id FROM accounts WHERE code = ?', [code])?.id);
 }
 
@@ -117,7 +117,7 @@ function balanceOf(db: SqliteLike, condition: string, id: string): bigint {
 /** All rows come as one text: fetched one by one, those of a year's sales would take three times as long. */
 function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
   const found = db.get(
-    `SELECT json_group_array(json_array(e.id, e.entry_date, e.reference, l.memo, e.source_type, l.party_id,
+    `SELECT json_group_array(json_array(e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
        l.debit_minor, l.credit_minor) ORDER BY e.entry_date, e.created_at, l.line_no) AS lines
      FROM ${LINES} WHERE l.${column} = ? AND ${condition}`,
     [id],

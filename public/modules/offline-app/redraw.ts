@@ -110,6 +110,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
   }
 
   const isDue = (id: string) => drawnAt.get(id) !== bookVersion();
+  /** On a visit. */
+  const isDrawnNow = (id: string) => SHELL_PAGES[id]?.redraw !== undefined || isDue(id);
 
   /** Figures that couldn't be drawn anew are still there, and must not pass for those of now. */
   function sayOutdated(section: HTMLElement, id: string, isOutdated: boolean): void {
@@ -195,7 +197,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
 
     drawArrival(id) {
       const page = SHELL_PAGES[id];
-      if (!page || (!page.redraw && !isDue(id))) return;
+      if (!page || !isDrawnNow(id)) return;
       const section = page.isHeavy && $(`#p-${id}`);
       if (!section) draw(id);
       // The old figures are out of sight until the new ones are there.
@@ -204,7 +206,7 @@ export function installRedraw(shell: Shell): RedrawFunctions {
 
     drawAfterPaint(id) {
       const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
-      if (isHeavy) draw(id);
+      if (isHeavy && isDrawnNow(id)) draw(id);
       callInTurn(asks);
     },
 

@@ -1,30 +1,38 @@
-import type { LedgerAmount } from '../../../packages/database/reads/ledger-lines.ts';
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { whole } from '../reports/book-accounts.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
-/** A ledger in minor units, on the side on which its account grows. What was brought into the book is no movement. */
+/** A ledger in minor units, on the side on which its account grows. */
 export interface LedgerStatement {
+  readonly rows: readonly LedgerLine[];
+  /** What was brought into the book. It is in the balances, and in no other figure. */
   readonly opening: bigint;
   readonly debits: bigint;
   readonly credits: bigint;
   readonly debitEntries: number;
   readonly creditEntries: number;
   readonly closing: bigint;
-  /** After each line. */
-  readonly balances: readonly bigint[];
+}
+
+export interface LedgerLine {
+  readonly line: StatementRow;
+  readonly isOpening: boolean;
+  /** After this line. */
+  readonly balance: bigint;
 }
 
 /** Fails at the first line that no ledger can have: then no figure of it is to be trusted. */
-export function ledgerStatement(lines: readonly LedgerAmount[], isDebitNatured: boolean): LedgerStatement {
+export function ledgerStatement(lines: readonly StatementRow[], isDebitNatured: boolean): LedgerStatement {
   let [opening, debits, credits, closing] = [0n, 0n, 0n, 0n];
   let [debitEntries, creditEntries] = [0, 0];
-  const balances = lines.map(({ debitMinor, creditMinor, isOpening }) => {
-    const [debit, credit] = [whole(debitMinor), whole(creditMinor)];
+  const rows = lines.map((line) => {
+    const [debit, credit] = [whole(line.debitMinor), whole(line.creditMinor)];
     if (debit < 0n || credit < 0n || (debit !== 0n && credit !== 0n)) {
       throw new Error('The canonical statement has an invalid journal side');
     }
     const movement = isDebitNatured ? debit - credit : credit - debit;
     closing += movement;
+    const isOpening = line.sourceType === 'opening_balance';
     if (isOpening) {
       opening += movement;
     } else {
@@ -33,9 +41,9 @@ export function ledgerStatement(lines: readonly LedgerAmount[], isDebitNatured: 
       if (debit !== 0n) debitEntries += 1;
       if (credit !== 0n) creditEntries += 1;
     }
-    return closing;
+    return { line, isOpening, balance: closing };
   });
-  return { opening, debits, credits, debitEntries, creditEntries, closing, balances };
+  return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
 }
 
 /** A plain amount as ledgers have it: thousands in groups, and no zeros at the end. */

@@ -34,18 +34,13 @@ export function installCashPage(shell: Shell): CashPageFunctions {
 
   /** Fails when one of them has no balance: a part is no total. */
   function moneyAccounts(): MoneyAccount[] {
-    const balances = new Map(
-      shell
-        .canonicalRead()
-        .accountBalances()
-        .map((account) => [account.code, account]),
-    );
+    const reader = shell.canonicalRead();
     return cashCodes().flatMap((code) => {
-      const known = balances.get(code);
       const head = shell.acctOf(code);
-      if (known) return { code, name: head ? accountName(head) : known.name, balance: whole(known.balanceMinor) };
-      if (head) throw new Error('A cash or bank account has no balance yet. Sync the account and try again.');
-      return [];
+      if (!head) return [];
+      const balance = reader.accountBalanceByCode(code);
+      if (balance !== null) return { code, name: accountName(head), balance: whole(balance) };
+      throw new Error('A cash or bank account has no balance yet. Sync the account and try again.');
     });
   }
 

@@ -1,10 +1,10 @@
-import type { LedgerOwner, LedgerWords } from '../../../../packages/database/reads/ledger-lines.ts';
+import type { StatementRow } from '../../../../packages/database/reads/ledger.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { offerChoices, type SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
-import { ledgerAmount, ledgerStatement } from '../../../services/ledger/ledger-statement.ts';
+import { type LedgerLine, ledgerAmount, ledgerStatement } from '../../../services/ledger/ledger-statement.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
@@ -29,9 +29,9 @@ interface LedgerGroup {
 }
 
 export interface ShownLedger {
-  /** Two drawings of the same ledger with the same figures have the same. */
+  /** Two drawings of the same figures have the same. */
   readonly figures: string;
-  /** Below the columns of the page. */
+  /** By the columns of the page. */
   rows(): string[][];
 }
 
@@ -43,15 +43,21 @@ declare module '../context.ts' {
 const FIRST_KEY = 'ac:1100';
 const NONE = '—';
 const COLUMNS = 7;
-/** So many lines are read together when one of them comes into sight. */
-const BLOCK = 500;
+
+/** Each figure with the note below it. */
+const CARDS = [
+  ['#ledOpen', '#ledOpenD'],
+  ['#ledDr', '#ledDrN'],
+  ['#ledCr', '#ledCrN'],
+  ['#ledClose', '#ledCloseD'],
+] as const;
 
 interface Subject {
   readonly title: string;
   readonly kind: readonly Phrase[];
   readonly isDebitNatured: boolean;
-  /** Undefined for somebody whom the books don't know yet. */
-  readonly owner: LedgerOwner | undefined;
+  /** Gives null for an account that the book doesn't hold. Nobody can read what the server doesn't know yet. */
+  readonly read: (() => readonly StatementRow[] | null) | undefined;
 }
 
 export function installLedgerPage(shell: Shell): LedgerPageFunctions {
@@ -79,24 +85,28 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 
   function subjectOf(key: string): Subject | undefined {
     const code = key.slice(3);
-    if (key.startsWith('ac:')) {
-      const head = shell.acctOf(code);
-      if (!head) return undefined;
-      return {
+    if (!key.startsWith('ac:')) return partyOf(key);
+    const head = shell.acctOf(code);
+    return (
+      (head && {
         title: `${code} — ${accountName(head)}`,
         kind: [CLS[head.k].label, head.s].filter(Boolean),
         isDebitNatured: shell.isDebitNatured(code),
-        owner: { account: code },
-      };
-    }
-    const open = shell.dailyParty(key);
-    if (!open) return undefined;
-    const { isSupplier, party } = open;
+        read: () => shell.canonicalRead().accountLedgerByCode(code),
+      }) ??
+      undefined
+    );
+  }
+
+  function partyOf(key: string): Subject | undefined {
+    const { isSupplier, party } = shell.dailyParty(key) ?? {};
+    if (!party) return undefined;
+    const { uid } = party;
     return {
       title: party.n,
       kind: [isSupplier ? 'Supplier · control 2000 Accounts Payable' : 'Customer · control 1100 Accounts Receivable'],
       isDebitNatured: !isSupplier,
-      owner: party.uid ? { party: party.uid } : undefined,
+      read: uid ? () => shell.canonicalRead().partyStatement(uid) : undefined,
     };
   }
 
@@ -117,111 +127,86 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       showUnavailable('Account not found');
       return;
     }
-    const { title, kind, owner } = subject;
     const subtitle = $('#ledSub');
-    if (subtitle) subtitle.innerHTML = [ownText(title), ...kind.map(inMarkup)].map(({ markup }) => markup).join(' · ');
-    if (!owner) {
+    const words = [ownText(subject.title), ...subject.kind.map(inMarkup)];
+    if (subtitle) subtitle.innerHTML = words.map(({ markup }) => markup).join(' · ');
+    if (!subject.read) {
       showUnavailable('Pending sync: this party is not saved on the server yet.');
       return;
     }
     try {
-      drawStatement(subject, owner);
+      drawStatement(subject, subject.read());
     } catch (error) {
       const reason = say(reasonOf(error, 'could not read the canonical book'));
       showUnavailable(['Ledger unavailable: {reason}', { reason }]);
     }
   }
 
-  function drawStatement({ title, isDebitNatured }: Subject, owner: LedgerOwner): void {
-    const lines = shell.canonicalRead().ledgerAmounts(owner);
+  function drawStatement({ title, isDebitNatured }: Subject, lines: readonly StatementRow[] | null): void {
     if (!lines) throw new Error('The canonical statement is unavailable');
-    const statement = ledgerStatement(lines, isDebitNatured);
-    const { opening, debits, credits, closing, balances } = statement;
-    const [total, debit, credit, last] = [opening, debits, credits, closing].map(amount) as [
-      string,
-      string,
-      string,
-      string,
-    ];
+    const { rows, debitEntries, creditEntries, ...sums } = ledgerStatement(lines, isDebitNatured);
+    const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
+    const totals = [debits, credits, closing].map(String);
 
-    const words = new Map<number, LedgerWords>();
-    function wordsOf(at: number, count = BLOCK): LedgerWords | undefined {
-      const { line } = lines?.[at] ?? {};
-      if (line === undefined) return undefined;
-      if (!words.has(line)) {
-        const start = at - (at % count);
-        const block = lines?.slice(start, start + count) ?? [];
-        for (const read of shell.canonicalRead().ledgerWords(block.map((one) => one.line))) words.set(read.line, read);
-      }
-      return words.get(line);
-    }
-    const figuresOf = (at: number) => {
-      const { debitMinor = 0, creditMinor = 0 } = lines[at] ?? {};
-      return [orNone(debitMinor), orNone(creditMinor), amount(balances[at] ?? 0n)];
-    };
-
-    function rowMarkup(at: number): string {
-      if (at === lines?.length) return totalMarkup([debit, credit, last]);
-      const { date = '', reference, memo, entryId = '' } = wordsOf(at) ?? {};
-      return html`<tr${safeHtml(lines?.[at]?.isOpening ? ' class="ob"' : '')}>
-        <td>${shell.dailyDate(date)}</td>
-        <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(reference || NONE)}</b></button></td>
-        <td>${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(at))}</tr>`;
-    }
-
-    const body = $('#ledTable tbody');
-    // The last of the rows has the totals.
-    const rows = lines.length > 0 ? [...lines.keys(), lines.length] : [];
-    if (rows.length === 0)
-      writeRows(body, [''], () => shell.noRows(COLUMNS, say('No postings against this head yet.')));
-    else {
-      writeRows(body, rows, rowMarkup, {
-        textOf(at) {
-          const { date = '', reference, memo } = wordsOf(at, lines.length) ?? {};
-          return [date, reference, memo, ...figuresOf(at)].join(' ');
-        },
-      });
-    }
+    const last = html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(totals)}</tr>`;
+    const none = shell.noRows(COLUMNS, say('No postings against this head yet.'));
+    writeRows<LedgerLine | string>(
+      $('#ledTable tbody'),
+      rows.length > 0 ? [...rows, last] : [none],
+      (row) => (typeof row === 'string' ? row : lineMarkup(row)),
+      { textOf: (row) => (typeof row === 'string' ? '' : cellsOf(row).join(' ')) },
+    );
 
     const side = isDebitNatured ? 'debit' : 'credit';
     showFigures([
-      ['#ledOpen', total, `${side} balance b/f`],
-      ['#ledDr', debit, ['{count} entries', { count: statement.debitEntries }]],
-      ['#ledCr', credit, ['{count} entries', { count: statement.creditEntries }]],
-      ['#ledClose', last, `${side} balance c/f`],
+      [opening, `${side} balance b/f`],
+      [debits, ['{count} entries', { count: debitEntries }]],
+      [credits, ['{count} entries', { count: creditEntries }]],
+      [closing, `${side} balance c/f`],
     ]);
     shown = {
-      figures: JSON.stringify([title, lines.length, total, debit, credit, last]),
-      rows: () => [
-        ...lines.map((_, at) => {
-          const { date = '', reference, memo } = wordsOf(at, lines.length) ?? {};
-          return [date, reference || NONE, memo || NONE, NONE, ...figuresOf(at)];
-        }),
-        [say('Closing balance'), '', '', '', debit, credit, last],
-      ],
+      figures: JSON.stringify([title, rows.length, opening, ...totals]),
+      rows: () => [...rows.map(cellsOf), [say('Closing balance'), '', '', '', ...totals]],
     };
   }
 
-  const totalMarkup = (figures: readonly string[]) =>
-    html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(figures)}</tr>`;
+  const figuresOf = ({ line: { debitMinor, creditMinor }, balance }: LedgerLine) => [
+    orNone(debitMinor),
+    orNone(creditMinor),
+    amount(balance),
+  ];
+
+  function cellsOf(row: LedgerLine): string[] {
+    const { date, reference, memo } = row.line;
+    return [date, reference || NONE, memo || NONE, NONE, ...figuresOf(row)];
+  }
+
+  function lineMarkup(row: LedgerLine): string {
+    const { entryId, date, reference, memo } = row.line;
+    return html`<tr class="${row.isOpening ? 'ob' : ''}">
+      <td>${shell.dailyDate(date)}</td>
+      <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(reference || NONE)}</b></button></td>
+      <td>${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
+  }
 
   function showUnavailable(reason: Phrase): void {
     const row = html`<tr><td colspan="${COLUMNS}" class="mt" role="status">${inMarkup(reason)}</td></tr>`;
     writeRows($('#ledTable tbody'), [row], (markup) => markup);
-    showFigures(['#ledOpen', '#ledDr', '#ledCr', '#ledClose'].map((id) => [id, NONE, 'Unavailable'] as const));
+    showFigures(CARDS.map(() => [NONE, 'Unavailable']));
   }
 
-  /** Each with the note below it. */
-  function showFigures(figures: readonly (readonly [id: string, figure: string, note: Phrase])[]): void {
-    for (const [id, figure, note] of figures) {
-      const place = $(id);
-      if (place) place.textContent = figure;
-      tell($(NOTES[id] ?? ''), note);
+  function showFigures(figures: readonly (readonly [figure: string | undefined, note: Phrase])[]): void {
+    for (const [at, [figure, note]] of CARDS.entries()) {
+      const [shownFigure = NONE, said = ''] = figures[at] ?? [];
+      const place = $(figure);
+      if (place) place.textContent = shownFigure;
+      tell($(note), said);
     }
   }
 
   $('#ledPick')?.addEventListener('change', ({ target }) => {
     const { value } = target as HTMLSelectElement;
+    // It stands for the choices that are only searched.
     if (!value.trim()) return;
     S.ledKey = value;
     renderLedgerView();
@@ -242,13 +227,6 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     shownLedger: () => shown,
   };
 }
-
-const NOTES: Readonly<Record<string, string>> = {
-  '#ledOpen': '#ledOpenD',
-  '#ledDr': '#ledDrN',
-  '#ledCr': '#ledCrN',
-  '#ledClose': '#ledCloseD',
-};
 
 const figureCells = (figures: readonly string[]) =>
   safeHtml(figures.map((figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`).join(''));
