@@ -33,7 +33,7 @@ export interface ShellPage {
   readonly redraw?: 'always' | 'server';
   /** So much work that a phone shows the page first. */
   readonly isHeavy?: true;
-  /** What every visit asks of the device or the server. */
+  /** What every visit asks of the device or the server. How a panel does it: `services/reports/panel-read.ts`. */
   readonly asks?: readonly Render[];
 }
 
