@@ -75,8 +75,10 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
     const joined = reads.get(key);
     if (joined) {
       joined.isShared = true;
-      if (joined.waits) reads.delete(key);
-      return structuredClone(await joined.answer);
+      if (!joined.waits) return structuredClone(await joined.answer);
+      // Nobody else gets it any more.
+      reads.delete(key);
+      return joined.answer;
     }
 
     const started: SharedRead = { answer: read(), kept: false };
