@@ -106,12 +106,15 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     const place = places.get(page);
     const top = isSameOwner ? topOf({ wasOn, push, main, place }) : 0;
 
+    // Read before the page changes: afterwards the browser would lay it out for the answer, and again once it is drawn.
+    const before = main.scrollTop;
+
     const motion = globalThis.ZarlenMobileMotion;
     motion?.cancel();
     for (const other of $$('.page')) other.classList.toggle('on', other === page);
     for (const entry of $$('#side .nav')) entry.classList.toggle('on', entry.dataset.go === id);
     markSection(needs, sectionOf(needs, id));
-    main.scrollTop = top;
+    if (top > 0 || before > 0) main.scrollTop = top;
     if (!wasOn) {
       const tabs = $$('.bn').map(({ dataset }) => `p-${dataset.go}`);
       const isTab = tabs.includes(page.id) && previous !== null && tabs.includes(previous.id);
@@ -121,9 +124,11 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     needs.drawers(false, false);
 
     let returnsFocus = !push && place?.version === needs.bookVersion();
-    let scrolledTo = main.scrollTop;
+    let scrolledTo = top > 0 ? main.scrollTop : 0;
     const isHere = () => step === revision && page.isConnected && page.classList.contains('on');
     const restore = () => {
+      // At its beginning every page stands already.
+      if (top === 0 && !returnsFocus) return;
       if (!isHere() || !owner?.holds() || hasScrolled(main, scrolledTo)) return;
       main.scrollTop = top;
       scrolledTo = main.scrollTop;
