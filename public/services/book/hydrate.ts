@@ -38,8 +38,8 @@ export const hydration = {
 
 export const installHydration = () => publish('ZarlenHydrate', hydration, { freeze: false });
 
-/** As many rows as are merged before a tap has waited too long. */
-const PORTION = 500;
+/** As many rows as are merged before a tap has waited too long. Each portion has its list indexed anew, so none is small. */
+const PORTION = 1_500;
 
 /** The tables of the lists, in the order in which a till needs them. */
 const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];

@@ -48,6 +48,9 @@ const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole 
 });
 
 const LONGEST_TURN_MS = 10;
+/** Portions that keep a laptop busy for half a second. */
+const LONG_WAY = 20;
+const SERVED_MS = 2_000;
 const LOOK_EVERY_MS = 250;
 const LONGEST_WAIT_MS = 10_000;
 
@@ -93,8 +96,13 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       listener.failed(error);
       return;
     }
-    following?.listeners.push(listener);
-    if (following && !following.isRunning) mergeOn(following);
+    const own = following;
+    own?.listeners.push(listener);
+    if (!own || own.isRunning) return;
+    if (own.portions.length < LONG_WAY) return void mergeOn(own);
+    // The lists were saved, too, so there is little to come: whoever has just entered the PIN is served first.
+    own.isRunning = true;
+    timers.after(SERVED_MS, () => mergeOn(own));
   }
 
   function mergeOn(own: Following): void {
