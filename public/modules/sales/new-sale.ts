@@ -172,12 +172,13 @@ const drawNewSale = definePage(async (opened) => {
     },
   });
 
+  // First of all: thousands of customers are long on their way.
+  if (rights.goods) void goods.loadProducts();
   references.start();
   bill.renderCart();
   mark('sale-form-bound');
   if (!rights.goods) return;
   bindKeys(page, bill, goods, complete);
-  void goods.loadProducts();
   firstFocus(root, goods.search);
 });
 

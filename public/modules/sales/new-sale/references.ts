@@ -1,6 +1,7 @@
 import { element } from '../../../core/element.ts';
 import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
+import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api.ts';
 import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
@@ -42,6 +43,8 @@ const LABELS: Readonly<Record<Name, string>> = {
   taxLocation: 'dated tax location',
 };
 
+const HEAD_START_MS = 1_000;
+
 const listAt = (path: string) => (answer: unknown) => validators.array(answer, `GET ${path}`);
 
 function readTaxLocation(answer: unknown): unknown {
@@ -61,6 +64,7 @@ export function readReferences(
   page: TillPage,
   { rights, isFromServer, changed, reloadProducts }: Surroundings,
 ): References {
+  const { timers } = browserPlatform();
   const panel = partOf(page.root, '#saleReferenceStatus');
   const names: readonly Name[] = [
     'customers',
@@ -77,6 +81,9 @@ export function readReferences(
     async deviceRead(path) {
       // It would go through all goods for every search.
       if (!readDevice || path.startsWith('/products')) throw new Error('Only the server is asked');
+      // Reading thousands of customers from the book holds up the page, and the server mostly has answered by then.
+      await timers.wait(HEAD_START_MS);
+      if (slots().some((slot) => slot.path === path && slot.source)) throw new Error('The server was sooner');
       return readDevice(path);
     },
     readSource: referenceReadSource,
