@@ -6,7 +6,7 @@ import { state } from './state.ts';
 export type Amount = string | number | bigint | null | undefined;
 
 /** Writes values for the eye, in the way of the device's language. Nothing here throws, and money is never rounded. */
-export const fmt = { money, amount, num, qty, date, time, esc };
+export const fmt = { money, amount, num, qty, date, time, moment, esc };
 
 const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
@@ -52,6 +52,11 @@ function date(value: unknown): string {
 function time(value: unknown): string {
   const moment = readMoment(value);
   return moment?.hasTime ? times(moment.zone).format(moment.at) : '';
+}
+
+/** The day, and the time where there is one. */
+function moment(value: unknown): string {
+  return [date(value), time(value)].filter(Boolean).join(' ');
 }
 
 interface ExactFigure {

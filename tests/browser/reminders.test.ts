@@ -10,6 +10,8 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
   await page.locator('#dailyParties [data-daily="remind"]').click();
   const sheet = page.locator('#dailyReminderReview');
+  await sheet.getByLabel('Message language').selectOption('ur');
+  expect(await sheet.locator('textarea').inputValue()).toMatch(/^السلام علیکم Ayesha،.* PKR 1250\.50۔/);
   await sheet.locator('textarea').fill('Please pay PKR 1250.50 by Friday');
   await sheet.getByLabel('Schedule for review').fill('2027-03-05T09:30');
 
@@ -31,8 +33,8 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
   // The customer pays in another room.
   await owner.post('/payments', { party_id, amount: '0.50' });
   await sheet.getByRole('button', { name: 'Close', exact: true }).click();
-  await page.locator('#dailyParties [data-daily="remind"]').click();
-  await sheet.getByRole('button', { name: 'Review scheduled drafts' }).click();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('collections'));
+  await page.getByRole('button', { name: 'Review scheduled drafts' }).click();
   await sheet.getByRole('button', { name: 'Review and share' }).click();
   await sheet.getByText('The current balance differs from the saved draft').waitFor();
   await sheet.getByRole('button', { name: 'Cancel schedule' }).click();

@@ -37,7 +37,7 @@ function readRequest(row: unknown): CorrectionRequest {
   const { currency, reference, created_at: at } = sent;
   const { amount, ...body } = fieldsOf(sent.body);
   const total = textOf(sent.total ?? amount);
-  const created = at ? `${fmt.date(at)} ${fmt.time(at)}` : undefined;
+  const created = at ? fmt.moment(at) : undefined;
   const path = textOf(sent.path);
   const reason = textOf(body.reason);
   const summary = summaryOf({ path, body, created });

@@ -203,7 +203,7 @@ export async function reviewServiceWorkflow(given: ServiceDraft, parentActive = 
 const nameOf = ({ source_label, title, starts_at }: ServiceDraft) => source_label ?? title ?? moment(starts_at);
 
 /** In the time of the person who reads it. */
-export const moment = (at: unknown): string => `${fmt.date(at)} ${fmt.time(at)}`;
+export const moment = (at: unknown): string => fmt.moment(at);
 
 function termsMarkup(draft: ServiceDraft, record: Fields): string {
   const { currency, starts_at, duration_minutes, status, total, date } = draft;

@@ -99,8 +99,7 @@ function showRefusal(host: HTMLElement, problems: readonly unknown[]): void {
 
 function summaryOf({ rows, tables, created_at }: BackupAnswer['summary']): Phrase {
   const known = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? value : say('unknown'));
-  const date =
-    typeof created_at === 'string' ? `${fmt.date(created_at)} ${fmt.time(created_at)}` : say('date unavailable');
+  const date = typeof created_at === 'string' ? fmt.moment(created_at) : say('date unavailable');
   return ['{rows} rows · {tables} tables · {date}', { rows: known(rows), tables: known(tables), date }];
 }
 

@@ -1,4 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import type { LanguageCode } from '../../core/languages.ts';
+import { dayIn } from '../../core/messages.ts';
 import { publish } from '../../shared/publish.ts';
 import { looksLikeId } from '../parties/party-context.ts';
 import { isIdentityText, refuse } from '../values/answer-reading.ts';
@@ -6,8 +8,13 @@ import { reminderAmount } from './reminder-contract.ts';
 
 /** The words in which a customer is asked for money or told that it came. Nobody sends them unread. */
 export interface ReminderTemplate {
-  /** `translate` gives the phrase of the person's language for an English one. */
-  build(model: ReminderTemplateModel, kind: MessageKind, translate: (phrase: string) => string): string;
+  /** `translate` gives the phrase of a language for an English one. Days are written in `language`, or else the screen's. */
+  build(
+    model: ReminderTemplateModel,
+    kind: MessageKind,
+    translate: (phrase: string) => string,
+    language?: LanguageCode,
+  ): string;
 }
 
 export interface ReminderTemplateModel {
@@ -58,10 +65,11 @@ export const amountAsked = ({ amount, overdue = '' }: ReminderTemplateModel, kin
 export const referencesLine = (references: readonly string[], translate: (phrase: string) => string): string =>
   `\n${translate('Recent document references: ')}${references.join(', ')}`;
 
-export const buildMessage: ReminderTemplate['build'] = (model, kind, translate) => {
+export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, language) => {
   const { name, business, amount, currency, dueDate, references = [], paymentDetails = '' } = model;
   if (!isIdentityText(name)) refuse('The customer name is unavailable');
   reminderAmount(amount, currency);
+  const dayOf = (value: unknown) => dayText(value, language);
   const asOf = dayOf(model.asOf);
   if (!Object.hasOwn(PHRASES, kind)) refuse('Choose an available message category');
   const values: Readonly<Record<string, string>> = {
@@ -70,7 +78,7 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate) 
     currency,
     amount,
     asOf,
-    ...ownValues(model, kind),
+    ...ownValues(model, kind, dayOf),
   };
 
   const isConfirmation = kind === 'confirmation';
@@ -85,7 +93,11 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate) 
   return lines.join('');
 };
 
-function ownValues(model: ReminderTemplateModel, kind: MessageKind): Readonly<Record<string, string>> {
+function ownValues(
+  model: ReminderTemplateModel,
+  kind: MessageKind,
+  dayOf: (value: unknown) => string,
+): Readonly<Record<string, string>> {
   if (kind === 'overdue') {
     const overdue = amountAsked(model, kind);
     reminderAmount(overdue, model.currency);
@@ -103,9 +115,8 @@ const fill = (phrase: string, values: Readonly<Record<string, string>>) =>
   phrase.replace(/\{([a-z]+)\}/gi, (_, name: string) => (Object.hasOwn(values, name) ? (values[name] ?? '') : ''));
 
 /** As the language writes it: among Urdu letters the parts of 2026-03-09 would change places. */
-const dayOf = (value: unknown): string =>
-  isCalendarDay(value)
-    ? String(globalThis.ZarlenI18n?.formatDate(value) ?? value)
-    : refuse('The message date is unavailable');
+function dayText(value: unknown, language = globalThis.ZarlenI18n?.language() ?? 'en'): string {
+  return isCalendarDay(value) ? String(dayIn(language, value)) : refuse('The message date is unavailable');
+}
 
 export const installReminderTemplate = () => publish('ZarlenReminderTemplate', { build: buildMessage });

@@ -50,12 +50,12 @@ export function partyOf(record: Fields, nameField: 'customer_name' | 'supplier_n
 
 /** What all orders say of themselves. `about` follows the sentence that tells what the paper is. */
 export function readOrderTerms(order: Fields): { date: string; about: string } {
-  const state = orderState(order.status) ?? refuse('Order status is unavailable');
+  if (!orderState(order.status)) refuse('Order status is unavailable');
   const date = documentDay(order.order_date);
   const expected = optional(documentDay)(order.expected_date);
   const notes = order.notes === '' ? null : optional(must(isIdentityText, 'Order notes is unavailable'))(order.notes);
   const said = [
-    say(['Status: {status}.', { status: say(state) }]),
+    say(['Status: {status}.', { status: say(String(order.status)) }]),
     expected && say(['Expected date: {date}.', { date: expected }]),
     notes && say(['Notes: {notes}', { notes }]),
   ];

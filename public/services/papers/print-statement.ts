@@ -1,3 +1,4 @@
+import { fmt } from '../../core/fmt.ts';
 import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -34,7 +35,7 @@ export function printDisplayedStatement(
   const copy = copyOf(root);
   const time = inMarkup([
     'Includes the displayed rows and selected scope. Generated {time}.',
-    { time: new Date().toISOString() },
+    { time: fmt.moment(new Date().toISOString()) },
   ]);
   const head = identity && html`<header>${safeHtml(identityHeaderHtml(identity, esc))}</header>`;
   const note = identity && identityNote && html`<p>${inMarkup(identityNote)}</p>`;

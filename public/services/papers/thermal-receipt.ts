@@ -72,7 +72,7 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
     )}
     ${block(
       row('Invoice:', bold(ownText(number))),
-      row('Date:', ownText([fmt.date(at), fmt.time(at)].filter(Boolean).join(' '))),
+      row('Date:', ownText(fmt.moment(at))),
       row('Customer:', sale.customer_name ? ownText(sale.customer_name) : inMarkup('Walk-in customer')),
       row('Payment:', ownText(method)),
     )}

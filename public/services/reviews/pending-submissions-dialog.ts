@@ -157,7 +157,7 @@ function intentCard(
 
 /** Words are marked for translation; figures, ids and times keep their own direction. */
 function summaryLine(intent: SubmissionIntent): (Node | string)[] {
-  const created = `${fmt.date(intent.created)} ${fmt.time(intent.created)}`;
+  const created = fmt.moment(intent.created);
   return summaryOf({ ...intent, created }).flatMap((part, at) => [
     ...(at > 0 ? [' · '] : []),
     ...part.flatMap(({ text, isWord }, place) => [

@@ -50,7 +50,7 @@ test('an order prints the saved figures, and says that it is no invoice', () => 
     ],
     notes:
       'This is an order commitment, not an invoice or payment receipt. Delivery and invoicing are separate. ' +
-      'Status: pending. Expected date: 2026-03-20. Notes: At the back door',
+      'Status: Confirmed. Expected date: 2026-03-20. Notes: At the back door',
   });
   // Half a unit at 0.35 is 0.175.
   expect(purchaseOrderContent(purchase, selection)).toMatchObject({

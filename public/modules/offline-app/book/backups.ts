@@ -113,7 +113,7 @@ export function installBackups(shell: Shell): BackupFunctions {
   return { exportAllData, refreshBackupStatus };
 }
 
-const momentText = (moment: string) => `${fmt.date(moment)} ${fmt.time(moment)}`;
+const momentText = (moment: string) => fmt.moment(moment);
 
 const rowsOf = ({ row_count: rows }: Readonly<Record<string, unknown>>) =>
   typeof rows === 'number' || typeof rows === 'string' ? rows : '—';

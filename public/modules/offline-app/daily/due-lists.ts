@@ -109,7 +109,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
   const frameMarkup = ({ isSupplier }: Side) => html`<div data-dues></div>
     <div class="chips" data-due-filter role="group" aria-label="${say('Due date')}"></div>
     <div class="chips" data-due-sort role="group" aria-label="${say('Sort')}"></div>
-    ${safeHtml(isSupplier || !('bulk-reminders' in ACTIONS) ? '' : html`<div class="daily-actions">${dailyButton('Review selected reminders', 'bulk-reminders')}<span class="daily-note" data-picked role="status"></span></div>`)}
+    ${safeHtml(isSupplier || !('bulk-reminders' in ACTIONS) ? '' : html`<div class="daily-actions">${dailyButton('Review selected reminders', 'bulk-reminders')} ${dailyButton('Review scheduled drafts', 'reminder-queue')}<span class="daily-note" data-picked role="status"></span></div>`)}
     <div class="card"><div data-due-list></div></div>`;
 
   function drawList(side: Side, report: CollectionReport): void {

@@ -1,4 +1,5 @@
 import { element } from '../../../core/element.ts';
+import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { manualMessages } from '../../../services/messages/manual-message.ts';
@@ -42,6 +43,8 @@ export interface ShareReviewItem {
   readonly templateModel?: ReminderTemplateModel;
   /** A friendly reminder until the person chooses another. */
   templateKind?: ReminderKind;
+  /** In which it is written: the screen's where none is named. */
+  language?: LanguageCode;
   isScheduled?: boolean;
   isReadingReferences?: boolean;
   /** The line with the numbers of open documents that was added last. */

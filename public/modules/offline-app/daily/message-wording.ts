@@ -1,9 +1,12 @@
+import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
+import { customerLanguages, keepCustomerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import {
   amountAsked,
   buildMessage,
   type ReminderKind,
+  type ReminderTemplateModel,
   referencesLine,
 } from '../../../services/messages/reminder-template.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
@@ -12,7 +15,7 @@ import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { ReviewSheet, ShareReviewItem } from './message-sheet.ts';
 
-/** What a person can make of a reminder without writing: another kind, and the numbers of the open documents. */
+/** What a person can make of a reminder without writing: another kind or language, and the numbers of the open documents. */
 export interface MessageWordingFunctions {
   /** Markup for a card of the message sheet; empty for a message that has no kinds. */
   dailyReminderTemplateControls(item: ShareReviewItem, index: number): string;
@@ -32,7 +35,8 @@ const KINDS = [
 export function installMessageWording(shell: Shell): MessageWordingFunctions {
   const { root, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
 
-  function dailyReminderTemplateControls({ templateModel: model }: ShareReviewItem, index: number): string {
+  function dailyReminderTemplateControls(item: ShareReviewItem, index: number): string {
+    const { templateModel: model } = item;
     if (!model) return '';
     const isLate = model.overdue !== undefined && shell.dailySortMinor(model.overdue) > 0n;
     const options = KINDS.map(([kind, label]) => {
@@ -44,28 +48,50 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
         <label for="${id}">${inMarkup('Message category')}</label>
         <select id="${id}" data-reminder-template="${index}">${safeHtml(options.join(''))}</select>
       </div>
+      ${safeHtml(languageMarkup(item, index))}
       ${dailyButton('Include recent document references', 'reminder-references', String(index))}`;
   }
 
+  function languageMarkup(item: ShareReviewItem, index: number): string {
+    const options = customerLanguages().map(({ code, label }) => {
+      const isChosen = safeHtml(code === languageOf(item) ? 'selected' : '');
+      return html`<option value="${code}" data-no-i18n ${isChosen}>${label}</option>`;
+    });
+    if (options.length < 2) return '';
+    const id = `reminderLanguage${index}`;
+    return html`<div class="fld">
+      <label for="${id}">${inMarkup('Message language')}</label>
+      <select id="${id}" data-reminder-language="${index}">${safeHtml(options.join(''))}</select>
+    </div>`;
+  }
+
   root.addEventListener('change', ({ target }) => {
-    const index = target instanceof HTMLSelectElement ? target.dataset.reminderTemplate : undefined;
+    if (!(target instanceof HTMLSelectElement)) return;
+    const { reminderTemplate, reminderLanguage } = target.dataset;
+    const index = reminderTemplate ?? reminderLanguage;
     const sheet = index && shell.openReview();
-    if (sheet) changeKind(sheet, Number(index), target as HTMLSelectElement);
+    if (sheet) reword(sheet, Number(index), target, reminderTemplate ? 'templateKind' : 'language');
   });
 
-  function changeKind(sheet: ReviewSheet, index: number, select: HTMLSelectElement): void {
+  function reword(
+    sheet: ReviewSheet,
+    index: number,
+    select: HTMLSelectElement,
+    changed: 'templateKind' | 'language',
+  ): void {
     const item = sheet.items[index];
     const text = sheet.textOf(index);
     if (!item?.templateModel || !text) return;
-    const kind = select.value as ReminderKind;
+    const before = { templateKind: item.templateKind ?? 'friendly', language: languageOf(item) } as const;
     if (text.disabled || sheet.schedule || sheet.delivery.isBusy()) {
-      select.value = item.templateKind ?? 'friendly';
+      select.value = before[changed];
       return;
     }
+    const chosen = { ...before, [changed]: select.value };
     try {
-      text.value = buildMessage(item.templateModel, kind, say);
-      item.amount = amountAsked(item.templateModel, kind);
-      item.templateKind = kind;
+      text.value = written(item.templateModel, chosen);
+      Object.assign(item, chosen, { amount: amountAsked(item.templateModel, chosen.templateKind) });
+      if (changed === 'language') keepCustomerLanguage(shell.platform, chosen.language);
       sheet.tell('Review the updated draft before sharing. Delivery is unconfirmed.');
     } catch (error) {
       sheet.tell(reasonOf(error), true);
@@ -108,8 +134,9 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
     const text = sheet.textOf(index);
     if (!item?.templateModel || !text) return;
     const { templateModel: model, templateKind = 'friendly', referencesLine: last } = item;
-    const line = referencesLine(references, say);
-    const isAsBuilt = last !== undefined && text.value === buildMessage(model, templateKind, say);
+    const language = languageOf(item);
+    const line = referencesLine(references, wordsIn(language));
+    const isAsBuilt = last !== undefined && text.value === written(model, { templateKind, language });
     const isReplaced = last && (isAsBuilt || text.value.endsWith(last));
     const at = isReplaced ? text.value.lastIndexOf(last) : text.value.length;
     text.value = text.value.slice(0, at) + line + text.value.slice(at + (isReplaced ? last.length : 0));
@@ -123,6 +150,17 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
 
   return { dailyReminderTemplateControls };
 }
+
+const languageOf = ({ language }: ShareReviewItem): LanguageCode =>
+  language ?? globalThis.ZarlenI18n?.language() ?? 'en';
+
+interface Wording {
+  readonly templateKind: ReminderKind;
+  readonly language: LanguageCode;
+}
+
+const written = (model: ReminderTemplateModel, { templateKind, language }: Wording) =>
+  buildMessage(model, templateKind, wordsIn(language), language);
 
 /** The public numbers of what is open among the latest invoices and sales. */
 async function readReferences({ client }: ReviewSheet, partyId: string): Promise<string[]> {

@@ -28,14 +28,14 @@ export function installReminderQueue(shell: Shell) {
   function dailyReminderQueue() {
     const before = shell.openReview();
     const offline = 'Connect and sign in to load scheduled drafts.';
-    if (!before?.canWrite()) return before?.tell(offline, true);
-    if (before.schedule) {
+    if (before && !before.canWrite()) return before.tell(offline, true);
+    if (before?.schedule) {
       return before.tell('Finish the reviewed schedule or close this review before opening the queue.', true);
     }
     const loading = 'Loading scheduled drafts…';
     const { body } = shell.dailyOpenShareReview('Scheduled drafts', [], loading);
     void shell.fillFromServer(body, {
-      ...{ offline, loading },
+      ...{ offline, signedOut: offline, loading },
       failed: 'Could not load reminders',
       read: async (server) => reminderContract.queue(await server.get('/reminders?limit=100'), S.cur),
       draw(reminders, host) {
@@ -57,7 +57,7 @@ export function installReminderQueue(shell: Shell) {
       <div class="daily-row">
         <span class="daily-grow"><b>${name ? ownText(name) : inMarkup('Customer')}</b>
           <small>${inMarkup(status)} · ${inMarkup(WAYS[channel])}</small>
-          <small>${ownText(`${fmt.date(at)} ${fmt.time(at)}`)}</small>
+          <small>${ownText(fmt.moment(at))}</small>
         </span>
         ${amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
       </div>

@@ -1,6 +1,7 @@
 import { html } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup } from '../../../core/phrases.ts';
 import { amountMinor } from '../../../services/financial-summary.ts';
+import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage, type ReminderTemplateModel } from '../../../services/messages/reminder-template.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
 import { type PaymentSettings, payBlockOf } from '../../../shared/pay-block.ts';
@@ -65,6 +66,8 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
   /** Those who owe something, in the order of the report. Who owes only what was brought forward has no row there. */
   function itemsOf(asked: ReadonlySet<string>, report: CollectionReport, settings: PaymentSettings | null) {
     const customers = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party]));
+    const language = customerLanguage(shell.platform);
+    const words = wordsIn(language);
     const rows = new Map(report.rows.map((row) => [row.id, row]));
     return [...new Set([...rows.keys(), ...asked])].flatMap((id): ShareReviewItem[] => {
       const customer = customers.get(id);
@@ -83,10 +86,9 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
         overdue: amountMinor(overdue, S.cur) > owed ? amount : overdue,
         paymentDetails: (asks) => payBlockOf(settings, asks, report.currency),
       };
-      const message = buildMessage(model, 'friendly', say);
-      return [
-        { ...recipientOf(customer), message, partyId: id, amount, currency: report.currency, templateModel: model },
-      ];
+      const message = buildMessage(model, 'friendly', words, language);
+      const terms = { amount, currency: report.currency, templateModel: model, language };
+      return [{ ...recipientOf(customer), message, partyId: id, ...terms }];
     });
   }
 
