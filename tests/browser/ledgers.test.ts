@@ -78,8 +78,8 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   // From the line to the sale, and back to the line.
   await page.locator('#ledTable tr', { hasText: '100.05' }).first().locator('[data-entry]').click();
   await entry.getByRole('button', { name: 'View document' }).click();
-  await expect.poll(() => shown(page)).not.toBe('p-ledger');
-  await page.evaluate(() => ZarlenDismissal?.back());
+  await page.getByRole('dialog').getByText('PKR 33.35').waitFor();
+  for (const _ of ['the invoice', 'the list below it']) await page.evaluate(() => ZarlenDismissal?.back());
   await expect.poll(() => shown(page)).toBe('p-ledger');
   expect(await page.locator('#ledClose').textContent()).toBe('1,275.35');
 

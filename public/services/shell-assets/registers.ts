@@ -2,8 +2,8 @@ import { narrowingField } from '../dialogs/narrow-choices.ts';
 import {
   button,
   card,
-  choice,
   figures,
+  labelled,
   link,
   mainButton,
   note,
@@ -211,7 +211,7 @@ export const registers = () =>
         subtitleId: 'ledSub',
         actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
       },
-      card(`<div class="fld">${narrowingField('ledPick')}</div>${choice('ledPick', 'Ledger account', '')}`),
+      card(labelled('ledPick', 'Ledger account', `${narrowingField('ledPick')}<select id="ledPick"></select>`)),
       figures([
         ['Opening', 'ledOpen', 'brought forward', 'ledOpenD'],
         ['Debits', 'ledDr', '—', 'ledDrN'],

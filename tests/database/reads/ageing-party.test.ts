@@ -3,7 +3,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
 import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
-import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
+import { localAgingOfParties, localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { idOf, SHOP } from '../book.ts';
 import { openTill } from '../offline/till.ts';
 import { enter } from './journal.ts';
@@ -74,6 +74,11 @@ test('a supplier is aged on the payables, with what is owed as positive', () => 
   enter(book.db, 'paid', '2026-03-01', { '2000': 400, '1010': -400 }, { party: 'mill' });
   expect(localPartyAging(book.raw(), idOf('mill'), false, TODAY, 'PKR')).toEqual(['0', '500', '0', '0']);
   expect(localPartyAging(book.raw(), idOf('mill'), true, TODAY, 'PKR')).toEqual(['0', '0', '0', '0']);
+  sell('s1', '2026-01-10', 10_000);
+  expect(Object.fromEntries(localAgingOfParties(book.raw(), false, TODAY, 'PKR'))).toEqual({
+    [idOf('mill')]: ['0', '500', '0', '0'],
+    [buyer]: ['0', '0', '0', '0'],
+  });
 });
 
 test('a posted entry is aged by the word of the server, or not at all', () => {

@@ -56,11 +56,11 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     dialog.innerHTML = html`<div class="dialog">
       <h2 id="entryTitle">${reference ? ownText(reference) : inMarkup('Journal entry')}</h2>
       <p>${shell.dailyDate(date)} ${memo ? ownText(String(memo)) : ''}</p>
-      <div class="scroll"><table class="table">
+      <table class="table">
         <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
         <tbody>${safeHtml(rows.join(''))}
           <tr class="total"><td>${inMarkup('Total')}</td>${figures(debitMinor, creditMinor)}</tr></tbody>
-      </table></div>
+      </table>
       <div class="dialog__actions">
         ${safeHtml(kind ? html`<button type="button" class="btn" data-document>${inMarkup('View document')}</button>` : '')}
         <button type="button" class="btn btn--primary" data-done>${inMarkup('Close')}</button>

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { readAgeing } from '../../../public/services/parties/ageing.ts';
+
+const parties = [
+  { c: 'CUST-001', n: 'Ayesha', uid: 'a' },
+  { c: 'CUST-002', n: 'Bilal', uid: 'b' },
+  { c: 'CUST-003', n: 'Danish', uid: 'd' },
+];
+const bands = new Map([
+  ['a', ['100', '0', '0', '50']],
+  ['b', ['-30', '0', '0', '0']],
+]);
+
+test('who has paid ahead lowers the total, and owes nothing', () => {
+  const { rows, ...sums } = readAgeing(parties, bands);
+  expect(rows.map(({ total }) => total)).toEqual([150n, -30n, 0n]);
+  expect(sums).toEqual({ totals: [70n, 0n, 0n, 50n], total: 120n, positiveCount: 1, unavailable: 0 });
+  // Nobody knows yet what a new customer owes.
+  expect(readAgeing([...parties, { c: 'CUST-004', n: 'New' }], bands).unavailable).toBe(1);
+});
+
+test('what the book can’t tell for certain refuses the whole list', () => {
+  expect(() => readAgeing([...parties, { c: 'CUST-009', n: 'Again', uid: 'a' }], bands)).toThrow('Duplicate');
+  expect(() => readAgeing(parties, new Map([['a', ['1', '2', '3']]]))).toThrow('incomplete');
+  expect(() => readAgeing(parties, new Map([['a', ['1.5', '0', '0', '0']]]))).toThrow('inexact');
+});
