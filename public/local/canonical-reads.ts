@@ -2,6 +2,7 @@ import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
+import { type GoodsSold, goodsSold, owedToSuppliers } from '../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import {
@@ -44,6 +45,10 @@ export interface CanonicalReader {
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
   salesOn(day: string): number;
+  /** What was sold in all, item by item. */
+  goodsSold(): GoodsSold;
+  /** By id. Who was never posted to isn't in it. */
+  owedToSuppliers(): Map<string, bigint>;
 
   /** Fails when the purpose of a movement isn't proven. */
   cashFlow(range?: CashFlowRange): CashFlowReport;
@@ -179,6 +184,14 @@ export function canonicalReads(
     salesOn(day) {
       const { db, identity } = canonicalBook();
       return safeAmount(db.get(SALES_ON, [identity.tenantId, day])?.sales);
+    },
+    goodsSold() {
+      const { db, identity } = canonicalBook();
+      return goodsSold(db, identity.tenantId);
+    },
+    owedToSuppliers() {
+      const { db, identity } = canonicalBook();
+      return owedToSuppliers(db, identity.tenantId);
     },
 
     cashFlow: (range) => readCashFlow(canonicalBook(), range),

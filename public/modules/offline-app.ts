@@ -111,7 +111,11 @@ import { installQuickVoice } from './offline-app/money/quick-voice.ts';
 import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
 import { installRedraw } from './offline-app/redraw.ts';
+import { installAssetPage } from './offline-app/reports/asset-page.ts';
+import { installReportHub } from './offline-app/reports/report-hub.ts';
 import { installReportNeeds } from './offline-app/reports/report-needs.ts';
+import { installReportScreen } from './offline-app/reports/report-screen.ts';
+import { installStockRegisters } from './offline-app/reports/stock-registers.ts';
 import { installBusinessSwitch } from './offline-app/session/business-switch.ts';
 import { installCreateRights } from './offline-app/session/create-rights.ts';
 import { installForgottenPassword } from './offline-app/session/forgotten-password.ts';
@@ -211,6 +215,10 @@ const SECTIONS: readonly Section[] = [
   installAgeingPages,
   installEntryDialog,
   installReportNeeds,
+  installReportHub,
+  installReportScreen,
+  installStockRegisters,
+  installAssetPage,
   installEntryForms,
   installEntryDraft,
   installWayBack,

@@ -13,6 +13,11 @@ export function fiscalToday(
   }
 }
 
+/** Hours and minutes in the same zone: "21:43". */
+export function fiscalTime(now: Date | number, timeZone: string = globalThis.__ZARLEN_ME__?.timezone || 'UTC'): string {
+  return new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', timeZone }).format(now);
+}
+
 /** Moves a day by whole days, over the ends of months and years. */
 export function addCalendarDays(isoDate: string, days = 0): string {
   const [year = 0, month = 1, day = 1] = isoDate.split('-').map(Number);

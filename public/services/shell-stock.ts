@@ -24,6 +24,7 @@ export interface StockValuation {
 interface ValuedItem {
   readonly product_id: string;
   readonly sku: string;
+  readonly name: string;
   /** Exact text, like the value. */
   readonly units: unknown;
   readonly cost_value: unknown;

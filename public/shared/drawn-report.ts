@@ -19,6 +19,8 @@ export interface ReportRow {
   readonly k?: 'grp' | 'warn' | 'total';
   /** Its first cell stands under a heading. */
   readonly ind?: 1;
+  /** The ledger behind it: "ac:", "cu:" or "su:" with the code of an account, customer or supplier. */
+  readonly led?: string | undefined;
 }
 
 /** A report of the shell with what its card says of it. */

@@ -1,5 +1,5 @@
 import { html } from '../../core/markup.ts';
-import { say } from '../../core/phrases.ts';
+import { say, tell } from '../../core/phrases.ts';
 import { csvCell, toCSV } from '../../services/files/csv-cell.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
@@ -77,8 +77,7 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
   function renderDateLines(): void {
     const date = $('#dashDate');
     if (date) date.textContent = [spokenToday(), S.cur].filter(Boolean).join(' · ');
-    const period = $('#repPeriod');
-    if (period) period.textContent = `Period ${periodToDate()} · tap any report to open it`;
+    tell($('#repPeriod'), ['Period {period} · tap any report to open it', { period: periodToDate() }]);
   }
 
   return {

@@ -20,7 +20,7 @@ declare module './context.ts' {
 }
 
 /** Pages that are empty without what draws another one. */
-const DRAWN_WITH = { report: 'reports', builder: 'reports' } as const;
+const DRAWN_WITH = { builder: 'reports' } as const;
 
 interface Way {
   readonly form: string;

@@ -17,16 +17,10 @@ export interface PromisedFunctions {
   renderActionCentre(): void;
 
   // Reports, registers, dashboard
-  renderGRN(): void;
-  renderGDN(): void;
-  renderWIP(): void;
-  renderAssets(): void;
   renderPayroll(): void;
   renderTxn(): void;
   /** What a phone's home says of the day, its cards say too: `daily/home-figures.ts`. */
   renderDashboard(): void;
-  buildHub(): void;
-  renderReport(key: string): void;
   renderBoardPack(): void;
   renderAttentionNow(): void;
   renderBriefing(): void;

@@ -65,6 +65,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   assets: { draws: [['renderAssets']] },
   payroll: { draws: [['renderPayroll']], asks: [['checkPayrollGate']] },
   reports: { draws: [['renderDateLines'], ['buildHub']] },
+  report: { draws: [['drawReport']], asks: [['askForReport']] },
   boardpack: { draws: [['renderBoardPack']], redraw: 'always' },
   // Its cards end with the connection and the lock.
   settings: { draws: [['gstUI']], redraw: 'always' },
@@ -81,5 +82,5 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   setup: { draws: [['renderDailySetup']], redraw: 'always' },
 };
 
-/** The line below the business's name, the top bar, and the marks of what waits to be sent. */
-export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI'], ['countParties']];
+/** The line below the business's name, the top bar, the marks of what waits to be sent, and the counts in the menu. */
+export const ALWAYS_SHOWN: readonly Render[] = [['bizSub'], ['syncUI'], ['countParties'], ['countReports']];

@@ -1,11 +1,22 @@
-import { html, safeHtml } from '../../core/markup.ts';
+import { esc, html, safeHtml } from '../../core/markup.ts';
+import { say } from '../../core/phrases.ts';
 import type { DrawnReport } from '../../shared/drawn-report.ts';
+import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from '../papers/letterhead.ts';
 import { toCSV } from './csv-cell.ts';
 
 /** For whom a report was made. */
 export interface ReportOwner {
   readonly currency: string;
   readonly business: string;
+}
+
+/** How it stands on paper. */
+export interface ReportPaper extends ReportOwner {
+  readonly identity?: DocumentIdentity | undefined;
+  /** What the letterhead has to say about itself. */
+  readonly note?: string;
+  /** When it was made, as people read it. */
+  readonly made: string;
 }
 
 /** The report as shown, with whose figures they are on every row: rows of several files end up in one sheet. */
@@ -17,7 +28,8 @@ export function reportCSV({ sub, cols, rows }: DrawnReport, { currency, business
 }
 
 /** The report as a page of its own, for printing. */
-export function printableReport({ n, sub, cols, rows }: DrawnReport, { currency, business }: ReportOwner): string {
+export function printableReport({ n, sub, cols, rows }: DrawnReport, paper: ReportPaper): string {
+  const { currency, business, identity, note = '', made } = paper;
   const cells = (tag: 'th' | 'td', values: readonly (string | number)[]) =>
     safeHtml(
       values
@@ -32,8 +44,10 @@ export function printableReport({ n, sub, cols, rows }: DrawnReport, { currency,
 <html lang="${document.documentElement.lang || 'en'}" dir="${direction}">
 <head><meta charset="utf-8"><title>${n}</title><style>${safeHtml(PRINT_STYLE)}</style></head>
 <body>
+<header>${safeHtml(identityHeaderHtml(identity, esc))}</header>
 <h1>${n}</h1>
 <p>${[business, currency, sub].filter(Boolean).join(' · ')}</p>
+<p>${[say(['Made on {time}', { time: made }]), note && say(note)].filter(Boolean).join(' · ')}</p>
 <table>
 <thead><tr>${cells(
     'th',
@@ -41,6 +55,7 @@ export function printableReport({ n, sub, cols, rows }: DrawnReport, { currency,
   )}</tr></thead>
 <tbody>${safeHtml(rows.map(({ c, k }) => html`<tr class="${k ?? ''}">${cells('td', c)}</tr>`).join('\n'))}</tbody>
 </table>
+<footer>${safeHtml(identityFooterHtml(identity, esc))}</footer>
 </body>
 </html>`;
 }
@@ -48,10 +63,15 @@ export function printableReport({ n, sub, cols, rows }: DrawnReport, { currency,
 const PRINT_STYLE = `
 body { margin: 24px; color: #14201a; font: 13px/1.45 system-ui, sans-serif; }
 h1 { margin: 0 0 4px; font-size: 20px; }
-p { margin: 0 0 16px; color: #4b5a52; }
-table { width: 100%; border-collapse: collapse; }
+p { margin: 0 0 4px; color: #4b5a52; }
+header img { max-width: 160px; max-height: 64px; }
+header:not(:empty) { margin-bottom: 16px; padding-bottom: 12px; border-bottom: 2px solid #14201a; }
+footer { margin-top: 16px; }
+table { width: 100%; margin-top: 16px; border-collapse: collapse; }
 thead { display: table-header-group; }
 tr { break-inside: avoid; }
+.grp td { padding-top: 14px; font-weight: 700; }
+.ind { padding-inline-start: 24px; }
 th, td { padding: 6px 8px; border-bottom: 1px solid #d5ddd8; text-align: start; vertical-align: top; }
 .num { direction: ltr; font-variant-numeric: tabular-nums; text-align: right; white-space: nowrap; }
 .total td { background: #eef3f0; font-weight: 700; }

@@ -5246,4 +5246,135 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The canonical accounting book is not available on this device yet. Figures are not shown rather than shown from a second copy.':
     'اس ڈیوائس پر کھاتہ ابھی تیار نہیں، اس لیے رقمیں نہیں دکھائی گئیں۔',
   'Canonical report amount is unavailable or inexact': 'ایک رقم پوری طرح پڑھی نہیں جا سکی',
+
+  // Reports, and the notes of goods
+  'Outstanding unavailable': 'باقی رقم معلوم نہیں',
+  'Supplier pending sync': 'سپلائر سنک ہونا باقی',
+  'No supplier': 'سپلائر کے بغیر',
+  'No suppliers yet': 'ابھی کوئی سپلائر نہیں',
+  'Per-party balances by age': 'ہر کھاتے کا بقایا، کتنا پرانا',
+  'Creditors Ageing': 'ہم نے کتنا دینا ہے، کب سے',
+  'Fixed Asset Schedule': 'پکے اثاثوں کی فہرست',
+  'Cost, depreciation and NBV': 'لاگت، گھسائی اور موجودہ مالیت',
+  'Assets & Payroll': 'اثاثے اور تنخواہیں',
+  'Depreciation by Class': 'قسم کے حساب سے گھسائی',
+  'Where the value sits': 'مالیت کہاں ہے',
+  'Payroll Summary': 'تنخواہوں کا خلاصہ',
+  'Current employee pay settings': 'ملازموں کی موجودہ تنخواہیں',
+  'Payroll Deductions': 'تنخواہ سے کٹوتیاں',
+  'Configured employee deductions': 'ملازموں کی مقرر کٹوتیاں',
+  'Sales Summary': 'فروخت کا خلاصہ',
+  "Daily / weekly totals — this device's own sale documents, not the server ledger":
+    'روز کا کل — اس ڈیوائس کے اپنے فروخت کے کاغذ، سرور کا لیجر نہیں',
+  'Sales by Item': 'آئٹم کے حساب سے فروخت',
+  "Which products actually sell — this device's own sale documents, not the server ledger":
+    'کون سا مال بکتا ہے — اس ڈیوائس کے اپنے فروخت کے کاغذ، سرور کا لیجر نہیں',
+  'Sales by Customer': 'گاہک کے حساب سے فروخت',
+  "Revenue concentration — this device's own sale documents, not the server ledger":
+    'زیادہ خریدار کون ہے — اس ڈیوائس کے اپنے فروخت کے کاغذ، سرور کا لیجر نہیں',
+  'Purchase Summary': 'خریداری کا خلاصہ',
+  "Buying by supplier — this device's own purchase documents, not the server ledger":
+    'سپلائر کے حساب سے خریداری — اس ڈیوائس کے اپنے خریداری کے کاغذ، سرور کا لیجر نہیں',
+  'Stock Valuation (offline estimate)': 'اسٹاک کی مالیت (آف لائن اندازہ)',
+  'Last known cost × on-hand qty — not costed layers. See Inventory Valuation online for the exact figure.':
+    'آخری معلوم لاگت × موجود مقدار — اصل لاگت نہیں۔ صحیح رقم آن لائن "اسٹاک کی مالیت" میں دیکھیں۔',
+  'Stock Movement': 'اسٹاک کا آنا جانا',
+  'In, out and adjustments': 'آیا، گیا اور درستی',
+  'Reorder / Low Stock': 'دوبارہ منگوائیں / کم اسٹاک',
+  'Buy before it runs out': 'ختم ہونے سے پہلے خرید لیں',
+  'Last known stock value by item class — offline estimate':
+    'قسم کے حساب سے اسٹاک کی آخری معلوم مالیت — آف لائن اندازہ',
+  'Top Debtors > 60 days': '60 دن سے پرانے بڑے ادھار',
+  'Saved custom report': 'محفوظ کی ہوئی رپورٹ',
+  'Payroll vs Revenue': 'تنخواہیں اور آمدنی',
+  '{count} assets · as at {day}': '{count} اثاثے · {day} تک',
+  Depreciated: 'گھس چکا',
+  'Current employee settings · {count} employees · not a posted payroll register':
+    'ملازموں کی موجودہ ترتیب · {count} ملازم · یہ درج شدہ تنخواہیں نہیں',
+  'Current configured deductions · not a statutory remittance report':
+    'موجودہ مقرر کٹوتیاں · یہ سرکاری ادائیگی کی رپورٹ نہیں',
+  'Configured employee pay compared with this month’s document revenue · not posted payroll':
+    'ملازموں کی مقرر تنخواہ اور اس مہینے کی فروخت · یہ درج شدہ تنخواہیں نہیں',
+  Ratio: 'تناسب',
+  Unclassified: 'قسم کے بغیر',
+  'No deductions recorded': 'کوئی کٹوتی درج نہیں',
+  'Payroll comparison requires a currency conversion policy':
+    'تنخواہیں ایک سے زیادہ کرنسیوں میں ہیں، اس لیے موازنہ نہیں ہو سکتا',
+  'Total {currency}': 'کل {currency}',
+  'Current server figures unavailable': 'سرور کے موجودہ اعداد دستیاب نہیں',
+  'Current server figures not yet loaded': 'سرور کے موجودہ اعداد ابھی نہیں آئے',
+  'Connect and sign in to load current inventory valuation. Reopen this report to retry.':
+    'اسٹاک کی موجودہ مالیت کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔ دوبارہ کوشش کے لیے یہ رپورٹ پھر کھولیں۔',
+  'Stock Valuation': 'اسٹاک کی مالیت',
+  'Current canonical valuation': 'موجودہ مالیت',
+  'Server stock totals do not reconcile to their rows': 'سرور کا کل اسٹاک اس کی سطروں سے نہیں ملتا',
+  'Each item valued from its cost layers, as the ledger holds it.':
+    'ہر آئٹم کی مالیت اس کی اصل لاگت سے، جیسے لیجر میں ہے۔',
+  'From the server’s cost layers · as at {time}': 'سرور پر اصل لاگت سے · {time} بجے تک',
+  SKU: 'آئٹم کوڈ',
+  'Avg cost': 'اوسط لاگت',
+  '⚠ Approximate — this device holds no cost layers, so this is last known cost × on-hand qty, not a FIFO/LIFO/WAC value. It will not exactly match the server’s Inventory Valuation report.':
+    '⚠ اندازہ — اس ڈیوائس پر اصل لاگت نہیں، اس لیے یہ آخری معلوم لاگت × موجود مقدار ہے۔ یہ سرور کی اسٹاک کی مالیت سے پورا نہیں ملے گا۔',
+  'As at {day} · approximate': '{day} تک · اندازہ',
+  'Last cost': 'آخری لاگت',
+  'Value (approx.)': 'مالیت (اندازہ)',
+  Uncategorised: 'قسم کے بغیر',
+  'As at {day} · approximate · item classes, not production stages':
+    '{day} تک · اندازہ · آئٹم کی قسمیں، تیاری کے مرحلے نہیں',
+  In: 'آیا',
+  '{item} · item pending sync': '{item} · آئٹم سنک ہونا باقی',
+  'Reorder at': 'منگوانے کی حد',
+  'Nothing below its reorder level': 'کوئی آئٹم حد سے کم نہیں',
+  '{count} item below level': '{count} آئٹم حد سے کم',
+  '{count} items below level': '{count} آئٹم حد سے کم',
+  'All dates · as at {day}': 'تمام تاریخیں · {day} تک',
+  '⚠ includes {count} unsynced invoice ({amount}) not yet on your server books -- some may never sync':
+    '⚠ اس میں {count} بل ({amount}) ایسا ہے جو ابھی سرور پر نہیں پہنچا -- ہو سکتا ہے کبھی نہ پہنچے',
+  '⚠ includes {count} unsynced invoices ({amount}) not yet on your server books -- some may never sync':
+    '⚠ اس میں {count} بل ({amount}) ایسے ہیں جو ابھی سرور پر نہیں پہنچے -- کچھ شاید کبھی نہ پہنچیں',
+  '⚠ includes {count} unsynced bill ({amount}) not yet on your server books -- some may never sync':
+    '⚠ اس میں خریداری کا {count} بل ({amount}) ایسا ہے جو ابھی سرور پر نہیں پہنچا -- ہو سکتا ہے کبھی نہ پہنچے',
+  '⚠ includes {count} unsynced bills ({amount}) not yet on your server books -- some may never sync':
+    '⚠ اس میں خریداری کے {count} بل ({amount}) ایسے ہیں جو ابھی سرور پر نہیں پہنچے -- کچھ شاید کبھی نہ پہنچیں',
+  Period: 'دن',
+  'No sales yet': 'ابھی کوئی فروخت نہیں',
+  'Line value': 'مال کی قیمت',
+  'Posted / quoted cost': 'لاگت',
+  Margin: 'نفع کا %',
+  'No item sales yet': 'ابھی کوئی آئٹم نہیں بکا',
+  'Discounts on whole bills': 'پورے بل پر رعایت',
+  '⚠ {count} invoice without items ({amount}) is not in this list':
+    '⚠ {count} بل ({amount}) جس میں آئٹم نہیں، اس فہرست میں شامل نہیں',
+  '⚠ {count} invoices without items ({amount}) are not in this list':
+    '⚠ {count} بل ({amount}) جن میں آئٹم نہیں، اس فہرست میں شامل نہیں',
+  'Control account {account} · as at {day}': '{day} تک · کنٹرول اکاؤنٹ {account}',
+  'No balances': 'کوئی بقایا نہیں',
+  'Custom · runs on the debtors ledger': 'خاص رپورٹ · گاہکوں کے لیجر سے',
+  Reversed: 'واپس لیا گیا',
+  'No goods received notes yet.': 'ابھی مال وصولی کی کوئی رسید نہیں۔',
+  Paperwork: 'صرف کاغذ',
+  'Stock out': 'مال گیا',
+  'No goods dispatch notes yet.': 'ابھی مال بھیجنے کی کوئی رسید نہیں۔',
+  'Work in progress is tracked on production orders in Manufacturing.':
+    'زیرِ تیاری مال مینوفیکچرنگ کے آرڈروں میں دیکھا جاتا ہے۔',
+  'Work in progress is tracked in Manufacturing, which is not turned on for this business.':
+    'زیرِ تیاری مال مینوفیکچرنگ میں دیکھا جاتا ہے، جو اس کاروبار میں بند ہے۔',
+  'Open Manufacturing': 'مینوفیکچرنگ کھولیں',
+  'A month for the board: seven pages, shared as one PDF in English or Urdu':
+    'بورڈ کے لیے ایک مہینہ: سات صفحے، انگریزی یا اردو میں ایک PDF',
+  'Accounting book could not start': 'حساب کی کتاب نہیں کھل سکی',
+  'Figures are not ready on this device yet': 'اس ڈیوائس پر اعداد ابھی تیار نہیں',
+  'Waiting for the authenticated accounting book.': 'حساب کی کتاب کا انتظار ہے۔',
+  'Sign in and sync if needed, or retry initialization.': 'ضرورت ہو تو سائن اِن کر کے سنک کریں، یا دوبارہ کوشش کریں۔',
+  'Retry initialization': 'دوبارہ کھولیں',
+  'The register differs from the ledger by': 'رجسٹر اور لیجر میں فرق ہے:',
+  'The cards show the ledger.': 'اوپر کے خانے لیجر کی رقم دکھاتے ہیں۔',
+  'Initialization failed': 'کتاب نہیں کھلی',
+  'Initializing accounting book': 'حساب کی کتاب کھل رہی ہے',
+  'No figures to show yet.': 'ابھی دکھانے کو اعداد نہیں۔',
+  'The accounting book is starting.': 'حساب کی کتاب کھل رہی ہے۔',
+  'Nothing to show.': 'دکھانے کو کچھ نہیں۔',
+  'This report is not available for this business or role.': 'یہ رپورٹ اس کاروبار یا عہدے کے لیے نہیں۔',
+  'Period {period} · tap any report to open it': 'مدت {period} · کھولنے کے لیے رپورٹ دبائیں',
+  'Made on {time}': 'تیار ہوئی: {time}',
 });

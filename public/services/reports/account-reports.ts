@@ -25,7 +25,7 @@ export const chartOfAccounts: ReportMaker = (needs) => {
     sub: accountsAsAt(accounts, needs.day),
     cols: columns('Code', 'Account', 'Classification', 'Balance*'),
     rows: accounts.flatMap(({ code, name, kind, group, balance }, at) => {
-      const line = indented(code, name, say(group), plain(balance));
+      const line = { ...indented(code, name, say(group), plain(balance)), led: `ac:${code}` };
       return kind === accounts[at - 1]?.kind ? [line] : [heading(say(CLS[kind].label).toUpperCase(), '', '', ''), line];
     }),
   };
@@ -41,7 +41,7 @@ export const trialBalance: ReportMaker = (needs) => {
     const [debit, credit] = net > 0n ? [net, 0n] : [0n, -net];
     debits += debit;
     credits += credit;
-    rows.push(row(code, name, orNone(debit), orNone(credit)));
+    rows.push({ ...row(code, name, orNone(debit), orNone(credit)), led: `ac:${code}` });
   }
   if (debits !== credits) {
     const amount = plain(magnitude(debits - credits));
@@ -65,7 +65,7 @@ export const generalLedger: ReportMaker = (needs) => {
   const rows = accounts
     .filter(({ lines }) => lines > 0)
     .flatMap((account) => [
-      heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''),
+      { ...heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''), led: `ac:${account.code}` },
       ...postingsOf(account, needs),
       total('', '', say(['Closing {code}', { code: account.code }]), '', '', plain(account.balance)),
     ]);

@@ -5,6 +5,7 @@ import type { ReportColumn, ReportRow, ShellReport } from '../../shared/drawn-re
 import { pageMoney } from '../../shared/money.ts';
 import { groupThousands } from '../../shared/pay-block.ts';
 import type { AccountHead, ShellBook } from '../../shared/shell-records.ts';
+import type { StockValuation, ValuationRead } from '../shell-stock.ts';
 
 /**
  * The shell's reports are made when somebody opens them, from the device book as it then is. How one is added:
@@ -37,6 +38,8 @@ export interface ReportNeeds {
   readonly month: string;
   /** The standard rate of sales tax, in per cent. */
   readonly taxRate: number;
+  /** What the server says of the stock's worth; undefined without a connection. */
+  readonly stock?: { readonly valuation?: StockValuation | null; readonly read?: ValuationRead | null } | undefined;
 }
 
 export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'> {
@@ -46,6 +49,10 @@ export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'
 }
 
 export const NONE = '—';
+
+/** The scope of what has no period. */
+export const allDates = ({ today }: Pick<ReportNeeds, 'today'>): string =>
+  say(['All dates · as at {day}', { day: today }]);
 
 /** Columns by their headings; those of figures end in an asterisk. */
 export const columns = (...headings: readonly string[]): ReportColumn[] =>
@@ -58,14 +65,16 @@ export const heading = (...c: Cells): ReportRow => ({ c, k: 'grp' });
 export const total = (...c: Cells): ReportRow => ({ c, k: 'total' });
 export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
-export const lateRow = (write: () => Cells): ReportRow => new LateRow(write);
+export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, led);
 
 class LateRow implements ReportRow {
   readonly #write: () => Cells;
   #written: Cells | undefined;
+  readonly led: string | undefined;
 
-  constructor(write: () => Cells) {
+  constructor(write: () => Cells, led: string | undefined) {
     this.#write = write;
+    this.led = led;
   }
 
   get c(): Cells {

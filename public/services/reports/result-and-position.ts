@@ -35,7 +35,10 @@ export const profitAndLoss: ReportMaker = (needs) => {
       row(say('Revenue'), plain(revenue), share(revenue)),
       indented(say('Cost of Goods Sold'), less(cost), share(cost)),
       total(say('Gross Profit'), plain(revenue - cost), share(revenue - cost)),
-      ...operating.map(({ name, earned }) => indented(name, less(earned), share(earned))),
+      ...operating.map(({ code, name, earned }) => ({
+        ...indented(name, less(earned), share(earned)),
+        led: `ac:${code}`,
+      })),
       ...(operating.length === 0 ? [indented(say('Operating expenses'), NONE, NONE)] : []),
       total(say('Net Profit'), plain(revenue - spent), share(revenue - spent)),
     ],
@@ -64,7 +67,10 @@ export const balanceSheet: ReportMaker = (needs) => {
     const shown = lines.filter(({ amountMinor }) => amountMinor !== 0n);
     return [
       heading(say(title), ''),
-      ...shown.map(({ name, amountMinor }) => indented(ADVANCES.includes(name) ? say(name) : name, plain(amountMinor))),
+      ...shown.map(({ code, name, amountMinor }) => ({
+        ...indented(ADVANCES.includes(name) ? say(name) : name, plain(amountMinor)),
+        ...(code && { led: `ac:${code}` }),
+      })),
       ...(shown.length === 0 ? [indented(say('None'), NONE)] : []),
     ];
   };

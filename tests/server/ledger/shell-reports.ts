@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import { offlineEngine } from '../../../packages/database/engine.ts';
 import { canonicalReads } from '../../../public/local/canonical-reads.ts';
+import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ReportNeeds } from '../../../public/services/reports/report.ts';
 import type { ReportKey } from '../../../public/services/reports/report-cards.ts';
 import { makeReport } from '../../../public/services/reports/report-makers.ts';
@@ -11,7 +12,13 @@ import type { Device } from '../../local/sync-appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 
 /** The reports of the shell on this device, which has the server's chart. Figures come as whole minor units. */
-export function shellReports(till: Device, accounts: readonly Answer[], day: string, more: Partial<ShellBook> = {}) {
+export function shellReports(
+  till: Device,
+  accounts: readonly Answer[],
+  day: string,
+  more: Partial<ShellBook> = {},
+  stock?: ReportNeeds['stock'],
+) {
   const currency = till.identity.functionalCurrency;
   vi.stubGlobal('Money', createMoney({ engine: () => offlineEngine, identities: () => [{ currency }] }));
   const heads = accounts.map(
@@ -24,10 +31,12 @@ export function shellReports(till: Device, accounts: readonly Answer[], day: str
       sy: 'pulled',
     }),
   );
-  const D = { accounts: heads, banks: [], customers: [], suppliers: [], ...more } as Partial<ShellBook> as ShellBook;
+  const lists = { customers: [], suppliers: [], items: [], invoices: [], bills: [], assets: [], employees: [] };
+  const D = { accounts: heads, banks: [], ...lists, ...more } as Partial<ShellBook> as ShellBook;
+  hydration.hydrate(till.db, D);
   const reader = canonicalReads(offlineEngine, () => till);
   const needs: ReportNeeds = {
-    ...{ read: () => reader, D, heads, currency, day, taxRate: 17 },
+    ...{ read: () => reader, D, heads, currency, day, taxRate: 17, stock },
     ...{ today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
   };
   return (key: ReportKey) => {
@@ -42,7 +51,7 @@ export function shellReports(till: Device, accounts: readonly Answer[], day: str
   };
 }
 
-const minorOf = (text: string): bigint => {
+export const minorOf = (text: string): bigint => {
   const digits = text.replace(/[^\d]/g, '');
   return digits === '' ? 0n : BigInt(digits) * (/^[(-]/.test(text) ? -1n : 1n);
 };

@@ -4,14 +4,17 @@ import { localFinancialReport } from '../../../packages/database/reads/ledger-re
 import { canonicalReads } from '../../../public/local/canonical-reads.ts';
 import { ledgerSummary } from '../../../public/services/ledger-summary-contract.ts';
 import { dashboardExpenses } from '../../../public/services/reports/dashboard-expenses.ts';
+import type { ReportRow } from '../../../public/shared/drawn-report.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
-import { openBusiness } from '../../local/sync-appliers/devices.ts';
+import { type Device, openBusiness } from '../../local/sync-appliers/devices.ts';
 import { type Answer, type Client, RefusedCall } from '../harness.ts';
 import { openShop } from './device.ts';
-import { shellReports } from './shell-reports.ts';
+import { minorOf, shellReports } from './shell-reports.ts';
 
 /** Another one is another year of trade. */
 const SEED = Number(process.env.TRADE ?? 20260310);
+
+const TODAY = '2026-03-10';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -106,7 +109,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   }
 
   // The reports that the shell makes of the same book.
-  const today = '2026-03-10';
+  const today = TODAY;
   const report = shellReports(till, await owner.get('/accounts'), today);
   const all = await sumsOf(owner, '2026-12-31');
   const trial = report('tb');
@@ -176,7 +179,47 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   const tax = report('tax-sum');
   const [payable, receivable] = ['2100', '1300'].map((code) => net([...all.values()].find((one) => one.code === code)));
   expect(tax.figures('Balance payable per ledger (2100 less 1300)')?.[2]).toBe(-(payable ?? 0n) - (receivable ?? 0n));
+
+  await compareDocuments(owner, till, all);
 });
+
+const totalIn = (documents: readonly Answer[], field: string) =>
+  documents.reduce((sum, document) => sum + minor(document[field]), 0n);
+
+/** What was bought and sold, what is owed, and what the stock is worth: by the server's lists and its ledger. */
+async function compareDocuments(owner: Client, till: Device, all: ReadonlyMap<string, Answer>) {
+  const accounts = await owner.get('/accounts');
+  const report = shellReports(till, accounts, TODAY);
+  const sold = (await owner.get('/sales')).filter(({ status }: Answer) => status !== 'void');
+  const [gross, taxes] = ['total', 'tax_amount_exact'].map((field) => totalIn(sold, field)) as [bigint, bigint];
+  expect(report('sale-sum').figures('Total')).toEqual([BigInt(sold.length), gross, taxes, gross - taxes]);
+  expect(report('sale-cust').figures('Total')?.slice(0, 2)).toEqual([BigInt(sold.length), gross]);
+  const items = report('sale-item');
+  expect([items.warnings, items.figures('Total')?.[1]]).toEqual([[], gross - taxes]);
+  const columnOf = (rows: readonly ReportRow[], at: number) =>
+    rows.filter(({ k }) => !k).reduce((sum, { c }) => sum + minorOf(String(c[at])), 0n);
+  expect(columnOf(items.rows, 2)).toBe(gross - taxes);
+
+  const balanceOf = (code: string) => net([...all.values()].find((one) => one.code === code));
+  for (const [key, code, sign] of [
+    ['ar-age', '1100', 1n],
+    ['ap-age', '2000', -1n],
+  ] as const) {
+    const ageing = report(key);
+    expect([key, ageing.figures('Total')?.[4]]).toEqual([key, sign * balanceOf(code)]);
+    expect(columnOf(ageing.rows, 5)).toBe(sign * balanceOf(code));
+  }
+  const bought = (await owner.get('/purchases')).filter(({ status }: Answer) => status !== 'void');
+  expect(report('pur-sum').figures('Total')).toEqual([
+    BigInt(bought.length),
+    totalIn(bought, 'total'),
+    -balanceOf('2000'),
+  ]);
+  const { totals: stock, items: valued } = await owner.get('/reports/inventory');
+  const valuation = { at: '12:00', total: stock.cost_value, units: stock.units_exact, items: valued };
+  const worth = shellReports(till, accounts, TODAY, {}, { valuation })('stk-val');
+  expect([worth.warnings, worth.figures('Total')?.[3]]).toEqual([[], balanceOf('1200')]);
+}
 
 /** A quarter of a small shop: January is closed, and the tax changes in March. */
 async function trade(

@@ -1,6 +1,12 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { type DocumentLease, documentLease } from '../../../services/document-delivery.ts';
-import { fileWords, printableReport, type ReportOwner, reportCSV } from '../../../services/files/shell-exports.ts';
+import {
+  fileWords,
+  printableReport,
+  type ReportOwner,
+  type ReportPaper,
+  reportCSV,
+} from '../../../services/files/shell-exports.ts';
 import type { SaveFile } from '../../../services/files/shell-save-file.ts';
 import { type DocumentIssue, issueDocument } from '../../../services/papers/issue-document.ts';
 import type { DocumentAction } from '../../../services/report-document-access.ts';
@@ -85,13 +91,16 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     const figures = JSON.stringify(report);
     const lease = documentLease(platform.page);
     const isShown = () => lease() && S.curRep === key && isPageShown('report');
-    const isCurrent = () => isShown() && JSON.stringify(REPORT_STATE.R?.[key]) === figures;
+    const isCurrent = () => {
+      const shown = REPORT_STATE.R?.[key];
+      return isShown() && (shown === report || JSON.stringify(shown) === figures);
+    };
     return { key, report, lease, isShown, isCurrent };
   }
 
   async function issueReport<Prepared>(
     as: DocumentIssue<Prepared, unknown>['as'],
-    prepare: (report: DrawnReport) => Prepared | Promise<Prepared>,
+    prepare: (report: DrawnReport, isCurrent: () => boolean) => Prepared | Promise<Prepared>,
     issue: (prepared: Prepared, report: DrawnReport) => unknown,
   ): Promise<boolean> {
     if (isPending) return false;
@@ -103,7 +112,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
       await issueDocument({
         as,
         authorize: (actions) => authorizeShellReport(key, actions, isCurrent),
-        prepare: () => prepare(report),
+        prepare: () => prepare(report, isCurrent),
         issue: (prepared) => issue(prepared, report),
       });
       return true;
@@ -126,14 +135,26 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     );
   }
 
+  /** A business whose letterhead can't be had just now still prints its figures, under its name. */
+  async function paperNow(isCurrent: () => boolean): Promise<ReportPaper> {
+    const made = `${stamp()} ${fiscalTime(platform.clock.now())}`;
+    try {
+      const { identity, note } = await shell.confirmedLetterhead(isCurrent);
+      return { ...owner(), identity, note, made };
+    } catch (error) {
+      if (!isCurrent()) throw error;
+      return { ...owner(), made };
+    }
+  }
+
   async function exportReportPrintable(): Promise<void> {
     if (isPending || !seenReport()) return;
     // Only a press may open a tab, and the answer about the rights comes too late for that.
     const tab = platform.phone?.files ? null : globalThis.open('', '_blank');
     const isIssued = await issueReport(
       'print',
-      async (report) => {
-        const content = printableReport(report, owner());
+      async (report, isCurrent) => {
+        const content = printableReport(report, await paperNow(isCurrent));
         tab?.document.write(content);
         tab?.document.close();
         if (tab) await platform.timers.wait(PRINT_AFTER_MS);

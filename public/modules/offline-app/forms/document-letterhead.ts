@@ -1,5 +1,5 @@
 import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
-import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
+import { type ReviewedIdentity, reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import type { AccountingDocumentModel } from '../../../shared/accounting-document.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
@@ -8,6 +8,8 @@ import type { Shell } from '../context.ts';
 export interface DocumentLetterheadFunctions {
   /** The document under the confirmed letterhead of the business. Fails when it is no longer the one that was asked for. */
   withLetterhead(model: AccountingDocumentModel, isCurrent?: () => boolean): Promise<AccountingDocumentModel>;
+  /** The confirmed letterhead by itself. */
+  confirmedLetterhead(isCurrent?: () => boolean): Promise<ReviewedIdentity>;
 }
 
 declare module '../context.ts' {
@@ -21,17 +23,23 @@ export function installDocumentLetterhead({ S, platform }: Shell): DocumentLette
     return uploader.get('/settings');
   }
 
+  async function confirmedLetterhead(isCurrent = () => true): Promise<ReviewedIdentity> {
+    const owner = businessOwner(() => [globalThis.ZarlenUploader]);
+    const isOurs = () => owner.holds() && isCurrent();
+    const verify = () => {
+      if (!isOurs()) throw new Error('The document changed during export');
+    };
+    verify();
+    const review = { isCurrent: isOurs, getSettings, offline: !S.online, platform };
+    const reviewed = await reviewedDocumentIdentity(review);
+    verify();
+    return reviewed;
+  }
+
   return {
-    async withLetterhead(model, isCurrent = () => true) {
-      const owner = businessOwner(() => [globalThis.ZarlenUploader]);
-      const isOurs = () => owner.holds() && isCurrent();
-      const verify = () => {
-        if (!isOurs()) throw new Error('The document changed during export');
-      };
-      verify();
-      const review = { isCurrent: isOurs, getSettings, offline: !S.online, platform };
-      const { identity, note } = await reviewedDocumentIdentity(review);
-      verify();
+    confirmedLetterhead,
+    async withLetterhead(model, isCurrent) {
+      const { identity, note } = await confirmedLetterhead(isCurrent);
       const branded = withPdfIdentity(model, identity);
       return note ? { ...branded, notes: [model.notes, note].filter(Boolean).join(' ') } : branded;
     },

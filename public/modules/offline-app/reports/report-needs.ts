@@ -22,5 +22,6 @@ export const installReportNeeds = (shell: Shell): ReportNeedsFunctions => ({
     period: shell.periodToDate(),
     month: shell.monthLabel(),
     taxRate: shell.S.gst,
+    stock: shell.S.online ? shell.STOCK_VALUATION_STATE : undefined,
   }),
 });

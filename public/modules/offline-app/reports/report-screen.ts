@@ -1,0 +1,141 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { say } from '../../../core/phrases.ts';
+import { write } from '../../../core/write-list.ts';
+import { REPORT_CARDS, type ReportKey } from '../../../services/reports/report-cards.ts';
+import { makeReport } from '../../../services/reports/report-makers.ts';
+import type { ReportColumn, ReportRow, ShellReport } from '../../../shared/drawn-report.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { Shell } from '../context.ts';
+
+/** One report at a time, made from the book when somebody opens it and again whenever the book changes. */
+export interface ReportScreenFunctions {
+  renderReport(key: string): void;
+  /** Draws the report that is open. */
+  drawReport(): void;
+  /** Asks the server for what only it knows of the report that is open. */
+  askForReport(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ReportScreenFunctions {}
+}
+
+const NONE = '—';
+/** The columns of figures that have a tone of their own; all after them share the last. */
+const TONES = 5;
+
+export function installReportScreen(shell: Shell): ReportScreenFunctions {
+  const { $, S, REPORT_STATE, platform } = shell;
+  const cardOf = (key: string | null | undefined) => REPORT_CARDS.find(({ k }) => k === key);
+  /** Also while there is no book to make it from. */
+  let opened: ReportKey | undefined;
+
+  function head(title: string, scope: string): void {
+    for (const [id, text] of Object.entries({ repTitle: title, repSub: scope })) {
+      const line = $(`#${id}`);
+      if (line) line.textContent = text;
+    }
+  }
+
+  onRelease(platform.page, 'session', () => {
+    opened = undefined;
+    S.curRep = null;
+    REPORT_STATE.R = {};
+    head('', '');
+    $('#repBody')?.replaceChildren();
+  });
+
+  function drawUnready(name: string): void {
+    S.curRep = null;
+    REPORT_STATE.R = {};
+    const hasFailed = globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'failed';
+    head(say(name), say(hasFailed ? 'Initialization failed' : 'Initializing accounting book'));
+    $('#repBody')?.replaceChildren();
+    write($('#repBody'), shell.bookNote('No figures to show yet.', 'The accounting book is starting.'));
+  }
+
+  /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */
+  function readReport(key: ReportKey): ShellReport {
+    const report = makeReport(key, shell.reportNeeds());
+    const book = shell.canonicalRead().snapshotStatus();
+    return book.ready ? report : { ...report, sub: `${report.sub} · ${say(book.reason)}` };
+  }
+
+  function drawTable({ n, cols, rows }: ShellReport): void {
+    const heads = cols.map(({ h, n: isFigure }) => html`<th scope="col" class="${isFigure ? 'num' : ''}">${h}</th>`);
+    write(
+      $('#repBody'),
+      html`<div class="card" data-no-i18n><div class="chart-h"><h2>${n}</h2><small>${S.cur}</small></div>
+        <div class="scroll" role="region" tabindex="0" aria-label="${n}"><table class="table" id="repTable">
+          <thead><tr>${safeHtml(heads.join(''))}</tr></thead><tbody></tbody></table></div></div>`,
+    );
+    const body = $('#repTable tbody');
+    if (rows.length === 0) writeRows(body, [shell.noRows(cols.length, say('Nothing to show.'))], String);
+    else writeRows(body, rows, (row) => rowMarkup(row, cols), { textOf: ({ c }) => c.join(' ') });
+  }
+
+  return {
+    renderReport(key) {
+      const access = globalThis.ZarlenBusinessAccess;
+      const card = cardOf(key);
+      if (!card || access?.reportAllowed(key) === false) {
+        shell.toast('This report is not available for this business or role.');
+        return;
+      }
+      opened = card.k;
+      for (const [id, actions] of [
+        ['#repCsv', 'export'],
+        ['#repPrint', 'print,export'],
+      ] as const) {
+        Object.assign($(id)?.dataset ?? {}, { reportSource: key, reportActions: actions });
+      }
+      access?.apply();
+      // The page opens only with a title.
+      head(say(card.n), '');
+      shell.redrawPage('report');
+      shell.go('report');
+    },
+
+    drawReport() {
+      const card = cardOf(opened);
+      if (!card) return;
+      if (!shell.canonicalFiguresReady()) {
+        drawUnready(card.n);
+        return;
+      }
+      const report = readReport(card.k);
+      S.curRep = card.k;
+      REPORT_STATE.R = { [card.k]: report };
+      head(report.n, report.sub);
+      drawTable(report);
+    },
+
+    askForReport() {
+      if (opened !== 'stk-val' || !S.online) return;
+      void shell.refreshServerStockValuation();
+      shell.redrawPage('report');
+    },
+  };
+}
+
+function rowMarkup({ c: cells, k: kind, ind, led }: ReportRow, columns: readonly ReportColumn[]): string {
+  // A sentence in place of figures has the whole width.
+  const isSentence = kind === 'warn' && cells.slice(1).every((cell) => cell === '');
+  if (isSentence) return html`<tr class="warn"><td colspan="${columns.length}"><bdi>${cells[0]}</bdi></td></tr>`;
+  const written = cells.map((cell, at) => {
+    const isFigure = Boolean(columns[at]?.n);
+    const hasTone = isFigure && kind !== 'total' && cell !== NONE && cell !== '';
+    const look = [
+      isFigure && 'num',
+      hasTone && `t${Math.min(at, TONES)}`,
+      at === 0 && ind && 'ind',
+      !isFigure && at > 0 && !kind && 'muted',
+    ];
+    const words = isFigure ? html`${cell}` : html`<bdi>${cell}</bdi>`;
+    const text =
+      at === 0 && led ? html`<button type="button" class="link" data-led="${led}">${safeHtml(words)}</button>` : words;
+    return html`<td class="${look.filter(Boolean).join(' ')}">${safeHtml(text)}</td>`;
+  });
+  return html`<tr class="${kind ?? ''}">${safeHtml(written.join(''))}</tr>`;
+}

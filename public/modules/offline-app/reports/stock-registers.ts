@@ -1,0 +1,106 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { write } from '../../../core/write-list.ts';
+import { isLive } from '../../../services/reports/device-documents.ts';
+import { amountsIn } from '../../../services/reports/report.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { pageMoney } from '../../../shared/money.ts';
+import type { BookDocument } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** The notes of goods that came in and went out, and where unfinished goods are found. */
+export interface StockRegisterFunctions {
+  renderGRN(): void;
+  renderGDN(): void;
+  renderWIP(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends StockRegisterFunctions {}
+}
+
+const COLUMNS = 6;
+
+interface Note {
+  readonly document: BookDocument;
+  quantity(): bigint;
+  /** The fields of what the goods came to. */
+  readonly value: readonly [exact: string, older: string];
+  readonly state: string;
+}
+
+export function installStockRegisters(shell: Shell): StockRegisterFunctions {
+  const { $, D, S } = shell;
+  const { quantity, quantityText } = documentMoney;
+
+  function rowMarkup({ document, quantity: read, value: [exact, older], state }: Note): string {
+    const figures = [
+      () => quantityText(read()),
+      () => amountsIn(S.cur).plain(documentMoney.document(document, exact, older, pageMoney(), S.cur)),
+    ].map((figure) => html`<td class="num" data-no-i18n>${orUnavailable(figure)}</td>`);
+    const look = state === 'Reversed' ? 'pill p2' : 'pill p4';
+    return html`<tr><td><b>${ownText(document.no)}</b></td><td>${ownText(document.party ?? '')}</td>
+      <td class="muted">${document.dt}</td>${safeHtml(figures.join(''))}
+      <td><span class="${look}">${inMarkup(state)}</span></td></tr>`;
+  }
+
+  function draw(table: string, notes: readonly Note[], none: string): void {
+    const body = $(`#${table} tbody`);
+    if (notes.length === 0) writeRows(body, [shell.noRows(COLUMNS, say(none))], String);
+    else writeRows(body, notes, rowMarkup, { textOf: ({ document: { no, party, dt } }) => `${no} ${party} ${dt}` });
+  }
+
+  return {
+    renderGRN() {
+      const notes = D.bills
+        .filter(({ src }) => src === 'grn')
+        .map(
+          (bill): Note => ({
+            document: bill,
+            quantity() {
+              if (!bill.ln) throw new Error('This device has no goods of this note');
+              return bill.ln.reduce((sum, { qText, q }) => sum + quantity(qText ?? q), 0n);
+            },
+            value: ['amtm', 'amt'],
+            state: isLive(bill) ? 'Posted' : 'Reversed',
+          }),
+        );
+      draw('grnTable', notes, 'No goods received notes yet.');
+    },
+
+    renderGDN() {
+      const notes = (D.gdns ?? []).map(
+        (note): Note => ({
+          document: note,
+          quantity: () => quantity(note.qText ?? note.q),
+          value: ['valm', 'val'],
+          state: isLive(note) ? (note.paper ? 'Paperwork' : 'Stock out') : 'Reversed',
+        }),
+      );
+      draw('gdnTable', notes, 'No goods dispatch notes yet.');
+    },
+
+    renderWIP() {
+      const isOn = shell.moduleIsEnabled('manufacturing');
+      const text = isOn
+        ? 'Work in progress is tracked on production orders in Manufacturing.'
+        : 'Work in progress is tracked in Manufacturing, which is not turned on for this business.';
+      const way = isOn
+        ? html`<button type="button" class="btn" data-go="mfg">${inMarkup('Open Manufacturing')}</button>`
+        : '';
+      write(
+        $('#wipTable tbody'),
+        html`<tr><td colspan="${COLUMNS}" class="mt">${inMarkup(text)} ${safeHtml(way)}</td></tr>`,
+      );
+    },
+  };
+}
+
+function orUnavailable(figure: () => string): string {
+  try {
+    return figure();
+  } catch {
+    return say('Unavailable');
+  }
+}

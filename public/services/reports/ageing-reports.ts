@@ -1,0 +1,62 @@
+import { say } from '../../core/phrases.ts';
+import { type Ageing, readAgeing } from '../parties/ageing.ts';
+import {
+  amountsIn,
+  columns,
+  lateRow,
+  NONE,
+  type ReportMaker,
+  type ReportNeeds,
+  row,
+  total,
+  warning,
+} from './report.ts';
+
+/** Who owes what, and since when. Somebody whom the server doesn't know yet has no figures, and then there are no totals. */
+
+const SIDES = {
+  customers: { isCustomer: true, prefix: 'cu:', control: '1100 Accounts Receivable' },
+  suppliers: { isCustomer: false, prefix: 'su:', control: '2000 Accounts Payable' },
+} as const;
+
+const ageingOf = ({ read, D, day }: ReportNeeds, list: keyof typeof SIDES): Ageing =>
+  readAgeing(D[list], read().agingOfParties(SIDES[list].isCustomer, day));
+
+const ageing =
+  (list: keyof typeof SIDES): ReportMaker =>
+  (needs) => {
+    const { plain } = amountsIn(needs.currency);
+    const { rows, totals, total: all, unavailable } = ageingOf(needs, list);
+    const owing = rows.filter(({ buckets }) => !buckets || buckets.some((minor) => minor !== 0n));
+    return {
+      sub: say(['Control account {account} · as at {day}', { account: SIDES[list].control, day: needs.today }]),
+      cols: columns('Party', '0–30*', '31–60*', '61–90*', '90+*', 'Total*'),
+      rows: [
+        ...owing.map(({ party, buckets, total: owed = 0n }) =>
+          buckets
+            ? lateRow(() => [party.n, ...[...buckets, owed].map(plain)], SIDES[list].prefix + party.c)
+            : warning(party.n, say('Pending sync: aging unavailable'), NONE, NONE, NONE, NONE),
+        ),
+        ...(owing.length === 0 ? [row(say('No balances'), NONE, NONE, NONE, NONE, NONE)] : []),
+        total(say('Total'), ...[...totals, all].map((minor) => (unavailable > 0 ? NONE : plain(minor)))),
+      ],
+    };
+  };
+
+export const debtorsAgeing = ageing('customers');
+export const creditorsAgeing = ageing('suppliers');
+
+export const lateDebtors: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  return {
+    sub: say('Custom · runs on the debtors ledger'),
+    cols: columns('Customer', '61–90*', '90+*', 'Total*'),
+    rows: ageingOf(needs, 'customers').rows.flatMap(({ party, buckets }) => {
+      if (!buckets) return [warning(party.n, say('Pending sync'), NONE, NONE)];
+      const [, , late = 0n, later = 0n] = buckets;
+      return late + later > 0n
+        ? [{ ...row(party.n, plain(late), plain(later), plain(late + later)), led: `cu:${party.c}` }]
+        : [];
+    }),
+  };
+};

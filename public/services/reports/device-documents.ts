@@ -1,0 +1,81 @@
+import { say } from '../../core/phrases.ts';
+import type { ReportRow } from '../../shared/drawn-report.ts';
+import { pageMoney } from '../../shared/money.ts';
+import type { BookDocument, Party, PurchaseBill } from '../../shared/shell-records.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+import { amountsIn, warning } from './report.ts';
+
+/** The sales and purchases that stand in the shell's lists, also those that the server doesn't have yet. */
+
+/** What was taken back counts nowhere. */
+export const isLive = ({ st }: BookDocument): boolean => st?.toLowerCase() !== 'void';
+
+export interface DocumentAmounts {
+  /** YYYY-MM-DD; undefined for a document without a day. */
+  dayOf(document: BookDocument): string | undefined;
+  total(document: BookDocument): bigint;
+  tax(document: BookDocument): bigint;
+}
+
+/** Reads many documents exactly, in minor units. What can't be read fails: the report then shows no figure. */
+export function documentAmounts(currency: string): DocumentAmounts {
+  const money = pageMoney();
+  const days = new Set<string>();
+
+  function dayOf(document: BookDocument): string | undefined {
+    const day = document.dt?.slice(0, 10);
+    if (!day || days.has(day)) return day || undefined;
+    documentMoney.date(document, money, currency);
+    days.add(day);
+    return day;
+  }
+
+  function amount(document: BookDocument, exact: string, older: string): bigint {
+    const minor: unknown = Reflect.get(document, exact);
+    if (typeof minor !== 'string') return documentMoney.document(document, exact, older, money, currency);
+    dayOf(document);
+    return documentMoney.whole(minor);
+  }
+
+  return {
+    dayOf,
+    total: (document) => amount(document, 'amtm', 'amt'),
+    tax: (document) => amount(document, 'taxm', 'tax'),
+  };
+}
+
+/** Says in the first row what the server doesn't have yet. Nothing when it has all. */
+export function unsyncedWarning(
+  documents: readonly BookDocument[],
+  words: { readonly one: string; readonly many: string },
+  { currency, cells }: { readonly currency: string; readonly cells: number },
+): ReportRow[] {
+  const unsynced = documents.filter(({ sy }) => !sy);
+  if (unsynced.length === 0) return [];
+  const read = documentAmounts(currency);
+  const total = unsynced.reduce((sum, document) => sum + read.total(document), 0n);
+  const values = { count: unsynced.length, amount: amountsIn(currency).plain(total) };
+  const text = say([unsynced.length === 1 ? words.one : words.many, values]);
+  return [warning(text, ...Array(cells - 1).fill(''))];
+}
+
+export const UNSYNCED_INVOICES = {
+  one: '⚠ includes {count} unsynced invoice ({amount}) not yet on your server books -- some may never sync',
+  many: '⚠ includes {count} unsynced invoices ({amount}) not yet on your server books -- some may never sync',
+};
+export const UNSYNCED_BILLS = {
+  one: '⚠ includes {count} unsynced bill ({amount}) not yet on your server books -- some may never sync',
+  many: '⚠ includes {count} unsynced bills ({amount}) not yet on your server books -- some may never sync',
+};
+
+/**
+ * Tells whose bill it is. A bill names its supplier by id or, as this device wrote it, by code; one that names neither is
+ * told by a name that only one supplier has.
+ */
+export function supplierFinder(suppliers: readonly Party[]): (bill: PurchaseBill) => Party | undefined {
+  const byId = new Map(suppliers.map((party) => [party.uid, party]));
+  const byCode = new Map(suppliers.map((party) => [party.c, party]));
+  const byName = new Map<string, Party | null>();
+  for (const party of suppliers) byName.set(party.n, byName.has(party.n) ? null : party);
+  return ({ sup, party = '' }) => (sup ? (byId.get(sup) ?? byCode.get(sup)) : (byName.get(party) ?? undefined));
+}

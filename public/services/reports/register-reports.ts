@@ -1,0 +1,51 @@
+import { say } from '../../core/phrases.ts';
+import { percentage } from '../ledger-summary-contract.ts';
+import { documentAmounts, isLive } from './device-documents.ts';
+import { assetClasses, assetSchedule, grossPay, payDeductions, paySettings } from './registers.ts';
+import { amountsIn, columns, type ReportMaker, row } from './report.ts';
+
+export const fixedAssets: ReportMaker = ({ D, currency, today }) => ({
+  sub: say(['{count} assets · as at {day}', { count: D.assets.length, day: today }]),
+  cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
+  rows: assetSchedule(D.assets, currency),
+});
+
+export const depreciationByClass: ReportMaker = ({ D, currency, today }) => ({
+  sub: say(['As at {day}', { day: today }]),
+  cols: columns('Asset class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Depreciated*'),
+  rows: assetClasses(D.assets, currency),
+});
+
+export const payrollSummary: ReportMaker = ({ D, currency }) => ({
+  sub: say([
+    'Current employee settings · {count} employees · not a posted payroll register',
+    { count: D.employees.length },
+  ]),
+  cols: columns('Code', 'Employee', 'Designation', 'Basic*', 'Allowances*', 'Deductions*', 'Net*'),
+  rows: paySettings(D.employees, currency),
+});
+
+export const payrollDeductions: ReportMaker = ({ D, currency }) => ({
+  sub: say('Current configured deductions · not a statutory remittance report'),
+  cols: columns('Code', 'Employee', 'Deductions*'),
+  rows: payDeductions(D.employees, currency),
+});
+
+/** What the employees cost in a month, and what it has brought so far. */
+export const payrollAndRevenue: ReportMaker = ({ D, currency, day, month }) => {
+  const { plain } = amountsIn(currency);
+  const read = documentAmounts(currency);
+  let revenue = 0n;
+  for (const invoice of D.invoices) {
+    if (!isLive(invoice)) continue;
+    const date = read.dayOf(invoice);
+    if (!date) throw new Error('Document date is unavailable');
+    if (date.slice(0, 7) === day.slice(0, 7)) revenue += read.total(invoice) - read.tax(invoice);
+  }
+  const payroll = grossPay(D.employees, currency);
+  return {
+    sub: say('Configured employee pay compared with this month’s document revenue · not posted payroll'),
+    cols: columns('Month', 'Revenue*', 'Payroll*', 'Ratio*'),
+    rows: [row(month, plain(revenue), plain(payroll), percentage(payroll, revenue))],
+  };
+};

@@ -1,0 +1,144 @@
+import { say } from '../../core/phrases.ts';
+import type { SalesInvoice } from '../../shared/shell-records.ts';
+import { percentage } from '../ledger-summary-contract.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+import { documentAmounts, isLive, UNSYNCED_INVOICES, unsyncedWarning } from './device-documents.ts';
+import {
+  allDates,
+  amountsIn,
+  columns,
+  lateRow,
+  NONE,
+  type ReportMaker,
+  type ReportNeeds,
+  row,
+  total,
+  warning,
+} from './report.ts';
+
+/** What was sold: by day, by item and by customer. */
+
+const unsynced = ({ D, currency }: ReportNeeds, cells: number) =>
+  unsyncedWarning(D.invoices, UNSYNCED_INVOICES, { currency, cells });
+
+export const salesSummary: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  const read = documentAmounts(needs.currency);
+  const days = new Map<string, Sums>();
+  const all: Sums = { count: 0, gross: 0n, tax: 0n };
+  for (const invoice of needs.D.invoices) {
+    if (!isLive(invoice)) continue;
+    const [gross, tax] = [read.total(invoice), read.tax(invoice)];
+    for (const sums of [all, sumsIn(days, read.dayOf(invoice) ?? NONE)]) {
+      sums.count += 1;
+      sums.gross += gross;
+      sums.tax += tax;
+    }
+  }
+  const cells = ({ count, gross, tax }: Sums) => [String(count), plain(gross), plain(tax), plain(gross - tax)];
+  const names = [...days.keys()].sort();
+  return {
+    sub: allDates(needs),
+    cols: columns('Period', 'Invoices*', 'Gross*', 'Tax*', 'Net*'),
+    rows: [
+      ...unsynced(needs, 5),
+      ...names.map((day) => row(day, ...cells(sumsIn(days, day)))),
+      ...(names.length === 0 ? [row(NONE, '0', NONE, NONE, NONE)] : []),
+      total(say('Total'), ...cells(all)),
+    ],
+  };
+};
+
+export const salesByCustomer: ReportMaker = (needs) => {
+  const { plain } = amountsIn(needs.currency);
+  const read = documentAmounts(needs.currency);
+  const customers = new Map<string, Sums>();
+  const all: Sums = { count: 0, gross: 0n, tax: 0n };
+  for (const invoice of needs.D.invoices) {
+    if (!isLive(invoice)) continue;
+    const gross = read.total(invoice);
+    for (const sums of [all, sumsIn(customers, buyerOf(invoice))]) {
+      sums.count += 1;
+      sums.gross += gross;
+    }
+  }
+  const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
+  return {
+    sub: allDates(needs),
+    cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
+    rows: [
+      ...unsynced(needs, 4),
+      ...sorted.map(([name, { count, gross }]) =>
+        lateRow(() => [name || say('Walk-in'), String(count), plain(gross), percentage(gross, all.gross)]),
+      ),
+      ...(sorted.length === 0 ? [row(say('No sales yet'), '0', NONE, NONE)] : []),
+      total(say('Total'), String(all.count), plain(all.gross), all.gross === 0n ? NONE : '100%'),
+    ],
+  };
+};
+
+/**
+ * The device book has every line that was sold. A formal invoice has none: it stands apart, so that nobody takes the total for
+ * all that was earned.
+ */
+export const salesByItem: ReportMaker = (needs) => {
+  const { D, currency } = needs;
+  const { plain } = amountsIn(currency);
+  const sold = needs.read().goodsSold();
+  const items = [...sold.items].sort((one, other) => largerFirst(one.revenue, other.revenue));
+  const quantity = items.reduce((sum, item) => sum + item.quantity, 0n);
+  const ofItems = items.reduce((sum, item) => sum + item.revenue, 0n);
+  const cost = items.reduce<bigint | null>(
+    (sum, item) => (sum === null || item.cost === null ? null : sum + item.cost),
+    0n,
+  );
+  const cells = (scaled: bigint, revenue: bigint, spent: bigint | null) => [
+    documentMoney.quantityText(scaled),
+    plain(revenue),
+    spent === null ? NONE : plain(spent),
+    spent === null ? NONE : percentage(revenue - spent, revenue),
+  ];
+  const discounts = ofItems - sold.revenue;
+  return {
+    sub: allDates(needs),
+    cols: columns('Item', 'Qty*', 'Line value*', 'Posted / quoted cost*', 'Margin*'),
+    rows: [
+      ...unsynced(needs, 5),
+      ...withoutLines(D.invoices, currency),
+      ...items.map((item) => lateRow(() => [item.name || item.id, ...cells(item.quantity, item.revenue, item.cost)])),
+      ...(items.length === 0 ? [row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
+      ...(discounts === 0n ? [] : [row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
+      total(say('Total'), ...cells(quantity, sold.revenue, cost)),
+    ],
+  };
+};
+
+function withoutLines(invoices: readonly SalesInvoice[], currency: string) {
+  const read = documentAmounts(currency);
+  const formal = invoices.filter((invoice) => invoice.res === 'invoice' && isLive(invoice));
+  if (formal.length === 0) return [];
+  const amount = amountsIn(currency).plain(formal.reduce((sum, one) => sum + read.total(one) - read.tax(one), 0n));
+  const words =
+    formal.length === 1
+      ? '⚠ {count} invoice without items ({amount}) is not in this list'
+      : '⚠ {count} invoices without items ({amount}) are not in this list';
+  const text = say([words, { count: formal.length, amount }]);
+  return [warning(text, '', '', '', '')];
+}
+
+interface Sums {
+  count: number;
+  gross: bigint;
+  tax: bigint;
+}
+
+function sumsIn(groups: Map<string, Sums>, key: string): Sums {
+  const sums = groups.get(key) ?? { count: 0, gross: 0n, tax: 0n };
+  groups.set(key, sums);
+  return sums;
+}
+
+/** Empty for somebody who gave no name. */
+const buyerOf = ({ party = '' }: SalesInvoice) => (party === NONE || party === 'Walk-in' ? '' : party);
+
+const largerFirst = (one: bigint, other: bigint) => Number(other > one) - Number(other < one);

@@ -1,0 +1,204 @@
+import { say } from '../../core/phrases.ts';
+import { pageMoney } from '../../shared/money.ts';
+import type { StockItem } from '../../shared/shell-records.ts';
+import { percentage } from '../ledger-summary-contract.ts';
+import type { StockValuation } from '../shell-stock.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+import {
+  allDates,
+  amountsIn,
+  columns,
+  lateRow,
+  NONE,
+  type ReportContent,
+  type ReportMaker,
+  type ReportNeeds,
+  row,
+  total,
+  warning,
+} from './report.ts';
+
+/**
+ * What is in stock. Only the server knows at which costs it came: without it everything is worth its last cost. One item that
+ * can't be read makes a report unavailable; no zero stands for it.
+ */
+
+const { quantityText } = documentMoney;
+
+/** No item has a level of its own here: twelve of anything are few. */
+const REORDER_AT = 120_000n;
+
+export const stockValuation: ReportMaker = (needs) => {
+  if (!needs.stock) return estimate(needs);
+  const { valuation, read } = needs.stock;
+  if (valuation) return valued(needs, valuation);
+  const scope =
+    read?.state === 'error' ? 'Current server figures unavailable' : 'Current server figures not yet loaded';
+  const reason =
+    read?.message || 'Connect and sign in to load current inventory valuation. Reopen this report to retry.';
+  return {
+    n: say('Stock Valuation'),
+    d: say('Current canonical valuation'),
+    sub: say(scope),
+    cols: columns('Status'),
+    rows: [warning(say(reason))],
+  };
+};
+
+function valued({ currency }: ReportNeeds, { at, items, units, total: worth }: StockValuation): ReportContent {
+  const money = pageMoney();
+  const { plain } = amountsIn(currency);
+  const exact = (value: unknown): bigint => {
+    if (typeof value !== 'string') throw new Error('Exact server stock money is unavailable');
+    return documentMoney.major(value, money, currency);
+  };
+  let [quantities, values] = [0n, 0n];
+  const rows = items.map((item) => {
+    const [quantity, value] = [onHand(item.units), exact(item.cost_value)];
+    quantities += quantity;
+    values += value;
+    return lateRow(() => {
+      const average = quantity === 0n ? NONE : plain(money.divideByQtyExact(value, quantityText(quantity)));
+      return [item.name, item.sku ?? '', quantityText(quantity), average, plain(value)];
+    });
+  });
+  if (quantities !== onHand(units) || values !== exact(worth)) {
+    throw new Error('Server stock totals do not reconcile to their rows');
+  }
+  return {
+    n: say('Stock Valuation'),
+    d: say('Each item valued from its cost layers, as the ledger holds it.'),
+    sub: say(['From the server’s cost layers · as at {time}', { time: at }]),
+    cols: columns('Item', 'SKU', 'Qty*', 'Avg cost*', 'Value*'),
+    rows: [...rows, total(say('Total'), '', quantityText(quantities), '', plain(values))],
+  };
+}
+
+function estimate({ D, currency, today }: ReportNeeds): ReportContent {
+  const { plain } = amountsIn(currency);
+  const worthOf = estimator(currency);
+  let [quantities, values] = [0n, 0n];
+  const rows = D.items.map((item) => {
+    const { quantity, cost, value } = worthOf(item);
+    quantities += quantity;
+    values += value;
+    return lateRow(() => [item.n, NONE, quantityText(quantity), plain(cost), plain(value)]);
+  });
+  const caution = say(
+    '⚠ Approximate — this device holds no cost layers, so this is last known cost × on-hand qty, not a FIFO/LIFO/WAC value. It will not exactly match the server’s Inventory Valuation report.',
+  );
+  return {
+    sub: say(['As at {day} · approximate', { day: today }]),
+    cols: columns('Item', 'Method', 'Qty*', 'Last cost*', 'Value (approx.)*'),
+    rows: [
+      warning(caution, '', '', '', ''),
+      ...rows,
+      total(say('Total'), '', quantityText(quantities), '', plain(values)),
+    ],
+  };
+}
+
+export const stockByClass: ReportMaker = ({ D, currency, today }) => {
+  const { plain } = amountsIn(currency);
+  const worthOf = estimator(currency);
+  const classes = new Map<string, { count: number; value: bigint }>();
+  let all = 0n;
+  for (const item of D.items) {
+    const sums = classes.get(item.g ?? '') ?? { count: 0, value: 0n };
+    classes.set(item.g ?? '', sums);
+    const { value } = worthOf(item);
+    sums.count += 1;
+    sums.value += value;
+    all += value;
+  }
+  const named = [...classes].map(([name, sums]) => ({ name: name || say('Uncategorised'), ...sums }));
+  named.sort((one, other) => byName.compare(one.name, other.name));
+  return {
+    sub: say(['As at {day} · approximate · item classes, not production stages', { day: today }]),
+    cols: columns('Class', 'Items*', 'Value*', 'Share*'),
+    rows: [
+      ...named.map(({ name, count, value }) => row(name, String(count), plain(value), percentage(value, all))),
+      total(say('Total'), String(D.items.length), plain(all), all === 0n ? NONE : '100%'),
+    ],
+  };
+};
+
+/** What came in isn't kept by item: only what went out by sales, and what is there now. */
+export const stockMovement: ReportMaker = (needs) => {
+  const goods = needs
+    .read()
+    .goodsSold()
+    .items.filter(({ isService }) => !isService);
+  const left = new Map(goods.map((one) => [one.id, one]));
+  let there = 0n;
+  const rows = needs.D.items.map((item) => {
+    const quantity = onHand(item.s);
+    there += quantity;
+    const sold = left.get(item.uid ?? '')?.quantity ?? 0n;
+    left.delete(item.uid ?? '');
+    return lateRow(() => [item.n, NONE, NONE, quantityText(sold), quantityText(quantity)]);
+  });
+  const out = goods.reduce((sum, { quantity }) => sum + quantity, 0n);
+  return {
+    sub: allDates(needs),
+    cols: columns('Item', 'Opening*', 'In*', 'Out*', 'Closing*'),
+    rows: [
+      ...rows,
+      ...[...left.values()].map(({ id, name, quantity }) =>
+        warning(say(['{item} · item pending sync', { item: name || id }]), NONE, NONE, quantityText(quantity), NONE),
+      ),
+      total(say('Total'), NONE, NONE, quantityText(out), left.size === 0 ? quantityText(there) : NONE),
+    ],
+  };
+};
+
+export const reorderList: ReportMaker = ({ D }) => {
+  const cols = columns('Item', 'On hand*', 'Reorder at*', 'Suggest*', 'Supplier');
+  const low = D.items
+    .filter(({ arch }) => !arch)
+    .map((item) => ({ item, quantity: onHand(item.s) }))
+    .filter(({ quantity }) => quantity <= REORDER_AT)
+    .sort((one, other) => Number(one.quantity - other.quantity));
+  const { length: count } = low;
+  const there = low.reduce((sum, { quantity }) => sum + quantity, 0n);
+  const end =
+    count === 0
+      ? row(say('Nothing below its reorder level'), NONE, NONE, NONE, NONE)
+      : total(say('Total'), quantityText(there), '', quantityText(REORDER_AT * BigInt(count) - there), '');
+  return {
+    sub: say([count === 1 ? '{count} item below level' : '{count} items below level', { count }]),
+    cols,
+    rows: [
+      ...low.map(({ item, quantity }) =>
+        lateRow(() => [
+          item.n,
+          quantityText(quantity),
+          quantityText(REORDER_AT),
+          quantityText(REORDER_AT - quantity),
+          NONE,
+        ]),
+      ),
+      end,
+    ],
+  };
+};
+
+const byName = new Intl.Collator();
+
+function onHand(value: unknown): bigint {
+  if (typeof value === 'number' && !Number.isSafeInteger(value)) {
+    throw new Error('Exact on-hand quantity text is required');
+  }
+  return documentMoney.signedQuantity(value);
+}
+
+/** Gives the quantity of an item, its last cost and what both come to. */
+function estimator(currency: string) {
+  const money = pageMoney();
+  return ({ s, k }: StockItem) => {
+    const quantity = onHand(s);
+    const cost = documentMoney.major(k, money, currency);
+    if (cost < 0n) throw new Error('Stock unit cost must not be negative');
+    return { quantity, cost, value: money.timesQtyExact(cost, quantityText(quantity)) };
+  };
+}
