@@ -19,8 +19,8 @@ declare module './context.ts' {
   interface ShellFunctions extends MissingScreenFunctions {}
 }
 
-/** Pages that are empty without what draws another one. */
-const DRAWN_WITH = { builder: 'reports' } as const;
+/** Nobody can run reports of their own yet. */
+const EMPTY = ['builder'];
 
 interface Way {
   readonly form: string;
@@ -123,10 +123,9 @@ function noteOf(kind: string, text: string): HTMLElement {
 function missingScreens({ offers }: Shell): string[] {
   const isUndrawn = (id: string) => SHELL_PAGES[id]?.draws.some(([name]) => !offers(name)) === true;
   const undrawn = Object.keys(SHELL_PAGES).filter(isUndrawn);
-  const undrawnWith = Object.entries(DRAWN_WITH).flatMap(([id, other]) => (isUndrawn(other) ? id : []));
   const unserved = MODULE_PAGES.filter(({ path }) => path && !hasPage(path));
   const unspoken = [];
   if (!globalThis.ZarlenAiEntry) unspoken.push('workspace-ai');
   if (!offers('loadCommandReview')) unspoken.push('workspace-voice');
-  return [...undrawn, ...undrawnWith, ...unserved.map(({ id }) => id), ...unspoken];
+  return [...undrawn, ...EMPTY, ...unserved.map(({ id }) => id), ...unspoken];
 }

@@ -8,6 +8,7 @@ import {
   reportCSV,
 } from '../../../services/files/shell-exports.ts';
 import type { SaveFile } from '../../../services/files/shell-save-file.ts';
+import { fiscalTime } from '../../../services/fiscal-date.ts';
 import { type DocumentIssue, issueDocument } from '../../../services/papers/issue-document.ts';
 import type { DocumentAction } from '../../../services/report-document-access.ts';
 import type { DrawnReport, ReportState } from '../../../shared/drawn-report.ts';
