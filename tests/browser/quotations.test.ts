@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
-import { businessDay, type Shop, test } from './harness.ts';
+import { type Shop, test } from './harness.ts';
 
 /** The page of a new customer, on a phone. */
 async function openCustomer(
@@ -70,41 +69,90 @@ test('money that a customer was asked for is posted once, and the page says what
   expect((await shop.owner.get(`/customers/${party_id}/payments`)).rows).toMatchObject([{ amount: '400.25' }]);
 
   await press('Payments');
+  await press('RCP-000001');
   const voucher = page.waitForEvent('download');
   await press('Download');
   expect((await voucher).suggestedFilename()).toBe('receipt-RCP-000001.pdf');
 });
 
-test('from the order to the return, the page, the paper and the ledger say the same of what is owed', async ({
+test('from the quotation to the return, the page, the papers and the ledger say the same of what is owed', async ({
   shop,
 }) => {
   const { owner } = shop;
-  const { page, party_id } = await openCustomer(shop);
-  const goods = { name: 'Rice', opening_qty: '100', purchase_price: '60' };
-  const { id: product_id } = await owner.post('/products', goods);
-  const [order, sale_id] = [randomUUID(), randomUUID()];
+  await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '60', selling_price: '100' });
+  const { page, party_id, press } = await openCustomer(shop);
+  const go = (id: string) => page.evaluate((to) => ZarlenOpeningBooks?.go?.(to), id);
+  const dialog = (name: string | RegExp) => page.getByRole('dialog', { name });
   const owes = async (amount: string, rest?: string) => {
+    await go('party');
     await page.locator('[data-party-balances]').getByText(`PKR ${amount}`).waitFor({ timeout: 30_000 });
-    expect(await balances(owner, '1100')).toEqual([amount.replace(',', '')]);
-    if (rest) expect(await owner.get(`/sales/${sale_id}/print`)).toMatchObject({ balance_due: rest });
+    await press('Statement');
+    await page.locator('[data-statement-closing]').getByText(`PKR ${amount}`).waitFor({ timeout: 30_000 });
+    await press('Back to party');
+    const exact = amount.replace(',', '');
+    expect(await balances(owner, '1100')).toEqual([exact]);
+    expect((await owner.get('/reports/collections')).party_balances).toEqual([{ id: party_id, balance: exact }]);
+    const [sale] = await owner.get('/sales');
+    if (rest) expect(await owner.get(`/sales/${sale.id}/print`)).toMatchObject({ balance_due: rest });
   };
 
-  const items = [{ product_id, ordered_qty: '10', unit_price: '100' }];
-  await owner.post('/customer-pos', { id: order, customer_id: party_id, items });
-  for (const qty of ['6', '4']) await owner.post(`/customer-pos/${order}/deliver`, { items: [{ product_id, qty }] });
+  await press('New quotation');
+  const offer = dialog('New quotation');
+  await offer.getByLabel('Description').fill('Rice');
+  await offer.getByLabel('Quantity').fill('10');
+  await offer.getByLabel('Unit price').fill('100');
+  await press('Save quotation');
+  await press('Mark sent');
+  await press('Accepted');
+  await page.locator('#dailyQuotations').getByText('Accepted', { exact: true }).waitFor();
+
+  await go('customerorders');
+  await press('New Customer PO');
+  const order = dialog('Create Customer Purchase Order');
+  await order.getByLabel('Customer *').selectOption(party_id);
+  await order.getByLabel('Ordered Qty').fill('10');
+  await press('Save Customer Purchase Order');
+  const record = page.locator('[data-record]').first();
+  for (const qty of ['6', '4']) {
+    await record.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
+    const delivery = dialog(/^Issue Partial Delivery Challan/);
+    await delivery.getByRole('group', { name: 'Line 1' }).getByRole('textbox').fill(qty);
+    await press('Confirm Partial Delivery');
+    await dialog(/^Delivery Challan/)
+      .getByRole('button', { name: 'Close' })
+      .click();
+  }
   await owes('1,000.00');
-  const [line] = (await owner.get(`/customer-pos/${order}`)).items;
-  const part = { id: sale_id, payment_method: 'Credit', items: [{ line_id: line.id, qty: '6' }] };
-  await owner.post(`/customer-pos/${order}/invoice`, part);
-  await owes('1,600.00', '600.00');
-  const splits = [
-    { amount: '100', payment_method: 'cash', bank_account_id: null },
-    { amount: '200', payment_method: 'bank', bank_account_id: null },
-  ];
-  const paid = { id: randomUUID(), amount: '300', currency: 'PKR', payment_date: businessDay(), splits };
-  await owner.post(`/sales/${sale_id}/pay`, paid);
+
+  await go('customerorders');
+  await record.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  const bill = dialog(/^Partial Sales Invoice/);
+  await bill.getByLabel('Qty to Invoice *').fill('6');
+  await bill.getByLabel('Payment Method').selectOption('Credit');
+  await bill.getByRole('button', { name: 'Generate Sales Invoice' }).click();
+  const invoice = dialog('Invoice INV-000001');
+  await invoice.getByText('Due PKR 600.00', { exact: true }).waitFor();
+  await press('Collect / Split Payment');
+  const payment = dialog('Record customer payment');
+  const amount = (line: number) => payment.getByRole('group', { name: `Line ${line}` }).getByLabel('Amount');
+  await amount(1).fill('100');
+  await press('Add Source');
+  await amount(2).fill('200');
+  await press('Record payment');
+  await invoice.getByText('Due PKR 300.00', { exact: true }).waitFor();
+  await invoice.getByRole('button', { name: 'Close' }).click();
   await owes('1,300.00', '300.00');
-  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
+
+  await go('returns');
+  await press('Process Return');
+  const goodsBack = dialog('Process Return');
+  await goodsBack.getByLabel('Find document').fill('INV-000001');
+  await goodsBack.getByLabel('Return quantity').fill('1');
+  await goodsBack.getByLabel('Reason').selectOption('Expired');
+  await press('Complete Return');
+  await dialog('Goods return').getByRole('button', { name: 'Close' }).click();
   await owes('1,200.00', '200.00');
   await page.locator('[data-party-activity]').getByText('SRN-000001').waitFor({ timeout: 30_000 });
+  // Goods that came back aren't money.
+  await page.locator('#dailyPartyLatest').getByText('PKR 200.00').waitFor();
 });

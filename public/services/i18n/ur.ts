@@ -4753,6 +4753,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Another supplier has the same name': 'اسی نام کا ایک اور سپلائر ہے',
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.':
     'اوپر کی تاریخ والی رقموں میں یہ شامل نہیں: {undated} جن کی تاریخ طے نہیں، اور {others} پرانے بقایا اور دوسرے اندراج کے۔',
+  '{others} is owed from opening balances and other entries, not from open bills. Bills without a due date are under No due date.':
+    '{others} پرانے بقایا اور دوسرے اندراج کے ہیں، کھلے بلوں کے نہیں۔ جن بلوں کی تاریخ طے نہیں وہ الگ دکھائے گئے ہیں۔',
   'Connect and sign in to read saved notes.': 'نوٹس دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Notes for': 'نوٹس:',
   'These notes are saved with this party’s profile.': 'یہ نوٹس اسی کھاتے دار کے ساتھ محفوظ ہوتے ہیں۔',

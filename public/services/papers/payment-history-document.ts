@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
+import { isSettlement } from '../parties/party-context.ts';
 import {
   dayOr,
   type Fields,
@@ -36,8 +37,6 @@ const WORDS = {
   customer: { title: 'Receipt voucher', row: 'Received from {name}', total: 'Received' },
   supplier: { title: 'Payment voucher', row: 'Paid to {name}', total: 'Paid' },
 } as const;
-
-const SETTLEMENT = 'document settlement';
 
 /** The voucher of one payment, found in what the server now tells of the party's payments. */
 export function paymentHistoryContent(source: unknown, selection: PaymentSelection, party: unknown): DocumentContent {
@@ -83,7 +82,7 @@ function findPayment(source: unknown, { id, reference, currency, settlement }: P
   if (!payment || others.length > 0 || !isUuid(id)) refuse('Selected payment is unavailable in current history');
   const number = must(isIdentityText, 'Public payment reference is unavailable')(payment.payment_number);
   const isSame = number === reference && payment.currency === currency;
-  if (!isSame || (payment.method === SETTLEMENT) !== settlement) {
+  if (!isSame || isSettlement(payment) !== settlement) {
     refuse('Selected payment reference, currency or source has changed');
   }
   return payment;

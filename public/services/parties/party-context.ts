@@ -17,7 +17,7 @@ import {
 /** Reads what the server says of one customer or supplier. It takes an answer as a whole or refuses it with one sentence. */
 export interface PartyContext {
   profile(source: unknown, partyId: string, isSupplier: boolean): PartyProfile;
-  /** The newest of the first page; null when there is none. */
+  /** The newest of the first page; null when there is none. Only money is a payment. */
   latest(source: unknown, partyId: string, kind: keyof typeof ACTIVITIES): PartyActivity | null;
   /** The public numbers of what is posted and not yet paid, in the order of the answer. */
   references(source: unknown, partyId: string, kind: keyof typeof REFERENCES): string[];
@@ -51,6 +51,9 @@ const ACTIVITIES = {
   purchase: { party: 'supplier_id', date: 'purchase_date', reference: 'bill_no', amount: 'total_exact', isPaged: true },
   payment: { party: 'party_id', date: 'payment_date', reference: 'payment_number', amount: 'amount', isPaged: false },
 } as const;
+
+/** Documents set against each other, such as an invoice and a return: it counts as paid, and no money moved. */
+export const isSettlement = ({ method }: { readonly method?: unknown }): boolean => method === 'document settlement';
 
 const REFERENCES = {
   invoice: { party: 'party_id', date: 'issue_date', reference: 'invoice_number', open: 'amount_due_exact' },
@@ -95,10 +98,9 @@ export function readActivities(source: unknown, partyId: string, kind: keyof typ
 }
 
 const latest: PartyContext['latest'] = (source, partyId, kind) =>
-  readActivities(source, partyId, kind).reduce<PartyActivity | null>(
-    (last, one) => (last && last.date >= one.date ? last : one),
-    null,
-  );
+  readActivities(source, partyId, kind)
+    .filter((one) => !isSettlement(one))
+    .reduce<PartyActivity | null>((last, one) => (last && last.date >= one.date ? last : one), null);
 
 const references: PartyContext['references'] = (source, partyId, kind) => {
   const names = REFERENCES[kind];

@@ -68,7 +68,8 @@ test('the latest sale is the first of the newest day', () => {
     currency: 'PKR',
     status: 'posted',
   };
-  expect(partyContext.latest({ rows: [payment] }, 'ali', 'payment')?.reference).toBe('RCP-1');
+  const goodsBack = { ...payment, id: 'r', payment_number: 'SRN-1', method: 'document settlement' };
+  expect(partyContext.latest({ rows: [goodsBack, payment] }, 'ali', 'payment')?.reference).toBe('RCP-1');
 });
 
 test('only the public numbers of open posted documents are named', () => {

@@ -1,6 +1,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import type { TradePaper, TradeSelection } from '../../../services/papers/trade-document.ts';
+import { isSettlement } from '../../../services/parties/party-context.ts';
 import {
   PARTY_LISTS,
   type PartyList,
@@ -98,7 +99,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   const paymentOf = (row: PartyRecord, partyId: string, open: DailyParty): ListedPayment => ({
     ...row,
     ...{ partyId, open },
-    isSettlement: row.source.method === 'document settlement',
+    isSettlement: isSettlement(row.source),
   });
 
   function listMarkup({ name, list, page }: ShownList, { rows, hasMore }: PartyRecords): string {
@@ -127,10 +128,13 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
       ${safeHtml(noteMarkup(['Showing the most recent {count} records.', { count }]))}${all}</div>`;
   }
 
-  const rowMarkup = ({ id, reference, date, status, currency, amount }: PartyRecord, opens: string | undefined) =>
+  const rowMarkup = (
+    { id, reference, date, status, currency, amount, source }: PartyRecord,
+    opens: string | undefined,
+  ) =>
     html`<div class="daily-row">
       <span class="daily-grow">${opens ? linkMarkup(reference, opens, id) : safeHtml(html`<b>${ownText(reference)}</b>`)}
-        <small>${shell.dailyDate(date)} · ${inMarkup(status)}</small></span>
+        <small>${shell.dailyDate(date)} · ${inMarkup(isSettlement(source) ? String(source.method) : status)}</small></span>
       ${amount === undefined ? '' : amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
     </div>`;
 

@@ -41,14 +41,23 @@ export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
   );
 }
 
+interface DuesWords {
+  readonly total: string;
+  readonly rest?: string;
+  /** Explains it further. */
+  readonly more?: Phrase;
+  /** Leads on. */
+  readonly way?: readonly [string, string];
+}
+
 const UNDATED =
   'Not in the dated totals above: {undated} with no due date, and {others} from opening balances and other entries.';
 
-/** What all of them owe and since when. `more` explains it further, `way` leads on. */
+/** What all of them owe and since when. `rest` tells of the others where documents without a due date have a figure. */
 export function duesMarkup(
   shell: Shell,
   report: CollectionReport,
-  { total, more, way }: { readonly total: string; readonly more?: Phrase; readonly way?: readonly [string, string] },
+  { total, rest, more, way }: DuesWords,
 ): TrustedMarkup {
   const { amount } = documentMoney;
   const figures = [
@@ -56,15 +65,16 @@ export function duesMarkup(
     figureMarkup('Overdue', amount(report.overdue)),
     figureMarkup('Due today', amount(report.due_today)),
     figureMarkup('Upcoming', amount(report.upcoming)),
+    ...(rest ? [figureMarkup('No due date', amount(report.no_due_date))] : []),
   ];
-  const rest = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
+  const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
     way && html`<button type="button" class="link" data-daily="go" data-value="${way[1]}">${inMarkup(way[0])}</button>`;
   return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>
     <div class="daily-head">
       <details class="daily-note">
         <summary>${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</summary>
-        ${safeHtml(noteMarkup([UNDATED, rest]) + (more ? noteMarkup(more) : ''))}
+        ${safeHtml(noteMarkup([rest ?? UNDATED, values]) + (more ? noteMarkup(more) : ''))}
       </details>
       ${safeHtml(link)}
     </div>`);

@@ -1,7 +1,7 @@
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
-import { readActivities } from '../../../services/parties/party-context.ts';
+import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
 import { refuse } from '../../../services/values/answer-reading.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
@@ -16,9 +16,6 @@ const BALANCES = {
   supplier:
     'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.',
 } as const;
-
-/** Documents set against each other: no money moved. */
-const SETTLEMENT = 'document settlement';
 
 export function installPartyShares(shell: Shell) {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
@@ -75,7 +72,7 @@ export function installPartyShares(shell: Shell) {
       },
       draw(payments) {
         const payment = payments.find((one) => one.id === id);
-        if (payment?.status !== 'posted' || payment.method === SETTLEMENT) {
+        if (payment?.status !== 'posted' || isSettlement(payment)) {
           return refuse('The posted payment is unavailable');
         }
         const { amount, currency, date, status, reference } = payment;
