@@ -61,6 +61,10 @@ import { installReminderQueue } from './offline-app/daily/reminder-queue.ts';
 import { installReminderReview } from './offline-app/daily/reminder-review.ts';
 import { installReminderSchedule } from './offline-app/daily/reminder-schedule.ts';
 import { installSetupGuide } from './offline-app/daily/setup-guide.ts';
+import { installAttention } from './offline-app/dashboard/attention.ts';
+import { installDashboard } from './offline-app/dashboard/dashboard.ts';
+import { installDashboardChecks } from './offline-app/dashboard/dashboard-checks.ts';
+import { installLedgerSource } from './offline-app/dashboard/ledger-source.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -280,7 +284,11 @@ const SECTIONS: readonly Section[] = [
   installPinGate,
   installRedraw,
   installDeviceMerge,
-  // Dashboard, attention list, briefing, director view, board pack. Returns and document counters.
+  installDashboard,
+  installLedgerSource,
+  installAttention,
+  installDashboardChecks,
+  // Briefing, director view, board pack. Returns and document counters.
   installWriteThrough,
   installUpload,
   installPull,

@@ -19,16 +19,9 @@ export interface PromisedFunctions {
   // Reports, registers, dashboard
   renderPayroll(): void;
   renderTxn(): void;
-  /** What a phone's home says of the day, its cards say too: `daily/home-figures.ts`. */
-  renderDashboard(): void;
   renderBoardPack(): void;
-  renderAttentionNow(): void;
   renderBriefing(): void;
   renderDirectorView(fresh?: boolean): void;
-  /** Says on the dashboard where its figures come from, or why there are none. */
-  showSource(kind: string, detail?: string): void;
-  refreshFromLedger(): void;
-  refreshFromLedgerNow(): void;
   deferDashboardTrends(): void;
   checkPayrollGate(): void;
   reverseDocument(type: string, id: string, element: Element): void;

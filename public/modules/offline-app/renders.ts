@@ -42,7 +42,8 @@ const documents: ShellPage = { draws: [['renderTxn']] };
 
 export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
-    draws: [['renderDateLines'], ['renderDashboard'], ['renderDailyHome']],
+    draws: [['renderDateLines'], ['renderDashboard'], ['renderAttention'], ['renderDailyHome']],
+    redraw: 'server',
     asks: [['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
   },
   // The bill on it is no part of the book.

@@ -1,10 +1,11 @@
+import { asButton } from '../../core/as-button.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { icons } from '../../core/icons.ts';
 import { writeRows } from '../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { createModal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import type { ExpenseAccount, ExpenseBreakdown } from '../../shared/expense-breakdown.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -32,8 +33,8 @@ export interface ExpenseCard {
   lease(): () => boolean;
   /** Is given every breakdown that the person sees. */
   onReport?(breakdown: ExpenseBreakdown): void;
-  /** Leads from an account to its ledger, where there is such a page. */
-  openLedger?: ((code: string) => void) | undefined;
+  /** Leads from an account to its ledger. */
+  openLedger(code: string): void;
 }
 
 type Figures = Pick<DashboardExpenses, 'read' | 'local'>;
@@ -62,17 +63,7 @@ export function bindExpenseCard(needs: ExpenseCard, expenses: Figures): void {
   const { card } = needs;
   if (!card.closest('#zarlenRoot') || card.dataset.expenseBreakdownBound) return;
   card.dataset.expenseBreakdownBound = 'true';
-  const label = 'View all-time expenses including cost of sales';
-  const marks = { role: 'button', 'aria-label': say(label), 'data-i18n-aria-label': label };
-  for (const [name, value] of Object.entries(marks)) card.setAttribute(name, value);
-  card.setAttribute('aria-describedby', 'kpiExp kpiExpD');
-  card.tabIndex = 0;
-  card.addEventListener('click', () => openExpenses(needs, expenses));
-  card.addEventListener('keydown', (event) => {
-    if (event.target !== card || (event.key !== 'Enter' && event.key !== ' ')) return;
-    event.preventDefault();
-    card.click();
-  });
+  asButton(card, () => openExpenses(needs, expenses));
 }
 
 /** A line of an account, from the server or from the device's book. */
@@ -230,31 +221,34 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
   }
 
   function drawPostings(account: ExpenseAccount): void {
-    const way = needs.openLedger
-      ? html`<button type="button" class="btn" data-part="ledger">${inMarkup('Open ledger')}</button>`
-      : '';
     postings.innerHTML = html`<h3 tabindex="-1">${ownText(nameOf(account))} · ${inMarkup('account total')} ${amount(account.total_minor)}</h3>
-      ${safeHtml(way)}
+      <button type="button" class="btn" data-part="ledger">${inMarkup('Open ledger')}</button>
       <div class="table-wrap"><table class="table">
-        <thead><tr><th>${inMarkup('Date')}</th><th>${inMarkup('Reference')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
+        <thead><tr><th>${inMarkup('Reference')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
         <tbody></tbody>
       </table></div>`;
     writeRows(part(postings, 'tbody'), lines, lineMarkup, { isSearched: true });
     postings.querySelector('[data-part="ledger"]')?.addEventListener('click', () => {
       close();
-      needs.openLedger?.(account.code);
+      needs.openLedger(account.code);
     });
   }
 
   const sideMarkup = (minor: bigint) => (minor === 0n ? '' : amount(minor));
   const lineMarkup = ({ date, reference, memo, source, debit, credit }: Posting) =>
-    html`<tr><td>${dateMarkup(date)}</td><td>${wordsOf(reference, 'No reference')}<br><small>${wordsOf(memo ?? source, 'Journal')}</small></td>
+    html`<tr><td>${wordsOf(reference, 'No reference')}<br><small>${dateMarkup(date)} · ${wordsOf(memo ?? source, 'Journal')}</small></td>
       <td class="num">${sideMarkup(debit)}</td><td class="num">${sideMarkup(credit)}</td></tr>`;
+
+  function showPostings(): void {
+    const title = postings.querySelector<HTMLElement>('h3');
+    title?.focus({ preventScroll: true });
+    title?.scrollIntoView({ block: 'start' });
+  }
 
   accounts.addEventListener('click', ({ target }) => {
     const at = target instanceof Element && target.closest<HTMLElement>('[data-account]')?.dataset.account;
     const account = at ? shown?.accounts[Number(at)] : undefined;
-    if (account) void load(account, false).then(() => postings.querySelector<HTMLElement>('h3')?.focus());
+    if (account) void load(account, false).then(showPostings);
   });
   more.addEventListener('click', () => void (selected && load(selected, true)));
   again.addEventListener('click', () => void refresh());
@@ -273,7 +267,7 @@ const sheetMarkup = () => html`<div class="dialog expense-breakdown">
   <p data-part="scope"></p>
   <p class="note">${inMarkup('All posted expense accounts, including cost of sales. Asset purchases, transfers, loan principal and drawings are excluded. Categories use the same mapped cost-of-sales account as the P&L.')}</p>
   <p data-part="status" role="status"></p>
-  <dl data-part="totals"></dl>
+  <dl class="record-fields" data-part="totals"></dl>
   <div data-part="accounts"></div>
   <div data-part="postings"></div>
   <div class="dialog__actions">

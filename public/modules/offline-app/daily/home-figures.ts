@@ -21,16 +21,35 @@ const PAYABLES = ['2000', '1160'];
 
 /** Fails while the book isn't there, whole and readable: nobody may take a missing figure for a zero. */
 export function readHomeFigures(shell: Shell): HomeFigures {
-  const reader = shell.canonicalRead();
-  const book = reader.snapshotStatus();
-  if (!book.ready) throw new Error(book.reason);
-  const { whole } = documentMoney;
-  const on = (codes: readonly string[]) => sum(codes.map((code) => whole(reader.accountBalanceByCode(code) ?? 0)));
+  const { isPartial } = readyBook(shell);
   return {
-    sales: whole(reader.salesOn(shell.isoToday())),
-    money: on(shell.cashCodes()),
-    toReceive: on(RECEIVABLES),
-    toPay: -on(PAYABLES),
-    isPartial: book.partial === true,
+    sales: salesToday(shell),
+    money: sum(cashHeld(shell).map(({ balance }) => balance)),
+    ...owed(shell),
+    isPartial,
   };
+}
+
+/** Fails with the reason why the device's book can't be trusted. */
+export function readyBook(shell: Shell): { readonly isPartial: boolean; readonly pending: number } {
+  const book = shell.canonicalRead().snapshotStatus();
+  if (!book.ready) throw new Error(book.reason);
+  return { isPartial: book.partial === true, pending: book.pending };
+}
+
+export const salesToday = (shell: Shell): bigint =>
+  documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
+
+/** Every till and bank account with what is in it. */
+export const cashHeld = (shell: Shell): { readonly code: string; readonly balance: bigint }[] =>
+  shell.cashCodes().map((code) => ({ code, balance: balanceOn(shell, [code]) }));
+
+export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => ({
+  toReceive: balanceOn(shell, RECEIVABLES),
+  toPay: -balanceOn(shell, PAYABLES),
+});
+
+function balanceOn(shell: Shell, codes: readonly string[]): bigint {
+  const reader = shell.canonicalRead();
+  return sum(codes.map((code) => documentMoney.whole(reader.accountBalanceByCode(code) ?? 0)));
 }

@@ -1,0 +1,189 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
+import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { send } from '../../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { Shell } from '../context.ts';
+
+/** What wants action now: what this device couldn't send, who is late, and which goods run out. */
+export interface AttentionFunctions {
+  renderAttention(): void;
+  /** Somebody opens the dashboard: asks the server at once. */
+  renderAttentionNow(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends AttentionFunctions {}
+}
+
+interface LowItem {
+  readonly name: string;
+  /** As the server wrote them. */
+  readonly held: string;
+  readonly level: string;
+}
+
+interface Sources {
+  readonly customers: Settled<CollectionReport>;
+  readonly suppliers: Settled<CollectionReport>;
+  readonly stock: Settled<readonly LowItem[]>;
+}
+
+interface Alert {
+  readonly count: number;
+  readonly label: string;
+  readonly page: string;
+}
+
+const SOURCES = [
+  ['customers', 'Receivables'],
+  ['suppliers', 'Payables'],
+  ['stock', 'Stock'],
+] as const;
+
+export function installAttention(shell: Shell): AttentionFunctions {
+  const { $, S, platform } = shell;
+  let known: { owner: OwnerSnapshot; sources: Sources } | undefined;
+  onRelease(platform.page, 'identity', () => {
+    known = undefined;
+    $('#dashLow tbody')?.replaceChildren();
+  });
+
+  const panel = panelRead<Sources>(platform, {
+    isShown: () => shell.dashboardShown() && shell.ledgerAvailable(),
+    owner: shell.stockOwner,
+    async ask() {
+      const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
+      const [customers, suppliers, stock] = await Promise.all([
+        settled(async () => readCollectionReport(await get('/reports/collections'), S.cur, false)),
+        settled(async () => readCollectionReport(await get('/reports/supplier-collections'), S.cur, true)),
+        settled(async () => readLowStock(await get('/reports/lowstock'))),
+      ]);
+      return { customers, suppliers, stock };
+    },
+    tell(outcome) {
+      if (!outcome.ok) return;
+      const { value: sources } = outcome;
+      known = { owner: businessOwner(() => [S.cur]), sources };
+      const { customers, suppliers, stock } = sources;
+      const isWhole = customers.ok && suppliers.ok && stock.ok;
+      send(platform.page, 'zarlen:attention-counts', {
+        lowstock: stock.ok ? stock.value.length : null,
+        alerts: isWhole ? alertsOf(sources).length : null,
+      });
+      draw();
+    },
+  });
+
+  function draw(): void {
+    const host = $('#needsAttention');
+    if (!host) return;
+    const own = ownLines();
+    const [rows, notes] = serverLines(own.length > 0);
+    writeList(host, [
+      html`<h2>${inMarkup('Needs attention')}</h2>`,
+      ...(own.length + rows.length > 0
+        ? [html`<div class="brief-grid">${safeHtml([...own, ...rows].map(alertMarkup).join(''))}</div>`]
+        : []),
+      ...notes,
+    ]);
+  }
+
+  /** What only this device knows, as it is now. */
+  function ownLines(): Alert[] {
+    const pending = shell.pendingCount();
+    const { blocked, unsupported } = shell.syncBuckets();
+    const held = blocked.length + unsupported;
+    const lines: Alert[] = [
+      {
+        count: pending ?? 0,
+        label: pending === 1 ? 'record waiting to sync' : 'records waiting to sync',
+        page: 'sync',
+      },
+      { count: held, label: held === 1 ? 'sync item needs review' : 'sync items needs review', page: 'sync' },
+    ];
+    const shown = lines.filter(({ count }) => count > 0);
+    return pending === null ? [{ count: 0, label: 'Device queue unavailable', page: 'sync' }, ...shown] : shown;
+  }
+
+  function serverLines(hasOwn: boolean): [Alert[], string[]] {
+    const note = (text: string) => html`<p role="status">${inMarkup(text)}</p>`;
+    if (!shell.ledgerAvailable()) {
+      drawLowStock('Connect to check configured reorder levels.');
+      return [[], [note('Connect and sign in to check due dates and low stock.')]];
+    }
+    // What was said a moment ago stays until the next answer.
+    if (!known?.owner.holds()) {
+      drawLowStock('Checking configured reorder levels…');
+      return [[], [note('Checking current due dates and stock…')]];
+    }
+    const { sources } = known;
+    drawLowStock(sources.stock);
+    const alerts = alertsOf(sources);
+    const failures = SOURCES.flatMap(([name, label]) => {
+      const source = sources[name];
+      if (source.ok) return [];
+      const reason = source.isForRole ? 'Not available for your role' : source.reason;
+      return html`<p role="status">${inMarkup(label)}: ${inMarkup(reason)}</p>`;
+    });
+    const isQuiet = !hasOwn && alerts.length + failures.length === 0;
+    return [alerts, isQuiet ? [note('No current due, stock or sync alerts in the available sources.')] : failures];
+  }
+
+  /** What is said in place of the goods, or the goods. */
+  function drawLowStock(said: string | Settled<readonly LowItem[]>): void {
+    const body = $('#dashLow tbody');
+    const instead = (text: string) =>
+      writeRows(body, [text], () => html`<tr><td colspan="4">${inMarkup(text)}</td></tr>`);
+    if (typeof said === 'string') instead(said);
+    else if (!said.ok) instead('Stock thresholds unavailable; see the status above.');
+    else if (said.value.length === 0) instead('No item is below its configured reorder level.');
+    else writeRows(body, said.value, lowMarkup, { textOf: ({ name }) => name });
+  }
+
+  const wayTo = (page: string) => (page === 'lowstock' && !shell.hasScreen(page) ? 'stock' : page);
+  const alertMarkup = ({ count, label, page }: Alert) =>
+    html`<button type="button" data-go="${wayTo(page)}">${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span></button>`;
+
+  return {
+    renderAttention() {
+      shell.renderDashboardChecks();
+      draw();
+      panel.soon();
+    },
+    renderAttentionNow() {
+      if (shell.ledgerAvailable()) void panel.now();
+    },
+  };
+}
+
+/** Those that have something to say. */
+function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
+  const count = (report: Settled<CollectionReport>, bucket: 'overdue' | 'due_today') =>
+    report.ok ? report.value.rows.filter((row) => /[1-9]/.test(row[bucket])).length : 0;
+  return [
+    { count: count(customers, 'overdue'), label: 'overdue customers', page: 'collections' },
+    { count: count(suppliers, 'due_today'), label: 'suppliers due today', page: 'payables' },
+    { count: count(suppliers, 'overdue'), label: 'overdue suppliers', page: 'payables' },
+    { count: stock.ok ? stock.value.length : 0, label: 'items below reorder level', page: 'lowstock' },
+  ].filter((alert) => alert.count > 0);
+}
+
+function readLowStock(answer: unknown): LowItem[] {
+  if (!Array.isArray(answer)) throw new Error('Stock thresholds are unavailable');
+  return answer.map((item) => {
+    const { name, sku, stock_qty: held, min_stock: level } = item ?? {};
+    if (held == null || level == null) throw new Error('Stock thresholds are incomplete');
+    documentMoney.signedQuantity(held);
+    documentMoney.quantity(level);
+    return { name: String(name || sku || 'Product'), held: String(held), level: String(level) };
+  });
+}
+
+const lowMarkup = ({ name, held, level }: LowItem) =>
+  html`<tr><td><b>${ownText(name)}</b></td><td class="num">${held}</td><td class="num">${level}</td><td class="num">${inMarkup('Below level')}</td></tr>`;

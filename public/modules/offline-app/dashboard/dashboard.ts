@@ -1,0 +1,360 @@
+import { asButton } from '../../../core/as-button.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import { accountName } from '../../../services/ledger/account-name.ts';
+import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
+import { dashboardExpenses } from '../../../services/reports/dashboard-expenses.ts';
+import { shareOf } from '../../../services/reports/expense-sheet.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { send } from '../../../shared/events.ts';
+import type { ExpenseBreakdown } from '../../../shared/expense-breakdown.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { Shell } from '../context.ts';
+import { cashHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
+import type { DeviceFigures } from './ledger-warnings.ts';
+
+/** The home of owners and accountants: how the business stands, by the book on this device and at once. */
+export interface DashboardFunctions {
+  renderDashboard(): void;
+  /** Draws the figures of all time anew, from what the device and the ledger have said. */
+  drawFigures(): void;
+  /** The dashboard is the page on the screen. */
+  dashboardShown(): boolean;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends DashboardFunctions {}
+}
+
+/** What one question to the book gave. */
+type Read<Value> = { readonly value: Value } | { readonly failure: string };
+
+interface Figures {
+  today?: Read<bigint>;
+  expenses?: Read<ExpenseBreakdown>;
+  cash?: Read<readonly { readonly code: string; readonly balance: bigint }[]>;
+  owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
+  isPartial?: boolean;
+  pending?: number;
+}
+
+/** The totals of all time, whoever said them. The cost of sales is part of what was spent. */
+interface Totals {
+  readonly revenue: bigint;
+  readonly spent: bigint;
+  readonly cogs: bigint;
+}
+
+const UNREAD = '—';
+const NOT_HERE = 'Not available on this device yet';
+const CONTROL_NAMES: Readonly<Record<string, string>> = { '1000': 'Cash control', '1010': 'Bank control' };
+
+/** Who hears the page goes from one to the next by name. */
+const TABLES = { dashBank: 'Cash & Bank', dashAge: 'Debtors Ageing', dashLow: 'Low Stock Alerts' };
+
+/** Where a figure comes from: the first of these pages that there is, for this person. */
+const WAYS = {
+  kpiToday: ['invoices', 'salesorders'],
+  kpiMtd: ['profitloss', 'invoices', 'salesorders'],
+  kpiGp: ['profitloss'],
+  kpiDeb: ['collections'],
+  kpiCred: ['payables'],
+} as const;
+
+export function installDashboard(shell: Shell): DashboardFunctions {
+  const { $, D, S, platform } = shell;
+  let read: Figures = {};
+  let readFor: OwnerSnapshot | undefined;
+  let isBound = false;
+
+  const dashboardShown = () => $('#p-dashboard')?.classList.contains('on') !== false;
+  const ownerNow = () => businessOwner(() => [S.cur, shell.bookVersion()]);
+  // The next business finds nothing of the last one.
+  onRelease(platform.page, 'identity', () => {
+    read = {};
+    readFor = undefined;
+    $('#dashAge tbody')?.replaceChildren();
+    for (const id of ['kpiDebN', 'kpiCredN']) $(`#${id}`)?.replaceChildren(UNREAD);
+    drawCards();
+  });
+
+  function renderDashboard(): void {
+    bindCards();
+    hideEmptyParts();
+    if (shell.phoneSimple()) {
+      // Its own home says it.
+      shell.refreshFromLedger();
+      return;
+    }
+    if (readFor?.holds()) {
+      drawFigures();
+      shell.refreshFromLedger();
+      return;
+    }
+    $('#p-dashboard > .kpis')?.setAttribute('aria-busy', 'true');
+    readFor = ownerNow();
+    const owner = readFor;
+    // It adds up the whole book, and whoever only passes by doesn't wait for it: each question is a task of its own.
+    const fresh: Figures = {};
+    const steps = [() => readReadiness(fresh), ...QUESTIONS.map((ask) => () => ask(fresh))];
+    const next = () => {
+      if (!owner.holds() || !dashboardShown()) {
+        if (readFor === owner) readFor = undefined;
+        return;
+      }
+      const step = steps.shift();
+      if (!step) return finish(fresh, owner);
+      step();
+      platform.timers.after(0, next);
+    };
+    platform.timers.nextFrame(() => platform.timers.after(0, next));
+  }
+
+  /** What nobody fills yet isn't shown empty. */
+  function hideEmptyParts(): void {
+    for (const [selector, name] of [
+      ['#secTrends', 'deferDashboardTrends'],
+      ['#dashCharts', 'deferDashboardTrends'],
+    ] as const) {
+      const place = $(selector);
+      if (place) place.hidden = !shell.offers(name);
+    }
+  }
+
+  const attempt = <Value>(ask: () => Value): Read<Value> => {
+    try {
+      return { value: ask() };
+    } catch (error) {
+      return { failure: reasonOf(error) };
+    }
+  };
+
+  let notReady: string | undefined;
+  function readReadiness(fresh: Figures): void {
+    const book = attempt(() => readyBook(shell));
+    notReady = 'failure' in book ? book.failure : undefined;
+    if ('value' in book) Object.assign(fresh, book.value);
+  }
+
+  const asked = <Value>(ask: () => Value): Read<Value> =>
+    notReady === undefined ? attempt(ask) : { failure: notReady };
+  const groupOf = (code: string) => shell.acctOf(code)?.s;
+
+  const QUESTIONS: readonly ((fresh: Figures) => void)[] = [
+    (fresh) => {
+      fresh.today = asked(() => salesToday(shell));
+    },
+    (fresh) => {
+      fresh.expenses = asked(() => dashboardExpenses.local(shell.canonicalRead(), S.cur, shell.isoToday(), groupOf));
+    },
+    (fresh) => {
+      fresh.cash = asked(() => cashHeld(shell));
+    },
+    (fresh) => {
+      fresh.owed = asked(() => owed(shell));
+    },
+  ];
+
+  function finish(fresh: Figures, owner: OwnerSnapshot): void {
+    read = fresh;
+    drawCards();
+    // Since when they owe it takes longer to say.
+    platform.timers.after(0, () => {
+      if (!owner.holds() || !dashboardShown()) return;
+      shell.renderAgeingSummary();
+      drawOwed();
+    });
+    $('#p-dashboard > .kpis')?.removeAttribute('aria-busy');
+    shell.refreshFromLedger();
+    if (!known(read.expenses)) return;
+    globalThis.DodevaVtartup?.mark('dashboard-usable');
+    send(platform.page, 'zarlen:workspace-ready');
+  }
+
+  // Cards
+
+  const money = (minor: bigint) => ledgerSummary.formatMinor(minor, S.cur);
+
+  function card(id: string, minor: bigint | undefined, note?: Phrase): void {
+    const value = $(`#${id}`);
+    if (value) value.textContent = minor === undefined ? UNREAD : money(minor);
+    if (note) tell($(`#${id}D`), note);
+  }
+
+  function drawCards(): void {
+    const today = known(read.today);
+    card(
+      'kpiToday',
+      today,
+      today === undefined
+        ? 'Today’s posted sales are unavailable on this device'
+        : ['Posted for {day} · device book', { day: shell.isoToday() }],
+    );
+    drawOwed();
+    writeList($('#dashBank tbody'), cashRows());
+    drawFigures();
+  }
+
+  /** As the accounts have it, and so the simple home. */
+  function drawOwed(): void {
+    const parties = known(read.owed);
+    card('kpiDeb', parties?.toReceive);
+    card('kpiCred', parties?.toPay);
+  }
+
+  function cashRows(): string[] {
+    const sources = known(read.cash);
+    if (!sources) {
+      return [
+        html`<tr><td colspan="3">${inMarkup('Canonical cash and bank balance unavailable on this device.')}</td></tr>`,
+      ];
+    }
+    const amount = (minor: bigint) =>
+      safeHtml(html`<td class="num" data-no-i18n>${documentMoney.amount(shell.majorOf(minor))}</td>`);
+    const nameOf = (code: string) => {
+      const control = CONTROL_NAMES[code];
+      return control ? inMarkup(control) : ownText(accountName(shell.acctOf(code) ?? { c: code, n: code }));
+    };
+    const row = (source: (typeof sources)[number]) =>
+      html`<tr data-led="ac:${source.code}">
+        <td><button type="button" class="link" data-led="ac:${source.code}">${nameOf(source.code)}</button></td><td>${inMarkup('Device ledger')}</td>${amount(source.balance)}
+      </tr>`;
+    const total = sources.reduce((sum, { balance }) => sum + balance, 0n);
+    return [
+      ...sources.map(row),
+      html`<tr class="total"><td colspan="2">${inMarkup('Total liquid')}</td>${amount(total)}</tr>`,
+    ];
+  }
+
+  /** Of the device; the ledger's take their place once it holds all that this device has posted. */
+  function drawFigures(): void {
+    const own = known(read.expenses);
+    const said = shell.ledgerFigures();
+    const device = own && ownTotals(own);
+    shell.showLedgerWarnings(own && textsOf(own));
+    if (said && !('failure' in said) && !(own && (read.pending ?? 0) > 0)) {
+      drawTotals(ledgerTotals(said), ledgerNotes(said));
+      const detail: Phrase = said.entry_count
+        ? ['· as posted to {day}', { day: said.period.to }]
+        : '· nothing posted yet';
+      shell.showSource('ledger', detail);
+      return;
+    }
+    drawTotals(device, read.isPartial ? PARTIAL_NOTES : undefined);
+    if (said && 'failure' in said) {
+      card('kpiExp', undefined, 'Ledger expenses unavailable — retry or inspect the breakdown');
+      shell.showSource('error', said.failure);
+    } else if (device) {
+      shell.showSource('device');
+    } else {
+      const reason = read.expenses && 'failure' in read.expenses ? read.expenses.failure : '';
+      shell.showSource('loading', reason || 'Waiting for the books on this device.');
+    }
+  }
+
+  function drawTotals(totals: Totals | undefined, notes: Partial<Notes> = {}): void {
+    const all = totals ? { ...notesOf(totals), ...notes } : undefined;
+    card('kpiMtd', totals?.revenue, all?.revenue ?? NOT_HERE);
+    card('kpiExp', totals?.spent, all?.spent ?? NOT_HERE);
+    card('kpiGp', totals && totals.revenue - totals.cogs, all?.gross ?? NOT_HERE);
+    globalThis.ZarlenDashboardVisuals?.render({
+      available: totals !== undefined,
+      partial: read.isPartial === true,
+      revenueMinor: totals?.revenue ?? 0n,
+      expenseMinor: totals?.spent ?? 0n,
+      cogsMinor: totals?.cogs ?? 0n,
+      formatMinor: money,
+    });
+  }
+
+  const ledgerTotals = ({ revenue, expenses, cogs }: LedgerSummary): Totals => {
+    const minor = (text: string) => ledgerSummary.minor(text, S.cur);
+    return { revenue: minor(revenue), spent: minor(expenses) + minor(cogs), cogs: minor(cogs) };
+  };
+
+  const textsOf = (own: ExpenseBreakdown): DeviceFigures => {
+    const text = (minor: bigint) => ledgerSummary.textMinor(minor, S.cur);
+    const { revenue, spent, cogs } = ownTotals(own);
+    return { revenue: text(revenue), cogs: text(cogs), gross: text(revenue - cogs), expenses: text(spent - cogs) };
+  };
+
+  /** Every figure leads to what it is made of. */
+  function bindCards(): void {
+    if (isBound) return;
+    isBound = true;
+    for (const [id, label] of Object.entries(TABLES)) {
+      const table = $(`#${id}`)?.closest<HTMLElement>('.scroll');
+      table?.setAttribute('aria-label', say(label));
+      table?.setAttribute('data-i18n-aria-label', label);
+    }
+    const cardOf = (id: string) => $(`#${id}`)?.closest<HTMLElement>('.kpi');
+    for (const [id, pages] of Object.entries(WAYS)) {
+      const found = cardOf(id);
+      const wayOf = () => pages.find((page) => shell.hasScreen(page) && shell.mayOpen(page));
+      if (found && pages.some((page) => shell.hasScreen(page))) {
+        asButton(found, () => {
+          const page = wayOf();
+          if (page) shell.go(page);
+        });
+      }
+    }
+    const expenses = cardOf('kpiExp');
+    if (!expenses) return;
+    dashboardExpenses.bind({
+      card: expenses,
+      summary: ledgerSummary,
+      currency: () => S.cur,
+      day: shell.isoToday,
+      online: shell.ledgerAvailable,
+      reader: shell.canonicalRead,
+      groupOf,
+      get: async (path, options) => globalThis.ZarlenUploader?.get(path, options),
+      lease: () => businessOwner(() => [D, S.cur]).holds,
+      onReport(breakdown) {
+        const { revenue, spent } = ownTotals(breakdown);
+        card('kpiExp', spent, shareOf(spent, revenue, ledgerSummary) ?? 'Share unavailable — no net revenue');
+      },
+      openLedger: (code) => shell.openLedger(`ac:${code}`),
+    });
+  }
+
+  return { renderDashboard, drawFigures, dashboardShown };
+}
+
+type Notes = Readonly<Record<'revenue' | 'spent' | 'gross', Phrase>>;
+
+const PARTIAL_NOTES: Notes = {
+  revenue: 'Device copy is updating; totals may be incomplete',
+  spent: 'Device copy is updating; expense share is incomplete',
+  gross: 'Device copy is updating; margin is incomplete',
+};
+
+function notesOf({ revenue, spent, cogs }: Totals): Notes {
+  const { percentage } = ledgerSummary;
+  const share = percentage(spent, revenue);
+  const spentNote: Phrase =
+    cogs === 0n
+      ? ['{share} of net revenue', { share }]
+      : ['{share} of net revenue · includes cost of goods sold', { share }];
+  return {
+    revenue: revenue === 0n ? 'nothing billed yet' : 'canonical postings in this book',
+    spent: revenue === 0n ? 'Share unavailable — no net revenue' : spentNote,
+    gross: revenue === 0n ? 'no margin yet' : ['{share} margin', { share: percentage(revenue - cogs, revenue) }],
+  };
+}
+
+const ledgerNotes = ({ entry_count: count }: LedgerSummary): Pick<Notes, 'revenue'> => ({
+  revenue: [count === 1 ? '{count} posted entry' : '{count} posted entries', { count }],
+});
+
+const ownTotals = (own: ExpenseBreakdown): Totals => ({
+  revenue: BigInt(own.net_revenue_minor),
+  spent: BigInt(own.total_minor),
+  cogs: BigInt(own.cogs_minor),
+});
+
+const known = <Value>(read: Read<Value> | undefined): Value | undefined =>
+  read && 'value' in read ? read.value : undefined;

@@ -1,0 +1,56 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+const cards = (page: Page) =>
+  page.evaluate(() =>
+    Object.fromEntries(
+      ['kpiToday', 'kpiMtd', 'kpiExp', 'kpiGp', 'kpiDeb', 'kpiCred'].map((id) => [
+        id,
+        document.getElementById(id)?.textContent,
+      ]),
+    ),
+  );
+
+test('the dashboard says at once how the shop stands, as the server has it, and each figure leads to what it is made of', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', {
+    name: 'Rice',
+    opening_qty: '9',
+    purchase_price: '5',
+    min_stock: '20',
+  });
+  const { id: ayesha } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.50' });
+  await owner.post('/suppliers', { name: 'Karim Mills', opening_balance: '90000' });
+  const items = [{ product_id, qty: '1', unit_price: '420' }];
+  await owner.post('/sales', { customer_id: ayesha, items });
+  await owner.post('/sales', { amount_received: '420', items });
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+  await owner.post('/journal', {
+    lines: [
+      { account_id: idOf('6000'), debit: '100', credit: '0' },
+      { account_id: idOf('1000'), debit: '0', credit: '100' },
+    ],
+  });
+
+  const page = await shop.open();
+  const all = {
+    ...{ kpiToday: '840.00', kpiMtd: '840.00', kpiExp: '110.00', kpiGp: '830.00' },
+    ...{ kpiDeb: '1,670.50', kpiCred: '90,000.00' },
+  };
+  await expect.poll(() => cards(page)).toEqual(all);
+  await page.locator('#dashSource.is-ledger').waitFor();
+  await page.click('.kpi:has(#kpiExp)');
+  await page.locator('.expense-breakdown [data-account]').first().click();
+  await page.locator('.expense-breakdown tbody tr').first().waitFor();
+  await page.keyboard.press('Escape');
+  // Without a connection the device's own book says the same.
+  await page.context().setOffline(true);
+  await page.locator('#dashSource', { hasText: 'working offline' }).waitFor();
+  expect(await cards(page)).toEqual(all);
+  await page.context().setOffline(false);
+  await page.locator('#dashSource.is-ledger').waitFor();
+});
