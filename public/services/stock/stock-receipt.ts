@@ -43,6 +43,9 @@ export function afterReceipt(
 ): { stock: bigint; unitCost: bigint } {
   const before = documentMoney.signedQuantity(s ?? 0);
   const stock = before + received.quantity;
-  const held = before === 0n ? 0n : divRound(before * unitCost(), ONE);
-  return { stock, unitCost: stock > 0n ? divRound((held + received.cost) * ONE, stock) : unitCost() };
+  if (stock <= 0n) return { stock, unitCost: unitCost() };
+  // What was sold before it came has no cost of its own to be averaged.
+  if (before <= 0n) return { stock, unitCost: divRound(received.cost * ONE, received.quantity) };
+  const held = divRound(before * unitCost(), ONE);
+  return { stock, unitCost: divRound((held + received.cost) * ONE, stock) };
 }
