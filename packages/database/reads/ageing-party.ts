@@ -25,14 +25,15 @@ export function localPartyAging(
   return ageAccounts({ db, isCustomer, asOf, currency }, lines).get(partyId) ?? ['0', '0', '0', '0'];
 }
 
-/** The same for everybody who was posted to by then. One by one, thousands of customers take seconds. */
+/** The same for every customer, or every supplier, who was posted to by then. One by one, thousands of customers take seconds. */
 export function localAgingOfParties(
   db: SqliteLike,
   isCustomer: boolean,
   asOf: string,
   currency: string,
 ): Map<string, string[]> {
-  const lines = db.all(`${LINES_THROUGH_DAY} AND l.party_id IS NOT NULL`, [asOf]);
+  const ofSide = 'l.party_id IN (SELECT id FROM parties WHERE party_type = ?2)';
+  const lines = db.all(`${LINES_THROUGH_DAY} AND ${ofSide}`, [asOf, isCustomer ? 'customer' : 'supplier']);
   return ageAccounts({ db, isCustomer, asOf, currency }, lines);
 }
 

@@ -77,7 +77,6 @@ test('a supplier is aged on the payables, with what is owed as positive', () => 
   sell('s1', '2026-01-10', 10_000);
   expect(Object.fromEntries(localAgingOfParties(book.raw(), false, TODAY, 'PKR'))).toEqual({
     [idOf('mill')]: ['0', '500', '0', '0'],
-    [buyer]: ['0', '0', '0', '0'],
   });
 });
 

@@ -24,6 +24,8 @@ const COLUMNS = 8;
 
 export function installAssetPage(shell: Shell): AssetPageFunctions {
   const { $, D, S } = shell;
+  /** Each that was added here stands out once. */
+  const seen = new WeakSet<FixedAsset>();
 
   /** Undefined while the books can't say it. */
   function inLedger(): { cost: bigint; written: bigint } | undefined {
@@ -38,7 +40,9 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
   function assetMarkup({ c: [code, name, kind, ...others] }: ReportRow, asset: FixedAsset): string {
     const method = others.pop();
     const figures = others.map((figure) => html`<td class="num" data-no-i18n>${figure}</td>`);
-    return html`<tr class="${asset.fresh && shell.shownPage() === 'assets' ? 'new' : ''}"><td>${code}</td>
+    const isNew = asset.fresh && !seen.has(asset) && shell.shownPage() === 'assets';
+    if (isNew) seen.add(asset);
+    return html`<tr class="${isNew ? 'new' : ''}"><td>${code}</td>
       <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${asset.dt}</td>
       ${safeHtml(figures.join(''))}<td><small>${method}</small></td></tr>`;
   }
