@@ -65,6 +65,14 @@ declare module '../context.ts' {
   }
 }
 
+/** What stands in place of the page. */
+interface PartyView {
+  readonly key: string;
+  readonly draw: (host: HTMLElement, open: DailyParty) => void;
+  /** Has the focus again afterwards. */
+  readonly opener: HTMLElement | undefined;
+}
+
 /** So many of the latest entries. */
 const RECENT = 8;
 
@@ -72,12 +80,14 @@ const DUES_UNAVAILABLE = 'Due amounts need a synced party and server due dates.'
 
 export function installPartyPage(shell: Shell): PartyPageFunctions {
   const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS, dailyButton } = shell;
-  let view: { readonly key: string; readonly draw: (host: HTMLElement, open: DailyParty) => void } | undefined;
+  let view: PartyView | undefined;
 
   function openParty(key: string): void {
+    const opener = view?.key === key ? view.opener : undefined;
     view = undefined;
     DAILY_STATE.dailySelectedParty = key;
     shell.go('party');
+    opener?.focus();
   }
 
   function renderDailyParty(): void {
@@ -285,8 +295,9 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     openParty,
 
     openPartyView(key, draw) {
+      const { activeElement: opener } = document;
       openParty(key);
-      view = { key, draw };
+      view = { key, draw, opener: opener instanceof HTMLElement ? opener : undefined };
       renderDailyParty();
     },
 

@@ -52,7 +52,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     const pill = shell.hasNamesake(D[page], party) ? namesakeMarkup(isSupplier) : '';
     const edit = say(['Edit {name}', { name: party.n }]);
     const opensLedger = safeHtml(shell.offers('openLedger') ? html`data-led="${key}"` : '');
-    return html`<tr ${opensLedger}>
+    return html`<tr class="${party.fresh ? 'new' : ''}" ${opensLedger}>
       <td>${codeMarkup(party.c)}</td>
       <td><b>${ownText(party.n)}</b> ${pill}</td>
       <td>${ownText(party.p ?? '')}</td>
@@ -76,6 +76,8 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${party.p ?? ''} ${party.c}` });
         tell($(subtitle), [count, { count: people.length }]);
+        // Whoever was added or changed is pointed out once.
+        for (const { party } of people) delete party.fresh;
       }
     },
 
