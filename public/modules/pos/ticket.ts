@@ -1,6 +1,7 @@
 import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { say } from '../../core/phrases.ts';
 import { decimalString, isPositiveDecimal, quantityString } from '../../services/exact-input.ts';
 import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
 import { amountMinor, sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
@@ -168,7 +169,11 @@ export function ticketFigures(ticket: OpenTicket): SaleBreakdown {
   const { cart, date, discount, tender } = ticket;
   if (!date) throw new Error('Choose the sale date');
   const currency = summaryCurrency();
-  for (const line of cart) lineTotal(line, date);
+  for (const line of cart) {
+    lineQuantity(line);
+    // Whoever empties the field is about to type another one, and gives nothing away.
+    if (line.unit_price === '') throw new Error(say(['Enter the rate for {name}.', { name: line.name }]));
+  }
   const { percent, taxContext, cart: taxed } = posTax(ticket);
   if (percent === '') throw new Error('Enter the applicable tax percentage');
   const figures = exactSaleBreakdown(taxed, {

@@ -126,6 +126,8 @@ test.each<[string, Partial<OpenTicket>, string]>([
   ['work that is not taxed', { ...typed, cart: [untaxed] }, 'Choose the classification for non-taxable services'],
   ['another rate than the reviewed one', { ...typed, percent: '17' }, 'The reviewed STD rate differs'],
   ['a made-up non-registration', { ...typed, treatment: 'not_registered', percent: '0' }, 'Confirm non-registration'],
+  ['goods whose price was emptied', { cart: [{ ...tea, unit_price: '' }] }, 'Enter the rate for'],
+  ['a price of half a paisa', { cart: [{ ...tea, unit_price: '10.005' }] }, 'Rate: PKR has 2 decimal places'],
   ['a receipt of nothing', { receipts: [{ ...receipt, amount: '0' }] }, 'Each named receipt needs'],
   ['receipts over its total', { receipts: [receipt, receipt] }, 'Named receipts exceed the invoice total'],
 ])('an invoice with %s says what to correct', (_case, changed, reason) => {
