@@ -44,6 +44,12 @@ async function loseAnswer(page: Page): Promise<void> {
 
 test('goods and services, a discount and a part payment become one invoice, as it was shown', async ({ shop }) => {
   const page = await openForm(shop);
+  // Goods that couldn't be read are there again as soon as they can.
+  await page.route('**/api/products?*', (route) => route.fulfill({ status: 404, json: { error: 'Not there' } }));
+  await page.locator('#refreshSaleReferences').click();
+  await page.getByText('Products unavailable').waitFor();
+  await page.unroute('**/api/products?*');
+  await page.locator('#refreshSaleReferences').click();
   await tap(page, 'Rice');
   await tap(page, 'Rice');
   await tap(page, 'Bread');

@@ -40,6 +40,7 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
   let shown: readonly TillProduct[] = [];
   let shownFor: string | undefined;
   let drawn = '';
+  let first: Element | null = null;
   let revision = 0;
 
   const pathOf = (text: string, more = '') => {
@@ -66,12 +67,13 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
     shownFor = text;
     tiles.removeAttribute('aria-busy');
     const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('');
-    // A tile that is replaced under the finger isn't pressed.
-    if (markup === drawn) return;
+    // A tile that is replaced under the finger isn't pressed. A page may have written something else in their place.
+    if (markup === drawn && first && tiles.firstElementChild === first) return;
     drawn = markup;
     keepingFocus(tiles, () => {
       tiles.innerHTML = markup;
     });
+    first = tiles.firstElementChild;
   }
 
   async function refresh(): Promise<void> {
