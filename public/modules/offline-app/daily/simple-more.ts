@@ -8,9 +8,9 @@ import type { Shell } from '../context.ts';
 export function simpleMoreHtml(shell: Shell): string {
   const { dailyMayCreate, merchantHasModule } = shell;
   const role = shell.dailyRole();
-  const isThere = (page: string) => shell.callIfThere('hasScreen', page) !== false;
+  const isThere = (page: string) => shell.callIfThere('hasScreen', page) !== false && shell.mayOpen(page);
   const work = [
-    merchantHasModule('inventory') && simpleRow('Stock', icons.box, 'stock'),
+    merchantHasModule('inventory') && isThere('stock') && simpleRow('Stock', icons.box, 'stock'),
     shell.moduleIsEnabled('purchasing') &&
       dailyMayCreate('purchase') &&
       isThere('purchases') &&
