@@ -107,7 +107,8 @@ const drawNewSale = definePage(async (opened) => {
   const goods = createGoods(page, bill, {
     place: fields.place.value,
     ...(rights.addsGoods && { toAdd: 'Add it with New Item' }),
-    load(path, show) {
+    async load(path, show) {
+      if (!rights.goods) return;
       showProducts = show;
       return references.loadProducts(path);
     },

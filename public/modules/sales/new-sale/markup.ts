@@ -70,7 +70,8 @@ export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): s
 function catalogue({ goods, services, addsGoods, addsServices }: SaleRights, scans: boolean): string {
   const scan = html`<button type="button" class="btn" id="camScanBtn" data-scan title="Scan physical label with camera">${safeHtml(icons.camera)}<span>Scan</span></button>`;
   const add = addsServices ? actionButton('new-service', 'New Service', { icon: 'plus', id: 'newSaleService' }) : '';
-  const heading = html`<div class="totals__row"><h2>${inMarkup('Services')}</h2>${safeHtml(add)}</div>`;
+  const title = html`<h2>${inMarkup('Services')}</h2>`;
+  const heading = add ? html`<div class="totals__row">${safeHtml(title + add)}</div>` : title;
   return html`<div ${safeHtml(goods ? '' : 'hidden')}>
       <div class="field-row">
         <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
