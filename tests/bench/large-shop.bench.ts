@@ -61,6 +61,10 @@ test.for([
     ['Stock & Items', 'stock', '#stkTable tbody tr'],
     ['Settings', 'settings', 'h1'],
     ['Point of Sale', 'pos', '#posGrid [data-add]'],
+    ['Cash & Bank', 'cashbook', '#cashTable .total'],
+    ['Chart of Accounts', 'coa', '#coaTable [data-led]'],
+    ['Account Ledger', 'ledger', '#ledTable [data-entry]'],
+    ['Debtors', 'debtors', '#debTable [data-led]'],
   ] as const;
   for (const [name, id, content] of pages) {
     note(`${name} opens, ms`, await open(page, id, content), 300);

@@ -95,4 +95,13 @@ test('what is in the drawer, what an account holds and who owes agree with the s
     expect([code, Math.abs(Number(balances.get(code)))]).toEqual([code, size]);
   }
   expect(rows.length).toBeGreaterThan(5);
+
+  // A second drawer counts as soon as there is one.
+  await page.locator('#p-coa').getByRole('button', { name: 'New' }).click();
+  const form = page.locator('#formSheet');
+  await form.getByLabel('Account name').fill('Petty Cash');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await page.locator('#coaTable').getByRole('button', { name: 'Petty Cash' }).waitFor();
+  await go(page, 'cashbook');
+  await expect.poll(() => cells(page, '#cashTable')).toContainEqual(['Petty Cash 1020', 'Bank & Cash', '0']);
 });

@@ -218,7 +218,7 @@ export const registers = () =>
         ['Credits', 'ledCr', '—', 'ledCrN'],
         ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
       ]),
-      table('ledTable', 'Date', 'Ref', 'Description', 'Contra', num('Debit'), num('Credit'), num('Balance')),
+      register('ledTable', 'Date', 'Ref', 'Description', 'Contra', num('Debit'), num('Credit'), num('Balance')),
     ),
     page(
       'journal',

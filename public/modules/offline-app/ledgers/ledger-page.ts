@@ -186,7 +186,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     return html`<tr class="${row.isOpening ? 'ob' : ''}">
       <td>${shell.dailyDate(date)}</td>
       <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(reference || NONE)}</b></button></td>
-      <td>${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
+      <td class="${memo ? '' : 'nil'}">${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
   }
 
   function showUnavailable(reason: Phrase): void {
@@ -228,5 +228,15 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
   };
 }
 
+const SIDES = ['Debit', 'Credit'];
+
+/** Debit, credit and balance. A phone has no room for headings, so the first two say what they are. */
 const figureCells = (figures: readonly string[]) =>
-  safeHtml(figures.map((figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`).join(''));
+  safeHtml(
+    figures
+      .map((figure, at) => {
+        const side = SIDES[at] ? safeHtml(html`data-side="${say(SIDES[at])}"`) : '';
+        return html`<td class="num ${figure === NONE ? 'nil' : ''}" dir="ltr" data-no-i18n ${side}>${figure}</td>`;
+      })
+      .join(''),
+  );
