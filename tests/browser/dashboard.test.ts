@@ -47,10 +47,33 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
   await page.locator('.expense-breakdown [data-account]').first().click();
   await page.locator('.expense-breakdown tbody tr').first().waitFor();
   await page.keyboard.press('Escape');
+
+  // From the figure to its report, and back to where one was.
+  for (const [id, text] of [
+    ['kpiGp', '830.00'],
+    ['kpiDeb', '1,670.50'],
+  ]) {
+    await page.locator(`.kpi:has(#${id})`).press('Enter');
+    await page.locator('.page.on:not(#p-dashboard)').getByText(String(text)).first().waitFor();
+    await page.goBack();
+    await page.locator('#p-dashboard.on').waitFor();
+  }
+
   // Without a connection the device's own book says the same.
   await page.context().setOffline(true);
   await page.locator('#dashSource', { hasText: 'working offline' }).waitFor();
   expect(await cards(page)).toEqual(all);
   await page.context().setOffline(false);
   await page.locator('#dashSource.is-ledger').waitFor();
+
+  // What the ledger can't say isn't taken for nothing.
+  shop.expectError(/status of 500/);
+  await page.route('**/api/reports/ledger-summary*', (route) =>
+    route.fulfill({ status: 500, json: { error: 'Down' } }),
+  );
+  await owner.post('/sales', { amount_received: '420', items });
+  await page
+    .locator('#dashSource', { hasText: 'The ledger report failed on the server — showing this device' })
+    .waitFor();
+  await expect.poll(() => cards(page)).toMatchObject({ kpiToday: '1,260.00', kpiMtd: '1,260.00', kpiExp: '—' });
 });

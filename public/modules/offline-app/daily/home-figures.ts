@@ -31,10 +31,10 @@ export function readHomeFigures(shell: Shell): HomeFigures {
 }
 
 /** Fails with the reason why the device's book can't be trusted. */
-export function readyBook(shell: Shell): { readonly isPartial: boolean; readonly pending: number } {
+export function readyBook(shell: Shell): Pick<HomeFigures, 'isPartial'> {
   const book = shell.canonicalRead().snapshotStatus();
   if (!book.ready) throw new Error(book.reason);
-  return { isPartial: book.partial === true, pending: book.pending };
+  return { isPartial: book.partial === true };
 }
 
 export const salesToday = (shell: Shell): bigint =>

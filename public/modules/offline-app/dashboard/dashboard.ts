@@ -38,7 +38,6 @@ interface Figures {
   cash?: Read<readonly { readonly code: string; readonly balance: bigint }[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
   isPartial?: boolean;
-  pending?: number;
 }
 
 /** The totals of all time, whoever said them. The cost of sales is part of what was spent. */
@@ -49,25 +48,31 @@ interface Totals {
 }
 
 const UNREAD = '—';
+const READ_AGAIN_MS = 1000;
 const NOT_HERE = 'Not available on this device yet';
 const CONTROL_NAMES: Readonly<Record<string, string>> = { '1000': 'Cash control', '1010': 'Bank control' };
 
 /** Who hears the page goes from one to the next by name. */
 const TABLES = { dashBank: 'Cash & Bank', dashAge: 'Debtors Ageing', dashLow: 'Low Stock Alerts' };
 
-/** Where a figure comes from: the first of these pages that there is, for this person. */
-const WAYS = {
-  kpiToday: ['invoices', 'salesorders'],
-  kpiMtd: ['profitloss', 'invoices', 'salesorders'],
-  kpiGp: ['profitloss'],
-  kpiDeb: ['collections'],
-  kpiCred: ['payables'],
-} as const;
+/** Where a figure comes from. */
+const PROFIT = (shell: Shell) => shell.renderReport('pl');
+const WAYS: Readonly<Record<string, (shell: Shell) => void>> = {
+  kpiToday: (shell) => shell.go(shell.hasScreen('invoices') ? 'invoices' : 'salesorders'),
+  kpiMtd: PROFIT,
+  kpiGp: PROFIT,
+  kpiDeb: (shell) => shell.go('debtors'),
+  kpiCred: (shell) => shell.go('creditors'),
+};
 
 export function installDashboard(shell: Shell): DashboardFunctions {
   const { $, D, S, platform } = shell;
   let read: Figures = {};
   let readFor: OwnerSnapshot | undefined;
+  let agedFor: OwnerSnapshot | undefined;
+  let isAgeingSeen = false;
+  let isReading = false;
+  let isAskedAgain = false;
   let isBound = false;
 
   const dashboardShown = () => $('#p-dashboard')?.classList.contains('on') !== false;
@@ -75,40 +80,53 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   // The next business finds nothing of the last one.
   onRelease(platform.page, 'identity', () => {
     read = {};
-    readFor = undefined;
+    readFor = agedFor = undefined;
     $('#dashAge tbody')?.replaceChildren();
-    for (const id of ['kpiDebN', 'kpiCredN']) $(`#${id}`)?.replaceChildren(UNREAD);
     drawCards();
+  });
+
+  globalThis.ZarlenInterfaceMode?.subscribe(() => {
+    if (isBound && dashboardShown()) renderDashboard();
   });
 
   function renderDashboard(): void {
     bindCards();
     hideEmptyParts();
-    if (shell.phoneSimple()) {
-      // Its own home says it.
-      shell.refreshFromLedger();
+    shell.refreshFromLedger();
+    // The simple layout has a home of its own.
+    if (shell.phoneSimple()) return;
+    if (readFor?.holds()) drawFigures();
+    else readBook();
+  }
+
+  /** It adds up the whole book, and whoever only passes by doesn't wait for it: each question is a task of its own. */
+  function readBook(): void {
+    if (isReading) {
+      isAskedAgain = true;
       return;
     }
-    if (readFor?.holds()) {
-      drawFigures();
-      shell.refreshFromLedger();
-      return;
-    }
-    $('#p-dashboard > .kpis')?.setAttribute('aria-busy', 'true');
+    isReading = true;
+    isAskedAgain = false;
+    const cards = $('#p-dashboard > .kpis');
+    cards?.setAttribute('aria-busy', 'true');
     readFor = ownerNow();
-    const owner = readFor;
-    // It adds up the whole book, and whoever only passes by doesn't wait for it: each question is a task of its own.
+    const person = businessOwner(() => [S.cur]);
     const fresh: Figures = {};
     const steps = [() => readReadiness(fresh), ...QUESTIONS.map((ask) => () => ask(fresh))];
     const next = () => {
-      if (!owner.holds() || !dashboardShown()) {
-        if (readFor === owner) readFor = undefined;
+      const isWanted = person.holds() && dashboardShown();
+      const step = isWanted && steps.shift();
+      if (step) {
+        step();
+        platform.timers.after(0, next);
         return;
       }
-      const step = steps.shift();
-      if (!step) return finish(fresh, owner);
-      step();
-      platform.timers.after(0, next);
+      isReading = false;
+      cards?.removeAttribute('aria-busy');
+      if (isWanted) finish(fresh);
+      else readFor = undefined;
+      // While much is downloaded the book changes all the time.
+      if (isAskedAgain) platform.timers.after(READ_AGAIN_MS, () => dashboardShown() && readBook());
     };
     platform.timers.nextFrame(() => platform.timers.after(0, next));
   }
@@ -158,20 +176,30 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     },
   ];
 
-  function finish(fresh: Figures, owner: OwnerSnapshot): void {
+  function finish(fresh: Figures): void {
     read = fresh;
     drawCards();
-    // Since when they owe it takes longer to say.
-    platform.timers.after(0, () => {
-      if (!owner.holds() || !dashboardShown()) return;
-      shell.renderAgeingSummary();
-      drawOwed();
-    });
-    $('#p-dashboard > .kpis')?.removeAttribute('aria-busy');
-    shell.refreshFromLedger();
+    drawAgeing();
     if (!known(read.expenses)) return;
     globalThis.DodevaVtartup?.mark('dashboard-usable');
     send(platform.page, 'zarlen:workspace-ready');
+  }
+
+  /** Since when customers owe takes a large shop a while to say: only who scrolls there waits for it. */
+  function drawAgeing(): void {
+    if (!isAgeingSeen || !dashboardShown() || agedFor?.holds()) return;
+    agedFor = ownerNow();
+    shell.renderAgeingSummary();
+    drawOwed();
+  }
+
+  function watchAgeing(): void {
+    const table = $('#dashAge');
+    if (!table) return;
+    new IntersectionObserver((changes) => {
+      isAgeingSeen = changes.at(-1)?.isIntersecting === true;
+      platform.timers.after(0, drawAgeing);
+    }).observe(table);
   }
 
   // Cards
@@ -203,6 +231,8 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     const parties = known(read.owed);
     card('kpiDeb', parties?.toReceive);
     card('kpiCred', parties?.toPay);
+    $('#kpiDebN')?.replaceChildren(parties ? String(D.customers.length) : UNREAD);
+    $('#kpiCredN')?.replaceChildren(parties ? String(D.suppliers.length) : UNREAD);
   }
 
   function cashRows(): string[] {
@@ -235,7 +265,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     const said = shell.ledgerFigures();
     const device = own && ownTotals(own);
     shell.showLedgerWarnings(own && textsOf(own));
-    if (said && !('failure' in said) && !(own && (read.pending ?? 0) > 0)) {
+    if (said && !('failure' in said) && !(own && shell.pendingCount() !== 0)) {
       drawTotals(ledgerTotals(said), ledgerNotes(said));
       const detail: Phrase = said.entry_count
         ? ['· as posted to {day}', { day: said.period.to }]
@@ -291,16 +321,11 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       table?.setAttribute('data-i18n-aria-label', label);
     }
     const cardOf = (id: string) => $(`#${id}`)?.closest<HTMLElement>('.kpi');
-    for (const [id, pages] of Object.entries(WAYS)) {
+    for (const [id, open] of Object.entries(WAYS)) {
       const found = cardOf(id);
-      const wayOf = () => pages.find((page) => shell.hasScreen(page) && shell.mayOpen(page));
-      if (found && pages.some((page) => shell.hasScreen(page))) {
-        asButton(found, () => {
-          const page = wayOf();
-          if (page) shell.go(page);
-        });
-      }
+      if (found) asButton(found, () => open(shell));
     }
+    watchAgeing();
     const expenses = cardOf('kpiExp');
     if (!expenses) return;
     dashboardExpenses.bind({

@@ -2,6 +2,7 @@ import { type Phrase, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
+import { listen } from '../../../shared/events.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
@@ -64,6 +65,9 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
       shell.drawFigures();
     },
   });
+
+  // What this device has sent, the ledger holds from now on.
+  listen(platform.page, 'zarlen:server-write', summary.soon);
 
   return {
     ledgerAvailable,
