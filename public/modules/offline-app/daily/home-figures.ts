@@ -19,13 +19,21 @@ export interface HomeFigures {
 const RECEIVABLES = ['1100', '2150', '2170'];
 const PAYABLES = ['2000', '1160'];
 
-/** Fails while the book isn't there, whole and readable: nobody may take a missing figure for a zero. */
-export function readHomeFigures(shell: Shell): HomeFigures {
+/**
+ * Fails while the book isn't there, whole and readable: nobody may take a missing figure for a zero. Each figure adds up much of
+ * the book, so a tap is heard between two of them. Fails, too, once `signal` says that nobody waits any more.
+ */
+export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promise<HomeFigures> {
   const { isPartial } = readyBook(shell);
+  const read = async (ask: () => bigint) => {
+    await shell.platform.timers.wait(0, signal);
+    return ask();
+  };
   return {
-    sales: salesToday(shell),
-    money: sum(cashHeld(shell).map(({ balance }) => balance)),
-    ...owed(shell),
+    sales: await read(() => salesToday(shell)),
+    money: await read(() => sum(cashHeld(shell).map(({ balance }) => balance))),
+    toReceive: await read(() => balanceOn(shell, RECEIVABLES)),
+    toPay: await read(() => -balanceOn(shell, PAYABLES)),
     isPartial,
   };
 }

@@ -5,7 +5,7 @@ import { write, writeList } from '../../../core/write-list.ts';
 import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import type { SyncPresentation } from '../../../shared/events.ts';
+import { listen, type SyncPresentation } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
@@ -36,6 +36,7 @@ export function simpleHome(shell: Shell): SimpleHome {
   let read: HomeFigures | Error | undefined;
   /** Which state of the book that is. */
   let readAt: number | undefined;
+  let reading: { readonly version: number; readonly end: AbortController } | undefined;
 
   const isOn = () => shell.phoneSimple() && (S.authed || S.offlineSession);
 
@@ -44,6 +45,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     shown = figures;
     if (home.hidden) {
       // The next business, or person, finds nothing of it.
+      stopReading();
       read = readAt = undefined;
       money.replaceChildren();
       return;
@@ -54,22 +56,33 @@ export function simpleHome(shell: Shell): SimpleHome {
     money.setAttribute('aria-busy', String(isOld));
     drawMoney();
     // It adds up the whole book: whoever only wants to sell doesn't wait for it.
-    if (isOld) platform.timers.nextFrame(() => platform.timers.after(0, readMoney));
+    if (isOld) platform.timers.nextFrame(readMoney);
   }
 
-  function readMoney(): void {
+  async function readMoney(): Promise<void> {
     const version = shell.bookVersion();
-    if (home.hidden || readAt === version) return;
-    readAt = version;
-    try {
-      read = readHomeFigures(shell);
-    } catch (error) {
+    if (home.hidden || readAt === version || reading?.version === version) return;
+    stopReading();
+    const end = new AbortController();
+    reading = { version, end };
+    const said = await readHomeFigures(shell, end.signal).catch((error) => {
       const isComing = shell.isMissingCanonicalBook(error);
-      read = new Error(isComing ? 'Waiting for the books on this device.' : reasonOf(error));
-    }
+      return new Error(isComing ? 'Waiting for the books on this device.' : reasonOf(error));
+    });
+    if (end.signal.aborted) return;
+    reading = undefined;
+    read = said;
+    readAt = version;
     money.setAttribute('aria-busy', 'false');
     drawMoney();
   }
+
+  function stopReading(): void {
+    reading?.end.abort();
+    reading = undefined;
+  }
+  // Whoever goes on to a sale doesn't wait for what only this page shows. The next visit asks again.
+  listen(platform.page, 'zarlen:route-change', stopReading);
 
   const may = (figure: Figure) => shown.includes(figure);
 
