@@ -58,6 +58,7 @@ test.for([
   note('… memory that they have taken, MB', row.memory / MB, 10);
 
   const pages = [
+    ['Dashboard', 'dashboard', '.kpis:not([aria-busy])'],
     ['Stock & Items', 'stock', '#stkTable tbody tr'],
     ['Settings', 'settings', 'h1'],
     ['Point of Sale', 'pos', '#posGrid [data-add]'],
