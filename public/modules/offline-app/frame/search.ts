@@ -157,8 +157,9 @@ export function installSearch(shell: Shell): SearchFunctions {
     const screen = MODULE_PAGES.find((row) => row.path === path && !row.params);
     if (!screen) record = { path, params: query, label: 'Current workspace' };
     const id = screen?.id ?? RECORD_PAGE;
-    // What was typed into such a screen is still there.
-    if (query || screen?.redraw !== 'never') shell.forgetMountedModules(id);
+    // What was typed into such a screen is still there, unless it was opened for one record.
+    const isKept = screen?.redraw === 'never' && !query && !shell.routeParameters(id);
+    if (!isKept) shell.forgetMountedModules(id);
     shell.go(id, false, screen && hash);
   }
 
