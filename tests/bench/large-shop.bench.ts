@@ -74,6 +74,7 @@ test.for([
     await scroll(page);
     note('… longest wait while it scrolls, ms', await longestWait(page), 50);
   }
+  for (const [name, key] of REPORTS) note(`${name} opens, ms`, await openReport(page, key), 500);
   note('The form "Receive money" opens, ms', await openForm(page), 300);
 });
 
@@ -149,6 +150,22 @@ const open = (page: Page, id: string, content: string) =>
   timeToSee(page, `#p-${id}.on:not([style*="opacity: 0"]) ${content}`, () =>
     page.locator(`#side [data-go="${id}"]`).first().dispatchEvent('click'),
   );
+
+/** Each asks the device book another question. */
+const REPORTS = [
+  ['Trial Balance', 'tb'],
+  ['Debtors Ageing', 'ar-age'],
+  ['Sales Summary', 'sale-sum'],
+  ['Sales by Item', 'sale-item'],
+  ['General Ledger', 'gl'],
+] as const;
+
+async function openReport(page: Page, key: string): Promise<number> {
+  await open(page, 'reports', '[data-rep]');
+  return timeToSee(page, '#p-report.on #repTable tbody tr', () =>
+    page.locator(`#repHub [data-rep="${key}"]`).dispatchEvent('click'),
+  );
+}
 
 const scroll = (page: Page) =>
   page.evaluate(async () => {
