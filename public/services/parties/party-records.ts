@@ -26,6 +26,8 @@ export interface PartyList {
   readonly isPaged?: true;
   /** So many of the latest at most. The page has all. */
   readonly latest?: { readonly most: number; readonly page: string };
+  /** The title and name of the list that has the papers of goods: who finds nothing here may look for those. */
+  readonly goods?: readonly [title: string, name: string];
 }
 
 /** One line of such a list. Its amount is the server's own text. */
@@ -76,6 +78,7 @@ export const PARTY_LISTS = {
       day: 'issue_date',
       amount: 'total_exact',
       latest: { most: 100, page: 'invoicing' },
+      goods: ['Sales', 'sales'],
     },
     sales: {
       title: 'Sales',
@@ -98,6 +101,7 @@ export const PARTY_LISTS = {
       day: 'issue_date',
       amount: 'total_exact',
       latest: { most: 100, page: 'billsserver' },
+      goods: ['Purchases', 'purchases'],
     },
     purchases: {
       title: 'Purchases',

@@ -105,7 +105,8 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   function listMarkup({ name, list, page }: ShownList, { rows, hasMore }: PartyRecords): string {
     const records = say(list.title).toLowerCase();
     const none: Phrase = [page > 1 ? 'No {records} on this page.' : 'No {records} for this party.', { records }];
-    const pages = [
+    const others = [
+      rows.length === 0 && list.goods && dailyButton(list.goods[0], 'documents', list.goods[1]),
       page > 1 && dailyButton('Newer', 'documents', `${name}:${page - 1}`),
       hasMore && dailyButton('Older', 'documents', `${name}:${page + 1}`),
     ];
@@ -117,7 +118,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
           none,
         ),
       )}
-      ${safeHtml(pages.some(Boolean) ? html`<div class="daily-actions">${joined(pages)}</div>` : '')}`;
+      ${safeHtml(others.some(Boolean) ? html`<div class="daily-actions">${joined(others)}</div>` : '')}`;
   }
 
   /** Says so where a list may go on. */
@@ -281,7 +282,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
   };
 }
 
-type Button = TrustedMarkup | false;
+type Button = TrustedMarkup | false | undefined;
 
 interface ShownList {
   readonly name: string;

@@ -164,7 +164,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
     ],
     redraw(host, open) {
       const { uid } = open.party;
-      if (uid) void dailyLoadPaymentRequests({ ...open, uid, host });
+      if (uid && S.online) void dailyLoadPaymentRequests({ ...open, uid, host });
     },
   };
 

@@ -171,9 +171,10 @@ export function installQuotations(shell: Shell): Record<string, never> {
       mayWrite() && dailyButton('New quotation', 'quote-new'),
       dailyButton('View quotations', 'quote-list'),
     ],
+    // Without a connection, what was read before is better than nothing.
     redraw(host, open) {
       const { uid } = open.party;
-      if (uid) void dailyLoadQuotations({ ...open, uid, host });
+      if (uid && shell.S.online) void dailyLoadQuotations({ ...open, uid, host });
     },
   };
 
