@@ -59,6 +59,15 @@ export function installReminderSchedule(shell: Shell) {
     return { id: shell.newUid(), party_id: partyId, channel: 'whatsapp', template, amount, scheduled_at };
   }
 
+  // Nobody types the same time for each of twenty customers: those that have none yet take it over.
+  shell.root.addEventListener('change', ({ target }) => {
+    const sheet = target instanceof HTMLInputElement && 'reminderWhen' in target.dataset && shell.openReview();
+    if (!sheet) return;
+    for (const field of shell.$$<HTMLInputElement>('[data-reminder-when]:enabled', sheet.element)) {
+      field.value ||= target.value;
+    }
+  });
+
   async function send(sheet: ReviewSheet, held: HeldSchedule): Promise<void> {
     const { isBulk, indices, drafts } = held;
     held.isBusy = true;
