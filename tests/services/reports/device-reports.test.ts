@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { offlineEngine } from '../../../packages/database/engine.ts';
+import type { GoodsSold } from '../../../packages/database/reads/trade.ts';
+import type { CanonicalReader } from '../../../public/local/canonical-reads.ts';
+import type { ReportNeeds } from '../../../public/services/reports/report.ts';
+import type { ReportKey } from '../../../public/services/reports/report-cards.ts';
+import { makeReport } from '../../../public/services/reports/report-makers.ts';
+import { createMoney } from '../../../public/shared/money.ts';
+import type { ShellBook } from '../../../public/shared/shell-records.ts';
+
+beforeEach(() => {
+  vi.stubGlobal('Money', createMoney({ engine: () => offlineEngine, identities: () => [{ currency: 'PKR' }] }));
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+const sold: GoodsSold = {
+  revenue: 0n,
+  items: [{ id: 'gone', name: 'Tea', isService: false, quantity: 20_000n, revenue: 0n, cost: 0n }],
+};
+const reader = { goodsSold: () => sold, owedToSuppliers: () => new Map([['mill', 500n]]) };
+
+function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
+  const none = { invoices: [], bills: [], customers: [], suppliers: [], items: [], assets: [], employees: [] };
+  const needs: ReportNeeds = {
+    ...{ read: () => reader as Partial<CanonicalReader> as CanonicalReader, D: { ...none, ...lists } as ShellBook },
+    ...{ heads: [], currency: 'PKR', day: '2026-03-10', today: '10 Mar', period: '01 – 10 Mar', month: 'March 2026' },
+    ...{ taxRate: 18, stock },
+  };
+  return makeReport(key, needs).rows.map(({ c }) => c.join(' | '));
+}
+
+const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });
+const asset = (n: string, cur: string) => ({ c: n, n, k: 'Vehicles', cur, costm: '10000', accm: '2500' });
+const valued = { product_id: 'r', sku: 'R', name: 'Rice', units: '3', costing_method: 'FIFO', layer_count: 1 };
+
+test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']?]>([
+  [
+    'currencies are never added up',
+    'fa-sch',
+    { assets: [asset('Van', 'PKR'), asset('Truck', 'USD')] },
+    [
+      'Van | Van | Vehicles | PKR 100.00 | PKR 25.00 | PKR 75.00 | —',
+      'Truck | Truck | Vehicles | USD 100.00 | USD 25.00 | USD 75.00 | —',
+      ' | Total PKR |  | PKR 100.00 | PKR 25.00 | PKR 75.00 | ',
+      ' | Total USD |  | USD 100.00 | USD 25.00 | USD 75.00 | ',
+    ],
+  ],
+  [
+    'what is needed most stands first',
+    'reorder',
+    { items: [item('A', '12'), item('B', '-2'), item('C', '12.5')] },
+    ['B | -2 | 12 | 14 | —', 'A | 12 | 12 | 0 | —', 'Total | 10 |  | 14 | '],
+  ],
+  [
+    'one cost that can’t be read leaves no total',
+    'stk-val',
+    { items: [item('A', '1'), item('B', '1', '10.005')] },
+    ['Report figures unavailable: Document amount exceeds its currency precision'],
+  ],
+  [
+    'the server’s total must be that of its rows',
+    'stk-val',
+    {},
+    ['Report figures unavailable: Server stock totals do not reconcile to their rows'],
+    { valuation: { at: '10:00', total: '30.01', units: '3', items: [{ ...valued, cost_value: '30.00' }] } },
+  ],
+  [
+    'an item that isn’t here yet leaves the closing stock open',
+    'stk-move',
+    { items: [item('A', '3')] },
+    ['A | — | — | 0 | 3', 'Tea · item pending sync | — | — | 2 | —', 'Total | — | — | 2 | —'],
+  ],
+  [
+    'a bill finds its supplier by id and by code; one for cash has none',
+    'pur-sum',
+    {
+      suppliers: [{ c: 'SUP-1', n: 'Mill', uid: 'mill' }],
+      bills: [
+        { no: '1', sup: 'mill', amtm: '700', sy: 'now' },
+        { no: '2', sup: 'SUP-1', amt: '3.00', sy: 'now' },
+        { no: '3', party: '—', amtm: '50', sy: 'now' },
+        { no: '4', sup: 'mill', amtm: '900', st: 'void' },
+      ],
+    },
+    ['Mill | 2 | 10.00 | 5.00', 'No supplier | 1 | 0.50 | —', 'Total | 3 | 10.50 | 5.00'],
+  ],
+  [
+    'what was taken back is no sale, but still waits to be sent',
+    'sale-sum',
+    {
+      invoices: [
+        { no: '1', dt: '2026-03-02', amtm: '11800', taxm: '1800', sy: 'now' },
+        { no: '2', dt: '2026-03-01', amtm: '500', taxm: '0' },
+        { no: '3', dt: '2026-03-01', amtm: '250', taxm: '0', st: 'VOID' },
+      ],
+    },
+    [
+      '⚠ includes 2 unsynced invoices (7.50) not yet on your server books -- some may never sync |  |  |  | ',
+      '2026-03-01 | 1 | 5.00 | 0.00 | 5.00',
+      '2026-03-02 | 1 | 118.00 | 18.00 | 100.00',
+      'Total | 2 | 123.00 | 18.00 | 105.00',
+    ],
+  ],
+])('%s', (_, key, lists, rows, stock) => {
+  expect(rowsOf(key, lists, stock)).toEqual(rows);
+});
