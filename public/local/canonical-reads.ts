@@ -58,6 +58,8 @@ export interface CanonicalReader {
   journalLines(entryId: string): JournalLine[];
   /** The latest first. */
   journalEntries(): JournalEntry[];
+  /** Their ids alone, in the same order: at once also for a journal of years. */
+  journalEntryIds(): string[];
   journalEntry(entryId: string): JournalEntry | undefined;
 }
 
@@ -204,6 +206,10 @@ export function canonicalReads(
       const { db, identity } = canonicalBook();
       return db.all(entriesWhere('TRUE'), [identity.tenantId]).map(withSafeAmounts<JournalEntry>);
     },
+    journalEntryIds() {
+      const { db, identity } = canonicalBook();
+      return db.all(ENTRY_IDS, [identity.tenantId]).map(({ id }) => String(id));
+    },
     journalEntry(entryId) {
       const { db, identity } = canonicalBook();
       const entry = db.get(entriesWhere('e.id = ?'), [identity.tenantId, entryId]);
@@ -244,12 +250,16 @@ const LINES_OF_ENTRY = `
   LEFT JOIN parties p ON p.id = l.party_id AND p.tenant_id = l.tenant_id
   WHERE l.tenant_id = ? AND l.journal_entry_id = ? ORDER BY l.line_no`;
 
+const LATEST_FIRST = 'ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC';
+
 const entriesWhere = (condition: string) => `
   SELECT e.id AS entryId, e.entry_date AS date, e.reference, e.memo, e.source_type AS sourceType,
     e.source_id AS sourceId, CAST(SUM(l.debit_minor) AS TEXT) AS debitMinor, CAST(SUM(l.credit_minor) AS TEXT) AS creditMinor
   FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
   WHERE e.tenant_id = ? AND ${condition} AND e.state <> 'superseded'
-  GROUP BY e.id ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC`;
+  GROUP BY e.id ${LATEST_FIRST}`;
+
+const ENTRY_IDS = `SELECT e.id FROM journal_entries e WHERE e.tenant_id = ? AND e.state <> 'superseded' ${LATEST_FIRST}`;
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>

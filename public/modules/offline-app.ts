@@ -115,6 +115,9 @@ import { installQuickVoice } from './offline-app/money/quick-voice.ts';
 import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
 import { installRedraw } from './offline-app/redraw.ts';
+import { installDocumentLists } from './offline-app/registers/document-lists.ts';
+import { installJournalPage } from './offline-app/registers/journal-page.ts';
+import { installReversals } from './offline-app/registers/reversals.ts';
 import { installAssetPage } from './offline-app/reports/asset-page.ts';
 import { installReportHub } from './offline-app/reports/report-hub.ts';
 import { installReportNeeds } from './offline-app/reports/report-needs.ts';
@@ -218,6 +221,9 @@ const SECTIONS: readonly Section[] = [
   installCashPage,
   installAgeingPages,
   installEntryDialog,
+  installDocumentLists,
+  installJournalPage,
+  installReversals,
   installReportNeeds,
   installReportHub,
   installReportScreen,

@@ -38,6 +38,12 @@ export function liveSaleReview<Intent>(
   return fresh;
 }
 
+/** What is held of a kind, for a list that says so. */
+export function heldIntent(page: PageTargets, kind: string, identity: readonly unknown[]): unknown {
+  const known = records.get(page.window)?.get(kind);
+  return known?.identity && isSame(known.identity, identity) ? known.intent : null;
+}
+
 /** Frees the form that holds this request: the person has given it up, or it is proved that nothing of it was saved. */
 export function releaseRequest(page: PageTargets, { path, body }: { path: string; body?: unknown }): void {
   const text = JSON.stringify(body);

@@ -12,7 +12,7 @@ import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { applyAdvance, PAYMENTS, readAdvance, readPayment, releaseAllocation } from '../ledger/money/payments.ts';
 import { openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { readParty } from '../ledger/parties.ts';
-import { reversePayment, tellReversal } from '../ledger/reversals.ts';
+import { needReversalDay, reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Money from customers and to suppliers. */
@@ -41,7 +41,7 @@ const payment = record({
 });
 
 const advance = record({ id, kind, document_id: id, amount });
-const reversal = record({ id: optional(id), reason: optional(text(1000)) });
+const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
 
 /** So many payments stand on the page of a customer or supplier. */
 const LATEST = 200;
@@ -102,7 +102,8 @@ export default defineRoutes(
     '/payments/:id/reverse',
     { body: reversal },
     correction('/payments/:id/reverse', (call) => {
-      const { id: reversalId, reason: memo } = call.body;
+      const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
+      needReversalDay(call, expected);
       const voided = reversePayment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);

@@ -1,5 +1,6 @@
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { chooseInterface } from '../../services/frame/shell-workspace/interface-choice.ts';
+import type { SearchKind } from '../../services/search/header-search-records.ts';
 import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
 import { listen } from '../../shared/events.ts';
 import type { InterfaceModeName } from '../../shared/interface-mode.ts';
@@ -74,6 +75,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     ['data-edit', editRecord],
     ['data-led', (_, key) => ticked('openLedger', key)],
     ['data-acc', (_, code) => ticked('openAccountHead', code)],
+    ['data-document', openDocument],
     ['data-entry', (_, id) => ticked('openEntry', id)],
     ['data-rep', (_, key) => ticked('renderReport', key)],
     ['data-quick', openForm],
@@ -158,6 +160,14 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     stop(event);
     const [type = '', id = ''] = document.split('/');
     callIfThere('reverseDocument', type, id, element);
+  }
+
+  /** The value is the kind of document and its id: "sales/0190…". */
+  function openDocument(element: HTMLElement, document: string): void {
+    tap();
+    const [kind, id = ''] = document.split('/');
+    const label = element.textContent.trim();
+    void shell.openRecord({ kind: kind as SearchKind, id, label, source: 'online' });
   }
 
   function editRecord(element: HTMLElement, kind: string, event: Event): void {

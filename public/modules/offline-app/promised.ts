@@ -18,13 +18,11 @@ export interface PromisedFunctions {
 
   // Reports, registers, dashboard
   renderPayroll(): void;
-  renderTxn(): void;
   renderBoardPack(): void;
   renderBriefing(): void;
   renderDirectorView(fresh?: boolean): void;
   deferDashboardTrends(): void;
   checkPayrollGate(): void;
-  reverseDocument(type: string, id: string, element: Element): void;
 }
 
 declare module './context.ts' {

@@ -38,7 +38,6 @@ export interface ShellPage {
 }
 
 const parties: ShellPage = { draws: [['renderParties']] };
-const documents: ShellPage = { draws: [['renderTxn']] };
 
 export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
@@ -52,10 +51,10 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   grn: { draws: [['renderGRN']] },
   gdn: { draws: [['renderGDN']] },
   wip: { draws: [['renderWIP']] },
-  invoices: documents,
-  bills: documents,
-  payments: documents,
-  journal: documents,
+  invoices: { draws: [['renderTxn', 'invoices']] },
+  bills: { draws: [['renderTxn', 'bills']] },
+  payments: { draws: [['renderTxn', 'payments']] },
+  journal: { draws: [['renderJournal']], isHeavy: true },
   cashbook: { draws: [['renderCashbook']] },
   coa: { draws: [['renderCOA']] },
   ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']], isHeavy: true },

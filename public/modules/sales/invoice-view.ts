@@ -200,7 +200,7 @@ function showInvoice(
     },
     async reverse() {
       const terms = { action: 'reverse', date: fiscalToday(), currency };
-      await openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, changed);
+      await openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, { after: changed });
       close();
     },
   });

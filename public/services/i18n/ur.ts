@@ -5512,4 +5512,44 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Expense totals do not reconcile.': 'خرچ کا کل حساب برابر نہیں۔',
   'Device expense report is unavailable. Connect to read the ledger.':
     'اس ڈیوائس پر خرچ کا حساب نہیں۔ سرور سے پڑھنے کے لیے انٹرنیٹ جوڑیں۔',
+
+  // Registers of sales, purchases and payments, and the journal
+  '{count} bills': '{count} بل',
+  '{count} movements recorded': '{count} ادائیگیاں درج',
+  '{amount} receivable': '{amount} لینا باقی',
+  '{amount} payable': '{amount} دینا باقی',
+  'No sales invoices yet.': 'ابھی فروخت کی کوئی انوائس نہیں۔',
+  'No purchase bills yet.': 'ابھی خریداری کا کوئی بل نہیں۔',
+  'No payments yet.': 'ابھی کوئی ادائیگی نہیں۔',
+  'No journal entries yet.': 'ابھی کوئی اندراج نہیں۔',
+  'Journal unavailable; open the current book to review entries.':
+    'اندراج نہیں دکھائے جا سکتے۔ انہیں دیکھنے کے لیے کھاتہ کھولیں۔',
+  'Account lines could not be read. Close and reopen to retry; no figures are shown.':
+    'کھاتوں کی تفصیل پڑھی نہیں جا سکی۔ بند کر کے دوبارہ کھولیں؛ کوئی رقم نہیں دکھائی گئی۔',
+  'Show more entries': 'مزید اندراج دکھائیں',
+  'Total debit': 'کل ڈیبٹ',
+  'Total credit': 'کل کریڈٹ',
+  'Unbalanced — review this entry': 'برابر نہیں — یہ اندراج دیکھیں',
+  'View affected accounts': 'متعلقہ کھاتے دیکھیں',
+  '{currency} · Debit {debit} · Credit {credit}': '{currency} · ڈیبٹ {debit} · کریڈٹ {credit}',
+  '{count} entries · append-only': '{count} اندراج · درج ہونے کے بعد بدلے نہیں جاتے',
+  Overdue: 'تاریخ گزر چکی',
+  'Due soon': 'تاریخ قریب ہے',
+  Reverse: 'واپس لیں',
+  Returned: 'مال واپس آ گیا',
+  'Partly returned': 'کچھ مال واپس آیا',
+  'Original reversal reason:': 'واپس لینے کی وجہ:',
+  'Connect to the internet to reverse a posted document': 'درج شدہ دستاویز واپس لینے کے لیے انٹرنیٹ سے جڑیں',
+  'Review payment reversal': 'ادائیگی واپس لینے کی تصدیق',
+  'Confirm payment reversal': 'ادائیگی واپس لینے کی تصدیق کریں',
+  'Reverse payment': 'ادائیگی واپس لیں',
+  'No replacement payment will be posted.': 'اس کی جگہ کوئی نئی ادائیگی درج نہیں ہوگی۔',
+  'The original stays visible.': 'اصل اندراج نظر آتا رہے گا۔',
+  'What it had paid is due again.': 'اس سے جو ادا ہوا تھا وہ دوبارہ باقی ہو جائے گا۔',
+  'The money goes back into cash or the bank, and what it had paid is owed to the supplier again.':
+    'رقم نقد یا بینک میں واپس آ جائے گی، اور جو ادا ہوا تھا وہ سپلائر کو دوبارہ دینا ہوگا۔',
+  'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.':
+    'رقم نقد یا بینک سے واپس نکل جائے گی، اور جو ادا ہوا تھا وہ گاہک سے دوبارہ لینا ہوگا۔',
+  'Payment {number} is reversed. Its original record remains visible; no replacement was posted.':
+    'ادائیگی {number} واپس لے لی گئی۔ اصل اندراج نظر آتا رہے گا؛ اس کی جگہ کچھ درج نہیں ہوا۔',
 });

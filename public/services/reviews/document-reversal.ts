@@ -19,9 +19,17 @@ export interface ReversalDraft extends ReviewDraft {
   currency: string;
 }
 
+/** What the page behind the dialog does then. */
+export interface ReversalEnds {
+  /** Lets it go on, once the document is taken back. */
+  after?: (() => unknown) | undefined;
+  /** The dialog was closed, whatever became of the document. */
+  closed?: (() => unknown) | undefined;
+}
+
 /** One kind of document that is taken back as a whole. */
-export interface DocumentReversal<Draft extends ReversalDraft> {
-  noun: 'sale' | 'purchase' | 'stock';
+export interface DocumentReversal<Draft extends ReversalDraft> extends ReversalEnds {
+  noun: 'sale' | 'purchase' | 'payment' | 'stock';
   operation: string;
   /** Reads the document as the server has it now. */
   read(draft: Draft, get: Transport['get']): Promise<unknown>;
@@ -30,8 +38,6 @@ export interface DocumentReversal<Draft extends ReversalDraft> {
   /** Whether it is the one that the draft names. */
   isMeant(document: Fields, draft: Draft): boolean;
   form(document: Fields, draft: Draft): ReversalForm;
-  /** Lets the page behind go on, once the document is taken back. */
-  after?: (() => unknown) | undefined;
 }
 
 export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
@@ -43,9 +49,12 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
   note: readonly string[];
   /** Stands in the last question after the reason. */
   warning: string | ((body: Fields) => string);
-  /** The page on which the document stands. */
-  href: string;
+  /** The page on which the document stands, if it has one. */
+  href?: string;
 }
+
+/** Under which its request is held while the outcome is open. */
+export const reversalKind = (noun: DocumentReversal<ReversalDraft>['noun'], id: string) => `${noun}-reversal:${id}`;
 
 /** Why a document is taken back; every such dialog asks for it in the same words. */
 export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000 characters.' };
@@ -53,13 +62,14 @@ export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000
 /** Shows what taking the document back will do, and does it once the person has confirmed it. */
 export async function openReversalReview<Draft extends ReversalDraft>(
   given: Draft,
-  { noun, operation, read, reversible = ['posted'], isMeant, form, after }: DocumentReversal<Draft>,
+  { noun, operation, read, reversible = ['posted'], isMeant, form, after, closed }: DocumentReversal<Draft>,
 ): Promise<Modal> {
   if (!isCurrent(given)) throw new Error(`Review the actual ${noun} again in this business.`);
   const name = `${noun[0]?.toUpperCase()}${noun.slice(1)}`;
   return openReviewedSubmission<Draft>({
     draft: given,
-    kind: `${noun}-reversal:${given.source_id}`,
+    kind: reversalKind(noun, given.source_id),
+    closed,
     operation,
     forgetsWithLease: true,
     async prepare({ draft, held, get }) {
@@ -111,7 +121,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
             `${name} {number} is reversed. Its original record remains visible; no replacement was posted.`,
             { number: reference },
           ],
-          link: { text: `Open original ${noun}`, href },
+          ...(href && { link: { text: `Open original ${noun}`, href } }),
           after,
         }),
       };

@@ -4,6 +4,7 @@ import {
   openReversalReview,
   REVERSAL_REASON,
   type ReversalDraft,
+  type ReversalEnds,
   reversibleAmount,
 } from './document-reversal.ts';
 
@@ -29,8 +30,9 @@ const SERVICES = {
 };
 
 /** Takes back one posted purchase. What was paid to the supplier is reviewed by itself, before. */
-export const openPurchaseReversalReview = (given: PurchaseReversalDraft): Promise<Modal> =>
+export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
   openReversalReview(given, {
+    ...ends,
     noun: 'purchase',
     operation: termsOf(given).operation,
     read: ({ source_id: id }, get) => get(`/purchases/${id}`),

@@ -47,6 +47,8 @@ export interface ReviewedSubmission<Draft extends object> {
   parentActive?: () => boolean;
   /** Also a locked book forgets what is held, when the dialog closes with it. */
   forgetsWithLease?: boolean;
+  /** The dialog was closed, whatever became of the request. */
+  closed?: (() => unknown) | undefined;
   /** Reads through `get`, which fails once the dialog's owner has gone. What this throws, the caller shows. */
   prepare(opening: Opening<Draft>): ReviewForm | Promise<ReviewForm>;
 }
@@ -130,16 +132,21 @@ export async function openReviewedSubmission<Draft extends object>(
         markup,
       ),
   };
-  return openHeldForm(place, record, {
-    endsWithRefusal: true,
-    ...form,
-    async request(fields, reason) {
-      const key = form.key && form.key + newRequestId();
-      return { ...(key && { key }), ...(await form.request(fields, reason)), draft, transport };
+  return openHeldForm(
+    place,
+    record,
+    {
+      endsWithRefusal: true,
+      ...form,
+      async request(fields, reason) {
+        const key = form.key && form.key + newRequestId();
+        return { ...(key && { key }), ...(await form.request(fields, reason)), draft, transport };
+      },
+      saved(answer, sent) {
+        const { after, ...end } = form.saved(answer, sent);
+        return { ...end, after: after && (() => parentActive() && after()) };
+      },
     },
-    saved(answer, sent) {
-      const { after, ...end } = form.saved(answer, sent);
-      return { ...end, after: after && (() => parentActive() && after()) };
-    },
-  });
+    { onClose: () => void submission.closed?.() },
+  );
 }

@@ -4,16 +4,17 @@ import {
   openReversalReview,
   REVERSAL_REASON,
   type ReversalDraft,
+  type ReversalEnds,
   reversibleAmount,
 } from './document-reversal.ts';
 
 const OWN_RECEIPTS = 'Also reverse receipts belonging wholly to this sale';
 
 /** Takes back one posted sale with its tax and cost, and on request the money received for it alone. */
-export const openSaleReversalReview = (given: ReversalDraft, after?: () => unknown): Promise<Modal> =>
+export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
   openReversalReview(given, {
+    ...ends,
     noun: 'sale',
-    after,
     operation: 'sale.reverse',
     read: ({ source_id: id }, get) => get(`/sales/${id}`),
     isMeant: (sale, { source_reference, currency }) =>

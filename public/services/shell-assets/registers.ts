@@ -201,7 +201,7 @@ export const registers = () =>
         subtitleId: 'paySub',
         actions: mainButton('+ Receipt', 'data-sheet="rcpt"'),
       },
-      register('payTable', 'Ref', 'Party', 'Mode', num('Amount'), ''),
+      register('payTable', 'Ref', 'Party', 'Mode', num('Amount'), 'Status', ''),
     ),
     page(
       'ledger',

@@ -40,15 +40,19 @@ const badgeModule = shellFunctionModule(
   { syncWord: true },
   ({ syncWord }: BadgeNeeds) =>
     function refreshSyncBadges(scope: ParentNode = document) {
-      const book = globalThis.__ZARLEN_V6_LOCAL__ ?? undefined;
-      const queue = book && attempt(() => book.syncStatus());
-      for (const badge of scope.querySelectorAll<HTMLElement>('.syncst')) {
-        paint(badge, standing(badge, book, queue), syncWord);
-      }
+      const paintBadge = badgePainter(syncWord);
+      for (const badge of scope.querySelectorAll<HTMLElement>('.syncst')) paintBadge(badge);
     },
 );
 
 export const installRefreshSyncBadges = () => publish('DodevaVhellRefreshSyncBadges', badgeModule);
+
+/** Looks once at what waits to be sent, for as many badges as are painted then. */
+export function badgePainter(syncWord: BadgeNeeds['syncWord']): (badge: HTMLElement) => void {
+  const book = globalThis.__ZARLEN_V6_LOCAL__ ?? undefined;
+  const queue = book && attempt(() => book.syncStatus());
+  return (badge) => paint(badge, standing(badge, book, queue), syncWord);
+}
 
 /** Undefined when nobody knows: a guess would tell somebody that the server has what it may not have. */
 function standing(badge: HTMLElement, book: Book | undefined, queue: UploadStates | undefined): Standing | undefined {

@@ -25,6 +25,8 @@ import { type NewDocument, serverDocuments } from './server-documents.ts';
 export interface ReturnFunctions {
   /** The sale for which the return form opens. */
   returnInvoice(): SalesInvoice | undefined;
+  /** Whether the person is offered returns. */
+  mayReturn(): boolean;
   /** Posts the return, or sends the unsettled one of that sale again. Tells the person everything. */
   postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void>;
 }
@@ -77,6 +79,14 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   function returnInvoice(): SalesInvoice | undefined {
     const { returnInv = '' } = S;
     return returnInv.startsWith('u:') ? shell.invByUid(returnInv.slice(2)) : shell.invByNo(returnInv);
+  }
+
+  /** Where no screen shows what waits for approval, only those are offered a return who approve it themselves. */
+  function mayReturn(): boolean {
+    const access = globalThis.ZarlenBusinessAccess;
+    if (!access) return true;
+    const isDecided = shell.callIfThere('hasRoute', '/returns') !== false || access.may('GET', '/correction-approvals');
+    return isDecided && access.may('POST', '/returns');
   }
 
   /** Null after the person was told what is wrong. */
@@ -209,7 +219,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     },
   };
 
-  return { returnInvoice, postReturn };
+  return { returnInvoice, mayReturn, postReturn };
 }
 
 /** Sales of other devices have their lines as the server posted them. */

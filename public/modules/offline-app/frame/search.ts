@@ -112,18 +112,10 @@ export function installSearch(shell: Shell): SearchFunctions {
   function returnOf({ id, label }: SearchResultRow): HTMLButtonElement | undefined {
     const sale = shell.invByUid(id);
     const hasGoods = sale && [sale.ln, sale.sln].some((lines) => lines?.length);
-    if (!hasGoods || sale.st === 'void' || !mayReturn()) return undefined;
+    if (!hasGoods || sale.st === 'void' || !shell.mayReturn()) return undefined;
     const text = 'Return goods';
     const marks = { 'data-return': label, 'data-return-uid': id, 'data-i18n': text };
     return element('button', { type: 'button', class: 'btn', ...marks }, say(text));
-  }
-
-  /** Where no screen shows what waits for approval, only those are offered a return who approve it themselves. */
-  function mayReturn(): boolean {
-    const access = globalThis.ZarlenBusinessAccess;
-    if (!access) return true;
-    const isDecided = shell.callIfThere('hasRoute', '/returns') !== false || access.may('GET', '/correction-approvals');
-    return isDecided && access.may('POST', '/returns');
   }
 
   const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;

@@ -1,0 +1,216 @@
+import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
+import { element } from '../../../core/element.ts';
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import { ledgerAmount } from '../../../services/ledger/ledger-statement.ts';
+import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
+import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** What was sold, bought and paid, the latest first, and how far each has come on its way to the server. */
+export interface DocumentListFunctions {
+  /** Draws one of the registers; without a name all of them. */
+  renderTxn(register?: keyof typeof REGISTERS): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends DocumentListFunctions {}
+}
+
+type Row = SalesInvoice & PurchaseBill & BookPayment;
+
+const REGISTERS = {
+  invoices: {
+    table: '#invTable tbody',
+    subtitle: '#invSub',
+    type: 'sale',
+    reversed: 'sales',
+    none: 'No sales invoices yet.',
+    count: '{count} invoices',
+    /** The account that says what is open. */
+    open: { code: '1100', text: '{amount} receivable' },
+  },
+  bills: {
+    table: '#billTable tbody',
+    subtitle: '#billSub',
+    type: 'purchase',
+    reversed: 'purchases',
+    none: 'No purchase bills yet.',
+    count: '{count} bills',
+    open: { code: '2000', text: '{amount} payable' },
+  },
+  payments: {
+    table: '#payTable tbody',
+    subtitle: '#paySub',
+    type: 'payment',
+    reversed: 'payments',
+    none: 'No payments yet.',
+    count: '{count} movements recorded',
+    open: undefined,
+  },
+} as const;
+type Register = (typeof REGISTERS)[keyof typeof REGISTERS];
+
+const NONE = '—';
+
+/** By the status in small letters. What isn't here is shown as it came. */
+const STATES: Readonly<Record<string, readonly [word: string, colour: string]>> = {
+  posted: ['Posted', ''],
+  open: ['Open', ''],
+  void: ['Reversed', 'p3'],
+  overdue: ['Overdue', 'p3'],
+  'due soon': ['Due soon', 'p2'],
+  paid: ['Paid', 'p4'],
+  returned: ['Returned', ''],
+  'partly returned': ['Partly returned', ''],
+};
+
+export function installDocumentLists(shell: Shell): DocumentListFunctions {
+  const { $, D } = shell;
+  /** What was just entered stands out the first time. */
+  const seen = new WeakSet<Row>();
+
+  /** Documents name their party by its code on this device or by its id on the server. */
+  function partyNames(): (row: Row) => string {
+    const names = [D.customers, D.suppliers].map(
+      (list) => new Map(list.flatMap(({ c, uid = c, n }) => (n.trim() ? [[c, n] as const, [uid, n] as const] : []))),
+    );
+    return ({ cust, sup, party }) => (sup ? names[1]?.get(sup) : names[0]?.get(cust ?? '')) ?? (party || NONE);
+  }
+
+  function amountOf({ amt, amtm }: Row): string {
+    if (isSignedDigits(amtm)) return ledgerAmount(shell.majorOf(amtm));
+    return amt === undefined ? NONE : ledgerAmount(String(amt));
+  }
+
+  /** Negative and positive are told apart by more than the colour. */
+  const movedAmount = (row: Row) => `${row.dir < 0 ? '−' : '+'}${amountOf(row)}`;
+
+  /** What came back of each sale, by its id. */
+  function returnedAmounts(): ReadonlyMap<string, number> {
+    const amounts = new Map<string, number>();
+    for (const { saleUid, amt, st } of D.returns ?? []) {
+      if (saleUid && st !== 'void') amounts.set(saleUid, (amounts.get(saleUid) ?? 0) + (shell.toMinor(amt) ?? 0));
+    }
+    return amounts;
+  }
+
+  function stateOf({ uid = '', st = '', amt }: Row, { returned }: Drawing): string {
+    const back = st === 'void' ? undefined : returned.get(uid);
+    if (back === undefined) return st;
+    return back >= (shell.toMinor(amt) ?? Number.POSITIVE_INFINITY) ? 'returned' : 'partly returned';
+  }
+
+  function stateMarkup(st: string): TrustedMarkup {
+    const [word, colour] = STATES[st.toLowerCase()] ?? [st, ''];
+    return safeHtml(word && html`<span class="pill ${colour}">${inMarkup(word)}</span>`);
+  }
+
+  function rowMarkup(register: Register, row: Row, drawing: Drawing): string {
+    const { nameOf, paintBadge, added } = drawing;
+    const standing = stateOf(row, drawing);
+    const { type } = register;
+    const badge = element('span', {
+      'data-sync-id': row.uid ?? '',
+      'data-sync-v6': row.v6 ? '1' : '0',
+      'data-sync-sy': row.sy ? '1' : '0',
+      'data-sync-type': type,
+    });
+    paintBadge(badge);
+    const state = html`${stateMarkup(standing)} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
+    const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
+    return html`<tr class="${added.has(row) ? 'new' : ''}">
+      <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}</small></td>
+      <td><b>${ownText(nameOf(row))}</b></td>
+      <td>${type === 'payment' ? inMarkup(row.mode || NONE) : dueMarkup(row)}</td>
+      <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
+      <td>${safeHtml(state)}</td>
+      <td><div class="row-actions">${safeHtml((standing === 'returned' ? '' : returnMarkup(row)) + reverseMarkup(register, row))}</div></td>
+    </tr>`;
+  }
+
+  /** Only the server shows a document whole. */
+  function numberMarkup({ no, uid, res, sy, v6 }: Row): TrustedMarkup {
+    const number = ownText(no);
+    if (!res || !uid || (v6 && !sy)) return number;
+    return safeHtml(html`<button type="button" class="link" data-document="${res}s/${uid}">${number}</button>`);
+  }
+
+  const dueMarkup = ({ due }: Row) => (due ? inMarkup(['Due {date}', { date: say(due) }]) : NONE);
+
+  function returnMarkup(row: Row): string {
+    const lines = row.ln?.length || row.sln?.length;
+    if (row.res !== 'sale' || !lines || row.st === 'void' || !shell.mayReturn()) return '';
+    return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
+  }
+
+  function reverseMarkup({ reversed }: Register, row: Row): string {
+    if (!shell.canReverseDoc(reversed, row)) return '';
+    const label = shell.openReversal(reversed, row) === undefined ? 'Reverse' : 'Retry same reversal';
+    return html`<button type="button" class="link" data-reverse-doc="${reversed}/${row.uid ?? ''}">${inMarkup(label)}</button>`;
+  }
+
+  /** Below the state of a document whose reversal may have gone through. */
+  function reasonMarkup({ reversed }: Register, row: Row): string {
+    const reason = shell.openReversal(reversed, row);
+    return reason === undefined
+      ? ''
+      : html`<br><small>${inMarkup('Original reversal reason:')} ${ownText(reason)}</small>`;
+  }
+
+  function subtitleOf({ count, open }: Register, rows: number): Phrase[] {
+    const counted: Phrase = [count, { count: rows }];
+    if (!open || !shell.canonicalFiguresReady()) return [counted];
+    try {
+      const amount = ledgerAmount(shell.majorOf(shell.accountNaturalMinor(open.code)));
+      return [counted, '·', [open.text, { amount }]];
+    } catch {
+      // The list is whole without it.
+      return [counted];
+    }
+  }
+
+  function draw(name: keyof typeof REGISTERS): void {
+    const register = REGISTERS[name];
+    const rows = latestFirst(D[name] as Row[]);
+    const body = $(register.table);
+    tell($(register.subtitle), ...subtitleOf(register, rows.length));
+    if (rows.length === 0) {
+      writeList(body, [shell.noRows(6, say(register.none))]);
+      return;
+    }
+    const added = new Set(rows.filter((row) => row.fresh && !seen.has(row)));
+    for (const row of added) seen.add(row);
+    const drawing: Drawing = {
+      nameOf: partyNames(),
+      paintBadge: badgePainter(say),
+      added,
+      returned: returnedAmounts(),
+    };
+    writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
+      textOf: (row) => `${row.no} ${row.ref ?? ''} ${drawing.nameOf(row)} ${row.dt ?? ''} ${amountOf(row)}`,
+    });
+  }
+
+  return {
+    renderTxn(register) {
+      for (const name of register ? [register] : (['invoices', 'bills', 'payments'] as const)) draw(name);
+    },
+  };
+}
+
+/** What one drawing looks up once. */
+interface Drawing {
+  nameOf(row: Row): string;
+  paintBadge(badge: HTMLElement): void;
+  readonly added: ReadonlySet<Row>;
+  readonly returned: ReadonlyMap<string, number>;
+}
+
+/** The ids of one day's documents follow each other, too. */
+const latestFirst = (rows: readonly Row[]): Row[] =>
+  [...rows].sort((one, other) => compare(other.dt, one.dt) || compare(other.uid, one.uid));
+
+const compare = (one = '', other = '') => (one < other ? -1 : Number(one > other));

@@ -1,0 +1,166 @@
+import { sum } from '../../../../packages/shared/decimal.ts';
+import { element } from '../../../core/element.ts';
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
+import type { JournalEntry } from '../../../local/canonical-reads.ts';
+import { whole } from '../../../services/reports/book-accounts.ts';
+import type { Shell } from '../context.ts';
+
+/** Every entry of the device book, the latest first. On a phone each opens to the accounts that it moved. */
+export interface JournalPageFunctions {
+  renderJournal(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends JournalPageFunctions {}
+}
+
+const UNAVAILABLE = 'Journal unavailable; open the current book to review entries.';
+const UNREADABLE = 'Account lines could not be read. Close and reopen to retry; no figures are shown.';
+const EMPTY = 'No journal entries yet.';
+const NONE = '—';
+/** So many more on a phone each time. */
+const MORE = 25;
+
+export function installJournalPage(shell: Shell): JournalPageFunctions {
+  const { $, S } = shell;
+  let shown = MORE;
+  /** By what posted them: the server's entry takes the place of this device's own. */
+  const opened = new Set<string>();
+
+  function amount(minor: unknown): string {
+    try {
+      return shell.dailyMinorDisplay(whole(minor));
+    } catch {
+      return say('Unavailable');
+    }
+  }
+
+  const textOf = ({ date, reference, memo }: JournalEntry) => `${reference ?? ''} ${memo ?? ''} ${date}`;
+
+  function rowMarkup({ entryId, date, reference, memo, debitMinor, creditMinor }: JournalEntry): string {
+    return html`<tr>
+      <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(String(reference || NONE))}</b></button>
+        <br><small>${shell.dailyDate(date)}</small></td>
+      <td>${ownText(String(memo || NONE))}</td>
+      <td class="num" dir="ltr" data-no-i18n>${amount(debitMinor)}</td>
+      <td class="num" dir="ltr" data-no-i18n>${amount(creditMinor)}</td>
+    </tr>`;
+  }
+
+  // On a phone
+
+  const keyOf = ({ sourceType, sourceId, entryId }: JournalEntry) =>
+    sourceType && sourceId ? `${sourceType}:${sourceId}` : String(entryId);
+
+  function itemMarkup(entry: JournalEntry): string {
+    const { date, reference, memo, debitMinor, creditMinor } = entry;
+    const isOpen = opened.has(keyOf(entry));
+    const figures = { currency: S.cur, debit: amount(debitMinor), credit: amount(creditMinor) };
+    return html`<div class="mobile-journal">
+      <button type="button" data-journal="${keyOf(entry)}" aria-expanded="${isOpen}">
+        <span><b>${reference ? ownText(String(reference)) : inMarkup('Journal entry')}</b>
+          <small>${shell.dailyDate(date)} · ${inMarkup(['{currency} · Debit {debit} · Credit {credit}', figures])}</small>
+          <small>${memo ? ownText(String(memo)) : inMarkup('View affected accounts')}</small></span>
+      </button>
+      ${safeHtml(isOpen ? html`<div class="mobile-journal-lines">${safeHtml(linesMarkup(String(entry.entryId)))}</div>` : '')}
+    </div>`;
+  }
+
+  function linesMarkup(entryId: string): string {
+    try {
+      const lines = shell.canonicalRead().journalLines(entryId);
+      if (lines.length === 0) throw new Error('Journal account lines are unavailable.');
+      const rows = lines.map(({ accountCode, accountName, partyName, memo, debitMinor, creditMinor }) => {
+        const details = [partyName, memo].map((text) =>
+          text ? html`<br><small>${ownText(String(text))}</small>` : '',
+        );
+        const [side, minor] = debitMinor === 0 ? (['Credit', creditMinor] as const) : (['Debit', debitMinor] as const);
+        return html`<div><span><b>${ownText(`${accountCode} · ${accountName}`)}</b>${safeHtml(details.join(''))}</span>
+          <span class="nowrap">${inMarkup(side)} <bdi class="num">${shell.dailyMinorDisplay(minor)}</bdi></span></div>`;
+      });
+      const debit = sum(lines.map(({ debitMinor }) => whole(debitMinor)));
+      const credit = sum(lines.map(({ creditMinor }) => whole(creditMinor)));
+      const total = (label: string, minor: bigint) =>
+        html`<div><span>${inMarkup(label)}</span> <bdi class="num">${S.cur} ${shell.dailyMinorDisplay(minor)}</bdi></div>`;
+      const end = debit === credit ? 'Balanced' : 'Unbalanced — review this entry';
+      return `${rows.join('')}${total('Total debit', debit)}${total('Total credit', credit)}<div>${inMarkup(end).markup}</div>`;
+    } catch {
+      return html`<p role="alert">${inMarkup(UNREADABLE)}</p>`;
+    }
+  }
+
+  function phoneList(): HTMLElement | null {
+    const known = $('#mobileJournals');
+    const card = $('#jvTable')?.closest('.card');
+    if (known || !card) return known;
+    const list = element('div', { id: 'mobileJournals', class: 'mobile-journals' });
+    list.addEventListener('click', ({ target }) => {
+      const button = target instanceof Element ? target.closest<HTMLElement>('button') : null;
+      const { journal: key } = button?.dataset ?? {};
+      if (key === undefined) {
+        if (button && 'more' in button.dataset) shown += MORE;
+      } else if (!opened.delete(key)) opened.add(key);
+      shell.redrawPage('journal');
+    });
+    card.append(list);
+    return list;
+  }
+
+  function drawPhoneList(ids: readonly string[], entryOf: (id: string) => JournalEntry | undefined): void {
+    const entries = ids.slice(0, shown).flatMap((id) => entryOf(id) ?? []);
+    const more = html`<button type="button" class="btn" data-more>${inMarkup('Show more entries')}</button>`;
+    writeList(phoneList(), [
+      ...entries.map(itemMarkup),
+      ...(ids.length > shown ? [more] : []),
+      ...(ids.length === 0 ? [noteMarkup(EMPTY)] : []),
+    ]);
+  }
+
+  function drawNone(reason: string): void {
+    writeRows($('#jvTable tbody'), [shell.noRows(4, say(reason))], String);
+    writeList(phoneList(), [noteMarkup(reason)]);
+  }
+
+  return {
+    renderJournal() {
+      if (!shell.canonicalFiguresReady()) {
+        drawNone(UNAVAILABLE);
+        tell($('#jvSub'), UNAVAILABLE);
+        return;
+      }
+      const ids = shell.canonicalRead().journalEntryIds();
+      tell($('#jvSub'), ['{count} entries · append-only', { count: ids.length }]);
+      if (ids.length === 0) {
+        drawNone(EMPTY);
+        return;
+      }
+      // Each is read when it comes into sight, and all of them once somebody searches.
+      const known = new Map<string, JournalEntry | undefined>();
+      const entryOf = (id: string) => {
+        if (!known.has(id)) known.set(id, shell.canonicalRead().journalEntry(id));
+        return known.get(id);
+      };
+      let texts: ReadonlyMap<unknown, string> | undefined;
+      const textOfEntry = (id: string) => {
+        texts ??= new Map(
+          shell
+            .canonicalRead()
+            .journalEntries()
+            .map((entry) => [entry.entryId, textOf(entry)]),
+        );
+        return texts.get(id) ?? '';
+      };
+      const row = (id: string) => {
+        const entry = entryOf(id);
+        return entry ? rowMarkup(entry) : '<tr hidden></tr>';
+      };
+      writeRows($('#jvTable tbody'), ids, row, { textOf: textOfEntry });
+      drawPhoneList(ids, entryOf);
+    },
+  };
+}
+
+const noteMarkup = (text: string) => html`<p class="hint">${inMarkup(text)}</p>`;

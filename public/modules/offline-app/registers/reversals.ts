@@ -1,0 +1,87 @@
+import { isDocumentId } from '../../../services/document-identity.ts';
+import { heldIntent } from '../../../services/live-sale-review.ts';
+import { reversalKind } from '../../../services/reviews/document-reversal.ts';
+import { openPaymentReversalReview } from '../../../services/reviews/payment-reversal-review.ts';
+import { openPurchaseReversalReview } from '../../../services/reviews/purchase-reversal-review.ts';
+import { openSaleReversalReview } from '../../../services/reviews/sale-reversal-review.ts';
+import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { businessOwner, signedIn } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import { worksAtCounter } from '../../../shared/roles.ts';
+import type { BookDocument } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** Documents are never edited or deleted: the server posts the opposite, and they stay in their register as reversed. */
+export interface ReversalFunctions {
+  /** Opens the review in which the person gives a reason. Tells them everything. */
+  reverseDocument(type: string, id: string, element?: Element): Promise<void>;
+  canReverseDoc(type: ReversedType, row: ReversibleRow): boolean;
+  /** Why a document was to be reversed whose reversal has no known outcome yet. */
+  openReversal(type: ReversedType, row: ReversibleRow): string | undefined;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ReversalFunctions {}
+}
+
+const TYPES = {
+  sales: { noun: 'sale', list: 'invoices', number: 'invoice_no', review: openSaleReversalReview },
+  purchases: { noun: 'purchase', list: 'bills', number: 'bill_no', review: openPurchaseReversalReview },
+  payments: { noun: 'payment', list: 'payments', number: 'payment_no', review: openPaymentReversalReview },
+} as const;
+export type ReversedType = keyof typeof TYPES;
+
+type ReversibleRow = BookDocument & { readonly res?: string; readonly src?: string };
+
+export function installReversals(shell: Shell): ReversalFunctions {
+  const { D, S } = shell;
+
+  function openReversal(type: ReversedType, { uid = '' }: ReversibleRow): string | undefined {
+    const held = fieldsOf(heldIntent(window, reversalKind(TYPES[type].noun, uid), signedIn()));
+    return held.body ? String(fieldsOf(held.body).reason ?? '') : undefined;
+  }
+
+  function canReverseDoc(type: ReversedType, row: ReversibleRow): boolean {
+    const { uid, v6, sy, res, src, st, dt = '' } = row;
+    // What this device still has to send isn't there to be reversed.
+    if (!uid || (v6 && !sy) || (type !== 'payments' && res !== TYPES[type].noun)) return false;
+    if (globalThis.ZarlenBusinessAccess?.may('POST', `/${type}/:id/reverse`) === false) return false;
+    if (worksAtCounter(shell.dailyRole())) {
+      if (type === 'purchases' || src !== 'pos' || dt.slice(0, 10) !== shell.isoToday()) return false;
+    }
+    return st !== 'void' || openReversal(type, row) !== undefined;
+  }
+
+  /** The next download brings the entries; until then the registers say what is known. */
+  function showReversed(type: ReversedType, id: string): void {
+    for (const row of D[TYPES[type].list]) if (row.uid === id) row.st = 'void';
+    shell.persist();
+    void shell.pullNow().then(() => shell.refreshCounterStock());
+  }
+
+  async function reverseDocument(type: string, id: string): Promise<void> {
+    const uploader = globalThis.ZarlenUploader;
+    if (!Object.hasOwn(TYPES, type) || !isDocumentId(id) || shell.bookLocked()) return;
+    if (!S.online || !uploader) {
+      shell.toast('Connect to the internet to reverse a posted document');
+      return;
+    }
+    const kind = type as ReversedType;
+    const { list, number, review } = TYPES[kind];
+    const owner = businessOwner();
+    try {
+      // Its number here may still be this device's own.
+      const document = fieldsOf(await uploader.get(`/${kind}/${id}`));
+      if (!owner.holds()) return;
+      const terms = { action: 'reverse', date: shell.isoToday(), currency: S.cur };
+      await review(
+        { source_id: id, source_reference: String(document[number]), ...terms },
+        { after: () => showReversed(kind, id), closed: () => shell.redrawPage(list) },
+      );
+    } catch (error) {
+      if (owner.holds()) shell.toast(reasonOf(error));
+    }
+  }
+
+  return { reverseDocument, canReverseDoc, openReversal };
+}

@@ -1,0 +1,128 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const go = (page: Page, id: string) => page.evaluate((to) => ZarlenOpeningBooks?.go?.(to), id);
+
+const rows = (page: Page, table: string) =>
+  page
+    .locator(`${table} tbody tr`)
+    .evaluateAll((list) =>
+      list.map((row) =>
+        [...(row as HTMLTableRowElement).cells].map((cell) => cell.textContent.replace(/\s+/g, ' ').trim()),
+      ),
+    );
+
+/** A customer who bought rice twice and paid for some of it, and a supplier of whom some was bought. */
+async function trade({ owner }: Shop) {
+  const { id: ayesha } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: karim } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
+  const sell = (qty: string) =>
+    owner.post('/sales', { customer_id: ayesha, items: [{ product_id, qty, unit_price: '300.35' }] });
+  await sell('1');
+  const { id: sale } = await sell('10');
+  const { id: purchase } = await owner.post('/purchases', {
+    supplier_id: karim,
+    items: [{ product_id, qty: '10', unit_cost: '6' }],
+  });
+  const { id: receipt } = await owner.post('/payments', { party_id: ayesha, amount: '75.25' });
+  await owner.post('/payments', { party_id: karim, direction: 'disbursement', amount: '1000' });
+  return { sale, receipt, purchase };
+}
+
+test('the registers show what was sold, bought, paid and posted, the latest first', async ({ shop }) => {
+  await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+
+  await go(page, 'invoices');
+  const sent = 'Posted On the server';
+  const dated = (number: string) => expect.stringContaining(number);
+  await expect
+    .poll(() => rows(page, '#invTable'))
+    .toEqual([
+      [dated('INV-000002'), 'Ayesha', '—', '3,003.5', sent, expect.stringContaining('Return')],
+      [dated('INV-000001'), 'Ayesha', '—', '300.35', sent, expect.stringContaining('Return')],
+    ]);
+  expect(await page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.6 receivable');
+  await go(page, 'bills');
+  await expect
+    .poll(() => rows(page, '#billTable'))
+    .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60', sent, 'Reverse']]);
+  await go(page, 'payments');
+  await expect
+    .poll(() => rows(page, '#payTable'))
+    .toEqual([
+      [dated('PAY-000001'), 'Karim Mills', 'cash', '−1,000', sent, 'Reverse'],
+      [dated('RCP-000001'), 'Ayesha', 'cash', '+75.25', sent, 'Reverse'],
+    ]);
+
+  // From the entry to its accounts; on a phone they open in their place.
+  await go(page, 'journal');
+  await page.locator('#jvTable').getByRole('button', { name: 'RCP-000001' }).click();
+  await page.getByRole('dialog').getByText('1100 · Accounts Receivable').waitFor();
+  await page.keyboard.press('Escape');
+  await page.setViewportSize({ width: 360, height: 740 });
+  const entry = page.locator('.mobile-journal', { hasText: 'RCP-000001' });
+  await entry.getByRole('button').click();
+  await entry.getByText('Balanced', { exact: true }).waitFor();
+  expect(await entry.locator('.mobile-journal-lines').innerText()).toMatch(/Accounts Receivable(.|\n)*Credit\s+75\.25/);
+  // Who came by a number goes on from it.
+  await go(page, 'invoices');
+  await page.locator('#invTable').getByRole('button', { name: 'INV-000002' }).click();
+  await expect.poll(() => page.evaluate(() => document.querySelector('.page.on')?.id)).not.toBe('p-invoices');
+});
+
+/** The server acts, and its answer is lost. Gives what was sent from then on. */
+async function loseAnswer(page: Page, path: string): Promise<(string | null)[]> {
+  const sent: (string | null)[] = [];
+  await page.route(path, async (route) => {
+    sent.push(route.request().postData());
+    const answer = await route.fetch();
+    if (sent.length === 1) await route.abort();
+    else await route.fulfill({ response: answer });
+  });
+  return sent;
+}
+
+test('a sale, a purchase and a payment are reversed once, also when the answer is lost', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const { sale, receipt, purchase } = await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const dialog = page.getByRole('dialog').last();
+  const button = (name: string) => dialog.getByRole('button', { name });
+
+  for (const [id, number, path, noun] of [
+    ['invoices', 'INV-000002', `/sales/${sale}`, 'sale'],
+    ['bills', 'BILL-000001', `/purchases/${purchase}`, 'purchase'],
+    ['payments', 'RCP-000001', `/payments/${receipt}`, 'payment'],
+  ] as const) {
+    await go(page, id);
+    const row = page.locator(`#p-${id} tbody tr`, { hasText: number });
+    const sent = await loseAnswer(page, `**/api${path}/reverse`);
+    await row.getByRole('button', { name: 'Reverse' }).click();
+    await dialog.getByLabel('Written reason').fill('Entered twice');
+    await button('Review and confirm').click();
+    await button(`Reverse ${noun}`).click();
+    await button('Retry same reversal').waitFor();
+    const before = await shop.owner.get('/ledger/trial-balance');
+    if (id === 'invoices') {
+      // Who leaves finds it in the register, with what was asked for.
+      await page.keyboard.press('Escape');
+      await button('Leave and keep recovery').click();
+      await row.getByText('Entered twice').waitFor();
+      await row.getByRole('button', { name: 'Retry same reversal' }).click();
+    }
+    await button('Retry same reversal').click();
+    await button('Done').click();
+    await expect.poll(() => row.getByRole('button', { name: /Revers/ }).count()).toBe(0);
+    if (id !== 'payments') await row.getByText('Reversed', { exact: true }).waitFor();
+
+    // Whatever went out again was the very same.
+    expect(new Set(sent).size).toBe(1);
+    expect(await shop.owner.get('/ledger/trial-balance')).toEqual(before);
+    expect(await shop.owner.get(path)).toMatchObject({ status: 'void' });
+  }
+});
