@@ -208,7 +208,7 @@ export function canonicalReads(
     },
     journalEntryIds() {
       const { db, identity } = canonicalBook();
-      return db.all(ENTRY_IDS, [identity.tenantId]).map(({ id }) => String(id));
+      return JSON.parse(String(db.get(ENTRY_IDS, [identity.tenantId])?.ids));
     },
     journalEntry(entryId) {
       const { db, identity } = canonicalBook();
@@ -259,7 +259,10 @@ const entriesWhere = (condition: string) => `
   WHERE e.tenant_id = ? AND ${condition} AND e.state <> 'superseded'
   GROUP BY e.id ${LATEST_FIRST}`;
 
-const ENTRY_IDS = `SELECT e.id FROM journal_entries e WHERE e.tenant_id = ? AND e.state <> 'superseded' ${LATEST_FIRST}`;
+/** As one text: tens of thousands of rows take their time. */
+const ENTRY_IDS = `
+  SELECT json_group_array(id) AS ids FROM (
+    SELECT e.id FROM journal_entries e WHERE e.tenant_id = ? AND e.state <> 'superseded' ${LATEST_FIRST})`;
 
 /** The rows are named in their queries as the screens know them. */
 const withSafeAmounts = <Row>(row: SqlRow): Row =>

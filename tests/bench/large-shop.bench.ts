@@ -60,6 +60,8 @@ test.for([
   const pages = [
     ['Dashboard', 'dashboard', '.kpis:not([aria-busy])'],
     ['Stock & Items', 'stock', '#stkTable tbody tr'],
+    ['Sales Invoices', 'invoices', '#invTable tbody tr'],
+    ['Journal Entries', 'journal', '#jvTable tbody tr'],
     ['Settings', 'settings', 'h1'],
     ['Point of Sale', 'pos', '#posGrid [data-add]'],
     ['Cash & Bank', 'cashbook', '#cashTable .total'],

@@ -74,13 +74,15 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect.poll(() => page.evaluate(() => document.querySelector('.page.on')?.id)).not.toBe('p-invoices');
 });
 
-/** The server acts, and its answer is lost. Gives what was sent from then on. */
+/** The server acts, and its answer to each new request is lost. Gives what was sent from then on. */
 async function loseAnswer(page: Page, path: string): Promise<(string | null)[]> {
   const sent: (string | null)[] = [];
   await page.route(path, async (route) => {
-    sent.push(route.request().postData());
+    const body = route.request().postData();
+    const isNew = !sent.includes(body);
+    sent.push(body);
     const answer = await route.fetch();
-    if (sent.length === 1) await route.abort();
+    if (isNew) await route.abort();
     else await route.fulfill({ response: answer });
   });
   return sent;
@@ -125,4 +127,33 @@ test('a sale, a purchase and a payment are reversed once, also when the answer i
     expect(await shop.owner.get('/ledger/trial-balance')).toEqual(before);
     expect(await shop.owner.get(path)).toMatchObject({ status: 'void' });
   }
+});
+
+test('goods that come back are posted once, also when the answer is lost, and the registers say so', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED/);
+  await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'invoices');
+  const row = page.locator('#invTable tr', { hasText: 'INV-000002' });
+  const sent = await loseAnswer(page, '**/api/returns');
+  for (const [qty, state] of [
+    ['4', 'Partly returned'],
+    ['6', 'Returned'],
+  ] as const) {
+    await row.getByRole('button', { name: 'Return' }).click();
+    await page.getByLabel(/Return quantity/).fill(qty);
+    await page.getByLabel('Reason').fill('Damaged');
+    await page.getByRole('button', { name: 'Complete Return' }).click();
+    await page.getByRole('button', { name: 'Retry same return' }).click();
+    await row.getByText(state, { exact: true }).waitFor();
+  }
+  expect(sent).toEqual([sent[0], sent[0], sent[2], sent[2]]);
+  expect(await row.getByRole('button', { name: 'Return' }).count()).toBe(0);
+  expect(await shop.owner.get('/returns')).toMatchObject({ total: 2 });
+  // It comes off what she owes, and no money moved.
+  await go(page, 'payments');
+  expect(await page.locator('#paySub').innerText()).toBe('2 movements recorded');
 });

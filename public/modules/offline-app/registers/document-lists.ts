@@ -5,6 +5,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { ledgerAmount } from '../../../services/ledger/ledger-statement.ts';
+import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
 import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -174,7 +175,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   function draw(name: keyof typeof REGISTERS): void {
     const register = REGISTERS[name];
-    const rows = latestFirst(D[name] as Row[]);
+    // No money moved where something was set against a document.
+    const rows = latestFirst((D[name] as Row[]).filter(({ mode: method }) => !isSettlement({ method })));
     const body = $(register.table);
     tell($(register.subtitle), ...subtitleOf(register, rows.length));
     if (rows.length === 0) {
