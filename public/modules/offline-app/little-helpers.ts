@@ -12,7 +12,10 @@ export interface LittleHelperFunctions {
   liveItems(): StockItem[];
   /** The next code after the highest one in the list: "CUST-013". */
   nextCode(list: readonly { c: string }[], prefix: string): string;
+  /** "28 Dec", as documents of this device keep it. */
   today(): string;
+  /** The same as the language of the screen writes it. */
+  shortToday(): string;
   periodToDate(): string;
   longToday(): string;
   /** As the language of the screen writes it. */
@@ -54,6 +57,7 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     const month = MONTHS[day.getUTCMonth()] ?? '';
     return {
       date: `${day.getUTCDate()} ${month.slice(0, 3)}`,
+      day: day.getUTCDate(),
       weekday: WEEKDAYS[day.getUTCDay()] ?? '',
       month,
       year: day.getUTCFullYear(),
@@ -61,7 +65,12 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
   }
 
   const today = () => calendar().date;
-  const periodToDate = () => `01 – ${today()}`;
+  function shortToday(): string {
+    const { date, day, month } = calendar();
+    const name = say(month);
+    return name === month ? date : `${day} ${name}`;
+  }
+  const periodToDate = () => `01 – ${shortToday()}`;
 
   function longToday(): string {
     const { weekday, date, year } = calendar();
@@ -94,12 +103,13 @@ export function installLittleHelpers(shell: Shell): LittleHelperFunctions {
     },
 
     today,
+    shortToday,
     periodToDate,
     longToday,
     spokenToday,
     monthLabel() {
       const { month, year } = calendar();
-      return `${month} ${year}`;
+      return `${say(month)} ${year}`;
     },
 
     renderDateLines,

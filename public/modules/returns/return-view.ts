@@ -25,7 +25,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
     { title: 'Product', cell: ({ product_name: name }) => name },
     { title: 'Qty', cell: ({ qty }) => qty, isFigure: true },
     { title: 'Price', cell: ({ unit_price: price }) => money(price), isFigure: true },
-    { title: 'Line', cell: ({ line_total: amount }) => money(amount), isFigure: true },
+    { title: 'Line total', cell: ({ line_total: amount }) => money(amount), isFigure: true },
   ]);
   const dialog = place.dialog();
   const { el } = openRecordView(dialog, {

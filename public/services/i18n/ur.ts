@@ -904,7 +904,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Narration: 'تفصیل',
   'New Journal Entry': 'نیا جرنل اندراج',
   'Split the entry across as many accounts as it needs. Debits must equal credits.':
-    'اندراج جتنے کھاتوں میں چاہیں بانٹیں۔ بنام اور جمع برابر ہونے چاہییں۔',
+    'اندراج جتنے کھاتوں میں چاہیں بانٹیں۔ ڈیبٹ اور کریڈٹ برابر ہونے چاہییں۔',
   'Say the entry': 'اندراج بول کر بتائیں',
   'e.g. Paid Ahmed 1000 from petty cash for entertainment': 'مثلاً احمد کو پیٹی کیش سے 1000 مہمانداری کے لیے دیے',
   'Fill the entry from these words': 'ان الفاظ سے اندراج بھریں',
@@ -912,8 +912,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '+ Add line': '+ سطر بڑھائیں',
   'Remove line': 'سطر ہٹائیں',
   'Line {number}': 'سطر {number}',
-  Debits: 'بنام',
-  Credits: 'جمع',
+  Debits: 'ڈیبٹ',
+  Credits: 'کریڈٹ',
   Difference: 'فرق',
   Balanced: 'برابر',
   'Check the amounts': 'رقمیں دیکھیں',
@@ -926,7 +926,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ابھی کوئی سپلائر سنک نہیں ہوا۔ پہلے سپلائر اپ لوڈ کریں — اس کھاتے کی سطر پر سپلائر کا نام لازمی ہے۔',
   'Every line with an amount needs an account': 'رقم والی ہر سطر میں کھاتہ چنیں',
   'A line has an amount that is not a figure': 'ایک سطر میں رقم درست نہیں',
-  'A line is either a debit or a credit, not both': 'ایک سطر میں بنام یا جمع لکھیں، دونوں نہیں',
+  'A line is either a debit or a credit, not both': 'ایک سطر میں ڈیبٹ یا کریڈٹ لکھیں، دونوں نہیں',
   'Inventory cannot be posted by hand — record a purchase, opening stock or a stock adjustment instead':
     'مال کا کھاتہ ہاتھ سے نہیں بدلتا — خریداری، شروع کا مال یا مال کی درستی درج کریں',
   'The {account} line must name the customer it belongs to': '{account} کی سطر میں گاہک کا نام چنیں',
@@ -939,7 +939,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ سپلائر ابھی اپ لوڈ نہیں ہوا — پہلے سنک کریں، پھر اندراج کریں',
   'A journal entry needs at least two lines': 'جرنل اندراج میں کم از کم دو سطریں چاہییں',
   'Enter the amounts for this entry': 'اس اندراج کی رقمیں لکھیں',
-  'Out of balance by {amount} — debits must equal credits': '{amount} کا فرق ہے — بنام اور جمع برابر کریں',
+  'Out of balance by {amount} — debits must equal credits': '{amount} کا فرق ہے — ڈیبٹ اور کریڈٹ برابر کریں',
   'Money that went out: what for, and from which cash or bank account.':
     'رقم جو گئی: کس لیے، اور کس نقد یا بینک کھاتے سے۔',
   'Money that came in: into which cash or bank account, and what for.':
@@ -2793,9 +2793,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} added — now in Creditors': '{name} شامل ہو گیا — اب سپلائروں کے کھاتے میں ہے',
   '{name} updated': '{name} بدل گیا',
   'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.':
-    'بنام 1100 گاہکوں کا ادھار · گاہکوں کے کھاتے، پرانے بقایا کی رپورٹ اور کاؤنٹر پر ادھار والے گاہکوں میں نظر آئے گا۔',
+    'ڈیبٹ 1100 گاہکوں کا ادھار · گاہکوں کے کھاتے، پرانے بقایا کی رپورٹ اور کاؤنٹر پر ادھار والے گاہکوں میں نظر آئے گا۔',
   'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.':
-    'جمع 2000 سپلائروں کا ادھار · سپلائروں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آئے گا۔',
+    'کریڈٹ 2000 سپلائروں کا ادھار · سپلائروں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آئے گا۔',
   'Posts to control account 1100 and appears in the Debtors ledger.':
     'کھاتہ 1100 میں جاتا ہے اور گاہکوں کے کھاتے میں نظر آتا ہے۔',
   'Posts to control account 2000 and appears in the Creditors ledger.':
@@ -2834,7 +2834,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'موجودہ مال اپنی فی عدد لاگت پر درج ہوتا ہے۔ مال اور لاگت خریداری سے بدلتے ہیں۔',
   'Accounting details': 'حساب کی تفصیل',
   'Opening stock posts to Inventory against opening equity at the unit cost.':
-    'موجودہ مال فی عدد لاگت پر مال کے کھاتے میں بنام اور ابتدائی سرمائے میں جمع ہوتا ہے۔',
+    'موجودہ مال فی عدد لاگت پر مال کے کھاتے میں ڈیبٹ اور ابتدائی سرمائے میں کریڈٹ ہوتا ہے۔',
   'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost':
     'فی عدد لاگت: موجودہ مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی',
   'SKU {sku} is already used by another item': 'کوڈ {sku} کسی اور آئٹم کا ہے',
@@ -2970,7 +2970,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
     'سپلائر کا ٹیکس ہمارے حساب ({currency} {tax}) سے مختلف ہے۔ شرح اور رقم دیکھ لیں۔',
   'Tax {rate}% {tax} · owed {owed} · debit {accounts} · credit 2000':
-    'ٹیکس {rate}% {tax} · ادھار {owed} · بنام {accounts} · جمع 2000',
+    'ٹیکس {rate}% {tax} · ادھار {owed} · ڈیبٹ {accounts} · کریڈٹ 2000',
   'Purchase was not posted: {reason}': 'خریداری درج نہیں ہوئی: {reason}',
   'The cost of the goods is unavailable': 'مال کی لاگت معلوم نہیں',
   'The cost of the item is unavailable': 'آئٹم کی لاگت معلوم نہیں',
@@ -3143,7 +3143,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Last attempt refused: ': 'پچھلی کوشش رد ہوئی: ',
   'Your request — another approver decides': 'یہ آپ کی درخواست ہے — فیصلہ کوئی اور کرے گا',
   Party: 'گاہک یا سپلائر',
-  Line: 'رقم',
+  Line: 'مد',
+  'Line total': 'رقم',
+  January: 'جنوری',
+  February: 'فروری',
+  March: 'مارچ',
+  April: 'اپریل',
+  May: 'مئی',
+  June: 'جون',
+  July: 'جولائی',
+  August: 'اگست',
+  September: 'ستمبر',
+  October: 'اکتوبر',
+  November: 'نومبر',
+  December: 'دسمبر',
   cashier: 'کیشئر',
   clerk: 'کیشئر',
   employee: 'ملازم',
@@ -5217,10 +5230,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The canonical statement has an invalid journal side': 'ایک اندراج کی رقم درست نہیں',
   'Closing balance': 'آخری بقایا',
   'No postings against this head yet.': 'اس کھاتے میں ابھی کوئی اندراج نہیں۔',
-  'debit balance b/f': 'پچھلا بقایا (بنام)',
-  'credit balance b/f': 'پچھلا بقایا (جمع)',
-  'debit balance c/f': 'بقایا آگے گیا (بنام)',
-  'credit balance c/f': 'بقایا آگے گیا (جمع)',
+  'debit balance b/f': 'پچھلا بقایا (ڈیبٹ)',
+  'credit balance b/f': 'پچھلا بقایا (کریڈٹ)',
+  'debit balance c/f': 'بقایا آگے گیا (ڈیبٹ)',
+  'credit balance c/f': 'بقایا آگے گیا (کریڈٹ)',
   '{count} entries': '{count} اندراج',
   '{count} accounts across 5 classifications': '5 قسموں میں {count} کھاتے',
   'Total liquid': 'کل نقد اور بینک',
@@ -5229,6 +5242,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not read the cash balances': 'نقد کا بقایا پڑھا نہیں جا سکا',
   'A cash or bank account has no balance yet. Sync the account and try again.':
     'نقد یا بینک کے ایک کھاتے کا بقایا ابھی معلوم نہیں۔ اسے سنک کریں اور پھر دیکھیں۔',
+  'Pending sync: no balance yet': 'سنک ہونا باقی ہے: ابھی کوئی بقایا نہیں',
   'Pending sync: aging unavailable': 'سنک ہونا باقی ہے: بقایا کی مدت معلوم نہیں',
   'Totals unavailable: {count} parties are pending sync.': 'کل رقم معلوم نہیں: {count} نام سنک ہونے باقی ہیں۔',
   'Current / up to 30 overdue': 'تازہ / 30 دن تک دیر',
@@ -5448,7 +5462,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server could not compare the documents with the ledger.': 'سرور بلوں کو کھاتے سے نہیں ملا سکا۔',
   'The ledger does not balance.': 'کھاتہ برابر نہیں۔',
   'Debits less credits is {drift}. Every posting is checked before it is written, so this means a guard failed.':
-    'بنام اور جمع میں {drift} کا فرق ہے۔ ہر اندراج لکھنے سے پہلے جانچا جاتا ہے، سو یہ پروگرام کی خرابی ہے۔',
+    'ڈیبٹ اور کریڈٹ میں {drift} کا فرق ہے۔ ہر اندراج لکھنے سے پہلے جانچا جاتا ہے، سو یہ پروگرام کی خرابی ہے۔',
   'Some ledger figures are not backed by documents.': 'کھاتے کی کچھ رقموں کے پیچھے بل نہیں۔',
   '{figure}: ledger {ledger}, documents {documents} (a difference of {difference}). Postings made as journal entries rather than through a sale, bill or expense show up here.':
     '{figure}: کھاتے میں {ledger}، بلوں میں {documents} (فرق {difference})۔ جو رقم فروخت، بل یا خرچ کے بجائے روزنامچے میں لکھی گئی وہ یہاں آتی ہے۔',

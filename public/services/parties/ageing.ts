@@ -1,4 +1,5 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { isOnServer } from '../../shared/on-server.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { whole } from '../reports/book-accounts.ts';
 
@@ -10,28 +11,35 @@ export interface Ageing {
   readonly total: bigint;
   /** How many owe something. */
   readonly positiveCount: number;
-  /** How many the server doesn't know yet. */
+  /** How many the server doesn't know yet, though they came with a balance. While there are any, a total is only a part. */
   readonly unavailable: number;
 }
 
 export interface AgeingRow {
   readonly party: Party;
-  /** Missing for somebody whom the server doesn't know yet. */
+  /** Missing for somebody whom the server doesn't know yet, and whose balance isn't in the book therefore. */
   readonly buckets?: readonly bigint[];
   readonly total?: bigint;
+  /** The server doesn't know them yet, and they owe nothing: nothing is sold on account before that. */
+  readonly isNew?: true;
 }
 
 const BANDS = [0, 1, 2, 3] as const;
 const NOTHING = ['0', '0', '0', '0'];
 
+/** The server doesn't know them yet, and posts only then what they came with: no total of the book is whole before that. */
+export const hasUnpostedBalance = (party: Party): boolean =>
+  !isOnServer(party) && party.obm !== '0' && (!party.uid || Boolean(party.obm));
+
 /** `bands` are what the device book says of all parties, by their ids. */
 export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string, readonly string[]>): Ageing {
   const seen = new Set<string>();
   const rows = parties.map((party): AgeingRow => {
-    const { uid } = party;
-    if (!uid) return { party };
-    if (seen.has(uid)) throw new Error('Duplicate canonical party identity');
+    const { uid = '' } = party;
+    if (uid && seen.has(uid)) throw new Error('Duplicate canonical party identity');
     seen.add(uid);
+    if (!bands.has(uid) && hasUnpostedBalance(party)) return { party };
+    if (!uid) return { party, buckets: NOTHING.map(whole), total: 0n, isNew: true };
     const buckets = (bands.get(uid) ?? NOTHING).map(whole);
     if (buckets.length !== BANDS.length) throw new Error('Canonical aging evidence is incomplete');
     return { party, buckets, total: sum(buckets) };
@@ -45,3 +53,7 @@ export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string,
     unavailable: rows.filter(({ buckets }) => !buckets).length,
   };
 }
+
+/** Whoever settled everything isn't listed. */
+export const isListed = ({ buckets, isNew }: AgeingRow): boolean =>
+  isNew || !buckets || buckets.some((minor) => minor !== 0n);

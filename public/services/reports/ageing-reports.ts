@@ -1,5 +1,5 @@
 import { say } from '../../core/phrases.ts';
-import { type Ageing, readAgeing } from '../parties/ageing.ts';
+import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
 import {
   amountsIn,
   columns,
@@ -27,7 +27,7 @@ const ageing =
   (needs) => {
     const { plain } = amountsIn(needs.currency);
     const { rows, totals, total: all, unavailable } = ageingOf(needs, list);
-    const owing = rows.filter(({ buckets }) => !buckets || buckets.some((minor) => minor !== 0n));
+    const owing = rows.filter((listed) => isListed(listed) && !listed.isNew);
     return {
       sub: say(['Control account {account} · as at {day}', { account: SIDES[list].control, day: needs.today }]),
       cols: columns('Party', '0–30*', '31–60*', '61–90*', '90+*', 'Total*'),

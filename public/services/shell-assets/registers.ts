@@ -73,7 +73,7 @@ export const registers = () =>
         ['Over 90 days', 'deb90', 'needs chasing'],
       ]),
       section('Customer Balances', link('Manage customers →', 'data-go="customers"')),
-      table('debTable', 'Customer', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
+      register('debTable', 'Customer', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
     ),
     page(
       'creditors',
@@ -88,7 +88,7 @@ export const registers = () =>
         ['Over 90 days', 'cred90', 'overdue to pay'],
       ]),
       section('Supplier Balances', link('Manage suppliers →', 'data-go="suppliers"')),
-      table('credTable', 'Supplier', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
+      register('credTable', 'Supplier', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
     ),
     page(
       'assets',

@@ -15,8 +15,15 @@ test('who has paid ahead lowers the total, and owes nothing', () => {
   const { rows, ...sums } = readAgeing(parties, bands);
   expect(rows.map(({ total }) => total)).toEqual([150n, -30n, 0n]);
   expect(sums).toEqual({ totals: [70n, 0n, 0n, 50n], total: 120n, positiveCount: 1, unavailable: 0 });
-  // Nobody knows yet what a new customer owes.
-  expect(readAgeing([...parties, { c: 'CUST-004', n: 'New' }], bands).unavailable).toBe(1);
+});
+
+test('a customer whom the server doesn’t know yet withholds the totals only where they came with a balance', () => {
+  const withNew = (party: object) => readAgeing([...parties, { c: 'CUST-004', n: 'New', ...party }], bands);
+  expect(withNew({ obm: '0' })).toMatchObject({ total: 120n, unavailable: 0 });
+  for (const owing of [{}, { obm: '5000' }, { obm: '5000', uid: 'sent, not taken yet' }]) {
+    expect(withNew(owing).unavailable).toBe(1);
+  }
+  expect(withNew({ obm: '5000', uid: 'n', sy: 'today' }).unavailable).toBe(0);
 });
 
 test('what the book can’t tell for certain refuses the whole list', () => {

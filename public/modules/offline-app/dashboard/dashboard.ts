@@ -4,6 +4,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases
 import { writeList } from '../../../core/write-list.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
+import { hasUnpostedBalance } from '../../../services/parties/ageing.ts';
 import { dashboardExpenses } from '../../../services/reports/dashboard-expenses.ts';
 import { shareOf } from '../../../services/reports/expense-sheet.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -229,8 +230,8 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   /** As the accounts have it, and so the simple home. */
   function drawOwed(): void {
     const parties = known(read.owed);
-    card('kpiDeb', parties?.toReceive);
-    card('kpiCred', parties?.toPay);
+    card('kpiDeb', D.customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
+    card('kpiCred', D.suppliers.some(hasUnpostedBalance) ? undefined : parties?.toPay);
     $('#kpiDebN')?.replaceChildren(parties ? String(D.customers.length) : UNREAD);
     $('#kpiCredN')?.replaceChildren(parties ? String(D.suppliers.length) : UNREAD);
   }

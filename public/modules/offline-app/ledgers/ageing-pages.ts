@@ -3,7 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
-import { type Ageing, type AgeingRow, readAgeing } from '../../../services/parties/ageing.ts';
+import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
@@ -48,13 +48,14 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     }
   }
 
-  function partyMarkup(kind: Kind, { party, buckets, total = 0n }: AgeingRow): string {
+  function partyMarkup(kind: Kind, { party, buckets, total = 0n, isNew }: AgeingRow): string {
     const { list, prefix } = SIDES[kind];
     const key = prefix + party.c;
     const pill = shell.hasNamesake(D[list], party) ? namesakeMarkup(kind === 'cred') : '';
-    const figures = buckets
-      ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)])
-      : statusCell('Pending sync: aging unavailable', COLUMNS - 1);
+    const figures =
+      buckets && !isNew
+        ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)])
+        : statusCell(isNew ? 'Pending sync: no balance yet' : 'Pending sync: aging unavailable', COLUMNS - 1);
     return html`<tr data-led="${key}">
       <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${codeMarkup(party.c)}</small></td>
       ${figures}</tr>`;
@@ -69,10 +70,9 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
         ? [statusRow(['Totals unavailable: {count} parties are pending sync.', { count: unavailable }], COLUMNS)]
         : []),
     ];
-    const owing = rows.filter(({ buckets }) => !buckets || buckets.some((minor) => minor !== 0n));
     writeRows<AgeingRow | string>(
       $(`#${kind}Table tbody`),
-      [...owing, ...end],
+      [...rows.filter(isListed), ...end],
       (row) => (typeof row === 'string' ? row : partyMarkup(kind, row)),
       { textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${row.party.p ?? ''} ${row.party.c}`) },
     );
@@ -125,8 +125,18 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
 
 const refusal = (error: unknown): Phrase => reasonOf(error, 'Canonical aging unavailable');
 
+/** The bands, by the headings that a phone has no room for. */
+const AGES = ['0–30', '31–60', '61–90', '90+'];
+
 const figureCells = (figures: readonly string[]) =>
-  safeHtml(figures.map((figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`).join(''));
+  safeHtml(
+    figures
+      .map((figure, at) => {
+        const age = AGES[at] ? safeHtml(html`data-side="${AGES[at]}"`) : '';
+        return html`<td class="num ${figure === NONE ? 'nil' : ''}" dir="ltr" data-no-i18n ${age}>${figure}</td>`;
+      })
+      .join(''),
+  );
 
 const statusCell = (phrase: Phrase, columns: number) =>
   safeHtml(html`<td colspan="${columns}" class="mt" role="status">${inMarkup(phrase)}</td>`);

@@ -38,7 +38,9 @@ export function installCashPage(shell: Shell): CashPageFunctions {
     return cashCodes().flatMap((code) => {
       const head = shell.acctOf(code);
       if (!head) return [];
-      const balance = reader.accountBalanceByCode(code);
+      // One that was made here a moment ago holds nothing yet, unless it came with a balance.
+      const isNew = !head.sy && !head.srv && Number(head.b) === 0;
+      const balance = reader.accountBalanceByCode(code) ?? (isNew ? 0 : null);
       if (balance !== null) return { code, name: accountName(head), balance: whole(balance) };
       throw new Error('A cash or bank account has no balance yet. Sync the account and try again.');
     });

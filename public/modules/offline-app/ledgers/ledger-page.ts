@@ -183,9 +183,11 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 
   function lineMarkup(row: LedgerLine): string {
     const { entryId, date, reference, memo } = row.line;
+    // What was brought in has words for a number.
+    const name = (row.isOpening ? inMarkup : ownText)(reference || NONE);
     return html`<tr class="${row.isOpening ? 'ob' : ''}">
       <td>${shell.dailyDate(date)}</td>
-      <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(reference || NONE)}</b></button></td>
+      <td><button type="button" class="link" data-entry="${entryId}"><b>${name}</b></button></td>
       <td class="${memo ? '' : 'nil'}">${ownText(memo || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row))}</tr>`;
   }
 

@@ -18,7 +18,7 @@ export const installReportNeeds = (shell: Shell): ReportNeedsFunctions => ({
     heads: shell.uniqueAccounts(),
     currency: shell.S.cur,
     day: shell.isoToday(),
-    today: shell.today(),
+    today: shell.shortToday(),
     period: shell.periodToDate(),
     month: shell.monthLabel(),
     taxRate: shell.S.gst,
