@@ -1,3 +1,4 @@
+import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
 import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
@@ -9,6 +10,7 @@ import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
 import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { isUnsent } from './reversals.ts';
 
 /** What was sold, bought and paid, the latest first, and how far each has come on its way to the server. */
 export interface DocumentListFunctions {
@@ -123,7 +125,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const state = html`${stateMarkup(standing)} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${added.has(row) ? 'new' : ''}">
-      <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}</small></td>
+      <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       <td><b>${ownText(nameOf(row))}</b></td>
       <td>${type === 'payment' ? inMarkup(row.mode || NONE) : dueMarkup(row)}</td>
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
@@ -133,17 +135,22 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   }
 
   /** Only the server shows a document whole. */
-  function numberMarkup({ no, uid, res, sy, v6 }: Row): TrustedMarkup {
+  function numberMarkup(row: Row): TrustedMarkup {
+    const { no, uid, res } = row;
     const number = ownText(no);
-    if (!res || !uid || (v6 && !sy)) return number;
+    if (!res || !uid || isUnsent(row)) return number;
     return safeHtml(html`<button type="button" class="link" data-document="${res}s/${uid}">${number}</button>`);
   }
 
-  const dueMarkup = ({ due }: Row) => (due ? inMarkup(['Due {date}', { date: say(due) }]) : NONE);
+  /** The customer has the till's number on paper. */
+  const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
+
+  /** A till writes the day of the sale in words: nobody waits for that money. */
+  const dueMarkup = ({ due }: Row) => (isCalendarDay(due) ? inMarkup(['Due {date}', { date: due }]) : NONE);
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
-    if (row.res !== 'sale' || !lines || row.st === 'void' || !shell.mayReturn()) return '';
+    if (row.res !== 'sale' || !lines || row.st === 'void' || isUnsent(row) || !shell.mayReturn()) return '';
     return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
   }
 
@@ -211,8 +218,15 @@ interface Drawing {
   readonly returned: ReadonlyMap<string, number>;
 }
 
-/** The ids of one day's documents follow each other, too. */
+/** By day, and within it by number; what waits to be sent is the newest of all. */
 const latestFirst = (rows: readonly Row[]): Row[] =>
-  [...rows].sort((one, other) => compare(other.dt, one.dt) || compare(other.uid, one.uid));
+  [...rows].sort(
+    (one, other) =>
+      compare(other.dt, one.dt) ||
+      Number(isUnsent(other)) - Number(isUnsent(one)) ||
+      numberOf(other) - numberOf(one) ||
+      compare(other.uid, one.uid),
+  );
 
+const numberOf = ({ no }: Row) => Number(/\d+$/.exec(no)?.[0] ?? 0);
 const compare = (one = '', other = '') => (one < other ? -1 : Number(one > other));

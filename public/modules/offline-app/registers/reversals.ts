@@ -42,9 +42,8 @@ export function installReversals(shell: Shell): ReversalFunctions {
   }
 
   function canReverseDoc(type: ReversedType, row: ReversibleRow): boolean {
-    const { uid, v6, sy, res, src, st, dt = '' } = row;
-    // What this device still has to send isn't there to be reversed.
-    if (!uid || (v6 && !sy) || (type !== 'payments' && res !== TYPES[type].noun)) return false;
+    const { uid, res, src, st, dt = '' } = row;
+    if (!uid || isUnsent(row) || (type !== 'payments' && res !== TYPES[type].noun)) return false;
     if (globalThis.ZarlenBusinessAccess?.may('POST', `/${type}/:id/reverse`) === false) return false;
     if (worksAtCounter(shell.dailyRole())) {
       if (type === 'purchases' || src !== 'pos' || dt.slice(0, 10) !== shell.isoToday()) return false;
@@ -85,3 +84,6 @@ export function installReversals(shell: Shell): ReversalFunctions {
 
   return { reverseDocument, canReverseDoc, openReversal };
 }
+
+/** What this device still has to send is neither returned nor reversed. */
+export const isUnsent = ({ v6, sy }: BookDocument): boolean => Boolean(v6 && !sy);
