@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { type OwnedDialog, openOwnedDialog } from '../../../services/dialogs/owned-dialog.ts';
+import { accountName } from '../../../services/ledger/account-name.ts';
 import type { SearchKind } from '../../../services/search/header-search-records.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -40,21 +41,26 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     const { date, memo, sourceType, sourceId, debitMinor, creditMinor } = entry;
     const reference = String(entry.reference ?? '');
     const rows = lines.map(
-      ({ accountCode, accountName, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
+      ({ accountCode, accountName: posted, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
+        const code = String(accountCode);
+        const account = `${code} · ${accountName(shell.acctOf(code) ?? { c: code, n: String(posted) })}`;
         const details = [partyName, note].flatMap((text) =>
           text ? [html`<br><small>${ownText(String(text))}</small>`] : [],
         );
-        return html`<tr><td>${ownText(`${accountCode} · ${accountName}`)}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
+        return html`<tr><td>${ownText(account)}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
       },
     );
-    const kind = DOCUMENTS[String(sourceType)];
+    // The screens of documents are the server's.
+    const kind = shell.S.online ? DOCUMENTS[String(sourceType)] : undefined;
+    // What was brought in has words for a number.
+    const name = (sourceType === 'opening_balance' ? inMarkup : ownText)(reference);
 
     const dialog = element('dialog', {
       class: 'overlay__panel overlay__panel--small',
       'aria-labelledby': 'entryTitle',
     });
     dialog.innerHTML = html`<div class="dialog">
-      <h2 id="entryTitle">${reference ? ownText(reference) : inMarkup('Journal entry')}</h2>
+      <h2 id="entryTitle">${reference ? name : inMarkup('Journal entry')}</h2>
       <p>${shell.dailyDate(date)} ${memo ? ownText(String(memo)) : ''}</p>
       <table class="table">
         <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
