@@ -45,6 +45,8 @@ export interface CanonicalReader {
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** What was sold on a day, less what came back: its income but for interest, discounts and the like. */
   salesOn(day: string): number;
+  /** What the business has earned up to a day but by its sales. It is part of the revenue. */
+  otherIncome(upTo: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
   /** By id. Who was never posted to isn't in it. */
@@ -187,6 +189,10 @@ export function canonicalReads(
       const { db, identity } = canonicalBook();
       return safeAmount(db.get(SALES_ON, [identity.tenantId, day])?.sales);
     },
+    otherIncome(upTo) {
+      const { db, identity } = canonicalBook();
+      return safeAmount(db.get(OTHER_INCOME_TO, [identity.tenantId, upTo])?.income);
+    },
     goodsSold() {
       const { db, identity } = canonicalBook();
       return goodsSold(db, identity.tenantId);
@@ -240,6 +246,13 @@ const SALES_ON = `
   FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
   JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
   WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
+
+const OTHER_INCOME_TO = `
+  SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS income
+  FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id
+  JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = a.tenant_id
+  WHERE a.tenant_id = ? AND a.code IN (${OTHER_INCOME}) AND lower(a.type) = 'income'
+    AND e.entry_date <= ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
 
 const LINES_OF_ENTRY = `
   SELECT a.code AS accountCode, a.name AS accountName, p.display_name AS partyName, l.memo,

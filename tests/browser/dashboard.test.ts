@@ -36,13 +36,21 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
     ],
   });
 
+  await owner.post('/journal', {
+    lines: [
+      { account_id: idOf('1000'), debit: '50', credit: '0' },
+      { account_id: idOf('4900'), debit: '0', credit: '50' },
+    ],
+  });
+
   const page = await shop.open();
   const all = {
-    ...{ kpiToday: '840.00', kpiMtd: '840.00', kpiExp: '110.00', kpiGp: '830.00' },
+    ...{ kpiToday: '840.00', kpiMtd: '890.00', kpiExp: '110.00', kpiGp: '880.00' },
     ...{ kpiDeb: '1,670.50', kpiCred: '90,000.00' },
   };
   await expect.poll(() => cards(page)).toEqual(all);
   await page.locator('#dashSource.is-ledger').waitFor();
+  expect(await page.locator('#kpiMtdD').innerText()).toBe('includes 50.00 of other income');
   await page.click('.kpi:has(#kpiExp)');
   await page.locator('.expense-breakdown [data-account]').first().click();
   await page.locator('.expense-breakdown tbody tr').first().waitFor();
@@ -50,7 +58,7 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
 
   // From the figure to its report, and back to where one was.
   for (const [id, text] of [
-    ['kpiGp', '830.00'],
+    ['kpiGp', '880.00'],
     ['kpiDeb', '1,670.50'],
   ]) {
     await page.locator(`.kpi:has(#${id})`).press('Enter');
@@ -75,5 +83,5 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
   await page
     .locator('#dashSource', { hasText: 'The ledger report failed on the server — showing this device' })
     .waitFor();
-  await expect.poll(() => cards(page)).toMatchObject({ kpiToday: '1,260.00', kpiMtd: '1,260.00', kpiExp: '—' });
+  await expect.poll(() => cards(page)).toMatchObject({ kpiToday: '1,260.00', kpiMtd: '1,310.00', kpiExp: '—' });
 });

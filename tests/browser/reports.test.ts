@@ -7,7 +7,12 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   const { owner } = shop;
   await owner.put('/settings', { address: '12 Mall Road, Lahore' });
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.55' });
-  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
+  const { id: product_id } = await owner.post('/products', {
+    name: 'Rice',
+    opening_qty: '100',
+    purchase_price: '5',
+    min_stock: '120',
+  });
   await owner.post('/sales', { customer_id, items: [{ product_id, qty: '3', unit_price: '33.35' }] });
 
   const page = await shop.open();
@@ -20,10 +25,16 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   await open('Stock Valuation');
   await expect.poll(lastRow).toMatch(/Total\s+97\s+485\.00/);
 
+  // By its own level, which only the server knows.
+  await open('Reorder / Low Stock');
+  await expect.poll(lastRow).toMatch(/Total\s+97\s+23/);
+
   await page.context().setOffline(true);
   await expect.poll(() => page.locator('#netLbl').textContent()).toBe('Offline');
   await open('Stock Valuation');
   await expect.poll(() => page.locator('#repBody').innerText()).toContain('Approximate');
+  await open('Reorder / Low Stock');
+  await expect.poll(() => page.locator('#repSub').innerText()).toContain('12 for every item');
   await open('Debtors Ageing');
   await expect.poll(lastRow).toMatch(/1,350\.60$/);
   await page.locator('#repTable').getByRole('button', { name: 'Ayesha' }).click();

@@ -6,6 +6,7 @@ import { pageMoney } from '../../shared/money.ts';
 import { groupThousands } from '../../shared/pay-block.ts';
 import type { AccountHead, ShellBook } from '../../shared/shell-records.ts';
 import type { StockValuation, ValuationRead } from '../shell-stock.ts';
+import type { LowItem } from '../stock/low-stock.ts';
 
 /**
  * The shell's reports are made when somebody opens them, from the device book as it then is. How one is added:
@@ -40,6 +41,8 @@ export interface ReportNeeds {
   readonly taxRate: number;
   /** What the server says of the stock's worth; undefined without a connection. */
   readonly stock?: { readonly valuation?: StockValuation | null; readonly read?: ValuationRead | null } | undefined;
+  /** What runs out by the reorder level of each item; undefined until the server has said it. */
+  readonly lowStock?: readonly LowItem[] | undefined;
 }
 
 export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'> {

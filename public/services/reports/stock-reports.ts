@@ -25,7 +25,7 @@ import {
 
 const { quantityText } = documentMoney;
 
-/** No item has a level of its own here: twelve of anything are few. */
+/** No item has a level of its own on the device: twelve of anything are few. */
 const REORDER_AT = 120_000n;
 
 export const stockValuation: ReportMaker = (needs) => {
@@ -152,31 +152,30 @@ export const stockMovement: ReportMaker = (needs) => {
   };
 };
 
-export const reorderList: ReportMaker = ({ D }) => {
+/** By the reorder level of each item, as the dashboard has it, or without the server by one level for all. */
+export const reorderList: ReportMaker = ({ D, lowStock }) => {
   const cols = columns('Item', 'On hand*', 'Reorder at*', 'Suggest*', 'Supplier');
-  const low = D.items
-    .filter(({ arch }) => !arch)
-    .map((item) => ({ item, quantity: onHand(item.s) }))
-    .filter(({ quantity }) => quantity <= REORDER_AT)
-    .sort((one, other) => Number(one.quantity - other.quantity));
+  const low = lowStock
+    ? lowStock.map(({ name, held, level }) => ({ name, quantity: onHand(held), level: onHand(level) }))
+    : D.items
+        .filter(({ arch }) => !arch)
+        .map(({ n: name, s }) => ({ name, quantity: onHand(s), level: REORDER_AT }))
+        .filter(({ quantity, level }) => quantity <= level);
+  low.sort((one, other) => Number(one.quantity - other.quantity));
   const { length: count } = low;
   const there = low.reduce((sum, { quantity }) => sum + quantity, 0n);
+  const missing = low.reduce((sum, { quantity, level }) => sum + level - quantity, 0n);
   const end =
     count === 0
       ? row(say('Nothing below its reorder level'), NONE, NONE, NONE, NONE)
-      : total(say('Total'), quantityText(there), '', quantityText(REORDER_AT * BigInt(count) - there), '');
+      : total(say('Total'), quantityText(there), '', quantityText(missing), '');
+  const scope = say([count === 1 ? '{count} item below level' : '{count} items below level', { count }]);
   return {
-    sub: say([count === 1 ? '{count} item below level' : '{count} items below level', { count }]),
+    sub: lowStock ? scope : `${scope} · ${say('12 for every item; their own levels need a connection')}`,
     cols,
     rows: [
-      ...low.map(({ item, quantity }) =>
-        lateRow(() => [
-          item.n,
-          quantityText(quantity),
-          quantityText(REORDER_AT),
-          quantityText(REORDER_AT - quantity),
-          NONE,
-        ]),
+      ...low.map(({ name, quantity, level }) =>
+        lateRow(() => [name, quantityText(quantity), quantityText(level), quantityText(level - quantity), NONE]),
       ),
       end,
     ],

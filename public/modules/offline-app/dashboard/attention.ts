@@ -4,7 +4,7 @@ import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
-import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -19,13 +19,6 @@ export interface AttentionFunctions {
 
 declare module '../context.ts' {
   interface ShellFunctions extends AttentionFunctions {}
-}
-
-interface LowItem {
-  readonly name: string;
-  /** As the server wrote them. */
-  readonly held: string;
-  readonly level: string;
 }
 
 interface Sources {
@@ -172,17 +165,6 @@ function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
     { count: count(suppliers, 'overdue'), label: 'overdue suppliers', page: 'payables' },
     { count: stock.ok ? stock.value.length : 0, label: 'items below reorder level', page: 'lowstock' },
   ].filter((alert) => alert.count > 0);
-}
-
-function readLowStock(answer: unknown): LowItem[] {
-  if (!Array.isArray(answer)) throw new Error('Stock thresholds are unavailable');
-  return answer.map((item) => {
-    const { name, sku, stock_qty: held, min_stock: level } = item ?? {};
-    if (held == null || level == null) throw new Error('Stock thresholds are incomplete');
-    documentMoney.signedQuantity(held);
-    documentMoney.quantity(level);
-    return { name: String(name || sku || 'Product'), held: String(held), level: String(level) };
-  });
 }
 
 const lowMarkup = ({ name, held, level }: LowItem) =>

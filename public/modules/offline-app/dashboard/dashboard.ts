@@ -36,6 +36,8 @@ type Read<Value> = { readonly value: Value } | { readonly failure: string };
 interface Figures {
   today?: Read<bigint>;
   expenses?: Read<ExpenseBreakdown>;
+  /** Earned but by sales: part of the revenue of all time. */
+  otherIncome?: Read<bigint>;
   cash?: Read<readonly { readonly code: string; readonly balance: bigint }[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
   isPartial?: boolean;
@@ -170,6 +172,9 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       fresh.expenses = asked(() => dashboardExpenses.local(shell.canonicalRead(), S.cur, shell.isoToday(), groupOf));
     },
     (fresh) => {
+      fresh.otherIncome = asked(() => documentMoney.whole(shell.canonicalRead().otherIncome(shell.isoToday())));
+    },
+    (fresh) => {
       fresh.cash = asked(() => cashHeld(shell));
     },
     (fresh) => {
@@ -232,8 +237,14 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     const parties = known(read.owed);
     card('kpiDeb', D.customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
     card('kpiCred', D.suppliers.some(hasUnpostedBalance) ? undefined : parties?.toPay);
-    $('#kpiDebN')?.replaceChildren(parties ? String(D.customers.length) : UNREAD);
-    $('#kpiCredN')?.replaceChildren(parties ? String(D.suppliers.length) : UNREAD);
+    for (const [id, { length }, one, many] of [
+      ['kpiDebN', D.customers, 'customer', 'customers'],
+      ['kpiCredN', D.suppliers, 'supplier', 'suppliers'],
+    ] as const) {
+      const count = $(`#${id}`);
+      count?.replaceChildren(parties ? String(length) : UNREAD);
+      tell(count?.nextElementSibling ?? null, length === 1 ? one : many);
+    }
   }
 
   function cashRows(): string[] {
@@ -288,7 +299,12 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   function drawTotals(totals: Totals | undefined, notes: Partial<Notes> = {}): void {
     const all = totals ? { ...notesOf(totals), ...notes } : undefined;
-    card('kpiMtd', totals?.revenue, all?.revenue ?? NOT_HERE);
+    // Whoever compares it with what was sold must know.
+    const other = read.isPartial ? undefined : known(read.otherIncome);
+    const beside: Phrase | undefined = other
+      ? ['includes {amount} of other income', { amount: money(other) }]
+      : undefined;
+    card('kpiMtd', totals?.revenue, (all && beside) ?? all?.revenue ?? NOT_HERE);
     card('kpiExp', totals?.spent, all?.spent ?? NOT_HERE);
     card('kpiGp', totals && totals.revenue - totals.cogs, all?.gross ?? NOT_HERE);
     globalThis.ZarlenDashboardVisuals?.render({

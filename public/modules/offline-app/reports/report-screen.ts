@@ -2,9 +2,12 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { panelRead } from '../../../services/reports/panel-read.ts';
 import { REPORT_CARDS, type ReportKey } from '../../../services/reports/report-cards.ts';
 import { makeReport } from '../../../services/reports/report-makers.ts';
+import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
 import type { ReportColumn, ReportRow, ShellReport } from '../../../shared/drawn-report.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
 
@@ -30,6 +33,17 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   const cardOf = (key: string | null | undefined) => REPORT_CARDS.find(({ k }) => k === key);
   /** Also while there is no book to make it from. */
   let opened: ReportKey | undefined;
+  let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
+
+  const lowStock = panelRead(platform, {
+    isShown: () => opened === 'reorder' && $('#p-report')?.classList.contains('on') === true && shell.ledgerAvailable(),
+    owner: () => shell.stockOwner(),
+    ask: async () => readLowStock(await globalThis.ZarlenUploader?.get('/reports/lowstock')),
+    tell(outcome) {
+      low = outcome.ok ? { business: businessOwner(), stock: shell.stockOwner(), items: outcome.value } : undefined;
+      shell.redrawPage('report');
+    },
+  });
 
   function head(title: string, scope: string): void {
     for (const [id, text] of Object.entries({ repTitle: title, repSub: scope })) {
@@ -39,7 +53,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   }
 
   onRelease(platform.page, 'session', () => {
-    opened = undefined;
+    opened = low = undefined;
     S.curRep = null;
     REPORT_STATE.R = {};
     head('', '');
@@ -57,7 +71,9 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
 
   /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */
   function readReport(key: ReportKey): ShellReport {
-    const report = makeReport(key, shell.reportNeeds());
+    // What was said a moment ago stays until the next answer.
+    const levels = low?.business.holds() && shell.ledgerAvailable() ? low.items : undefined;
+    const report = makeReport(key, { ...shell.reportNeeds(), lowStock: levels });
     const book = shell.canonicalRead().snapshotStatus();
     return book.ready ? report : { ...report, sub: `${report.sub} · ${say(book.reason)}` };
   }
@@ -109,9 +125,12 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
       REPORT_STATE.R = { [card.k]: report };
       head(report.n, report.sub);
       drawTable(report);
+      // Something was sold or came in since.
+      if (low && !low.stock.holds()) lowStock.soon();
     },
 
     askForReport() {
+      if (opened === 'reorder' && shell.ledgerAvailable()) void lowStock.now();
       if (opened !== 'stk-val' || !S.online) return;
       void shell.refreshServerStockValuation();
       shell.redrawPage('report');
