@@ -5441,6 +5441,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{share} of net revenue · includes cost of goods sold': 'آمدنی کا {share} · بکے مال کی لاگت سمیت',
   'includes {amount} of other income': 'اس میں {amount} دیگر آمدنی بھی ہے',
   '12 for every item; their own levels need a connection': 'ہر آئٹم کے لیے حد 12؛ آئٹم کی اپنی حد کے لیے انٹرنیٹ چاہیے',
+  'before returns': 'واپس آیا مال گھٹائے بغیر',
   'nothing billed yet': 'ابھی کچھ نہیں بکا',
   'canonical postings in this book': 'اس کھاتے کے تمام اندراج',
   'no margin yet': 'ابھی کوئی منافع نہیں',
