@@ -11,6 +11,7 @@ import {
   lateRow,
   NONE,
   type ReportMaker,
+  referenceOf,
   row,
   total,
   warning,
@@ -86,9 +87,9 @@ function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Para
       postings ??= read().accountLedgerByCode(code);
       const line = postings?.[at];
       if (!line) return Array(6).fill(NONE);
-      const { date, reference, memo, debitMinor, creditMinor, balanceMinor } = line;
+      const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
       const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
-      return [date, reference || NONE, memo || NONE, ...amounts];
+      return [date, referenceOf(line), memo || NONE, ...amounts];
     }),
   );
 }

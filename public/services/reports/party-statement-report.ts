@@ -1,6 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import type { Party } from '../../shared/shell-records.ts';
-import { amountsIn, columns, lateRow, NONE, type ReportMaker, row, total, warning } from './report.ts';
+import { amountsIn, columns, lateRow, NONE, type ReportMaker, referenceOf, row, total, warning } from './report.ts';
 
 /** The account of the first party of the list; every other one's stands on its own page. */
 const statement =
@@ -29,13 +29,13 @@ function statementRows({ read, currency }: Parameters<ReportMaker>[0], partyId: 
     [0n, 0n],
   );
   return [
-    ...lines.map(({ date, reference, debitMinor, creditMinor, balanceMinor }) =>
+    ...lines.map((line) =>
       lateRow(() => [
-        date,
-        reference || NONE,
-        orNone(BigInt(debitMinor)),
-        orNone(BigInt(creditMinor)),
-        plain(balanceMinor),
+        line.date,
+        referenceOf(line),
+        orNone(BigInt(line.debitMinor)),
+        orNone(BigInt(line.creditMinor)),
+        plain(line.balanceMinor),
       ]),
     ),
     ...(lines.length === 0 ? [row(NONE, say('No postings yet'), NONE, NONE, NONE)] : []),

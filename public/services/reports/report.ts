@@ -1,3 +1,4 @@
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
@@ -89,6 +90,10 @@ class LateRow implements ReportRow {
     return { c: this.c };
   }
 }
+
+/** What posted a line, by its number. What was brought into the book has words for one. */
+export const referenceOf = ({ reference, sourceType }: Pick<StatementRow, 'reference' | 'sourceType'>): string =>
+  (reference && sourceType === 'opening_balance' ? say(reference) : reference) || NONE;
 
 /** How amounts of minor units are written in a report. */
 export function amountsIn(currency: string) {
