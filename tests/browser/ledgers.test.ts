@@ -79,6 +79,7 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   await page.locator('#ledTable tr', { hasText: '100.05' }).first().locator('[data-entry]').click();
   await entry.getByRole('button', { name: 'View document' }).click();
   await page.getByRole('dialog').getByText('PKR 33.35').waitFor();
+  expect(await page.getByText('cannot be opened').count()).toBe(0);
   for (const _ of ['the invoice', 'the list below it']) await page.evaluate(() => ZarlenDismissal?.back());
   await expect.poll(() => shown(page)).toBe('p-ledger');
   expect(await page.locator('#ledClose').textContent()).toBe('1,275.35');

@@ -68,7 +68,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
           <tr class="total"><td>${inMarkup('Total')}</td>${figures(debitMinor, creditMinor)}</tr></tbody>
       </table>
       <div class="dialog__actions">
-        ${safeHtml(kind ? html`<button type="button" class="btn" data-document>${inMarkup('View document')}</button>` : '')}
+        ${safeHtml(kind ? html`<button type="button" class="btn" data-source>${inMarkup('View document')}</button>` : '')}
         <button type="button" class="btn btn--primary" data-done>${inMarkup('Close')}</button>
       </div>
     </div>`;
@@ -79,7 +79,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
       invoker: activeElement instanceof HTMLElement ? activeElement : document.body,
     });
     shell.$('[data-done]', dialog)?.addEventListener('click', view.close);
-    shell.$('[data-document]', dialog)?.addEventListener('click', () => {
+    shell.$('[data-source]', dialog)?.addEventListener('click', () => {
       view.close();
       if (kind) void shell.openRecord({ kind, id: String(sourceId), label: reference, source: 'online' });
     });
