@@ -49,6 +49,8 @@ export interface CanonicalReader {
   otherIncome(upTo: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
+  /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
+  goodsReceived(purchaseId: string): number;
   /** By id. Who was never posted to isn't in it. */
   owedToSuppliers(): Map<string, bigint>;
 
@@ -197,6 +199,12 @@ export function canonicalReads(
       const { db, identity } = canonicalBook();
       return goodsSold(db, identity.tenantId);
     },
+    goodsReceived(purchaseId) {
+      const { db, identity } = canonicalBook();
+      const goods = db.get(RECEIVED, [identity.tenantId, purchaseId]);
+      if (!goods?.lines) throw new Error('This device has no goods of this purchase');
+      return safeAmount(goods.quantity);
+    },
     owedToSuppliers() {
       const { db, identity } = canonicalBook();
       return owedToSuppliers(db, identity.tenantId);
@@ -253,6 +261,10 @@ const OTHER_INCOME_TO = `
   JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = a.tenant_id
   WHERE a.tenant_id = ? AND a.code IN (${OTHER_INCOME}) AND lower(a.type) = 'income'
     AND e.entry_date <= ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
+
+const RECEIVED = `
+  SELECT COUNT(*) AS lines, CAST(SUM(qty_scaled) AS TEXT) AS quantity
+  FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
 
 const LINES_OF_ENTRY = `
   SELECT a.code AS accountCode, a.name AS accountName, p.display_name AS partyName, l.memo,

@@ -50,6 +50,11 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#billTable'))
     .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60', sent, 'Reverse']]);
+  // What another device received has come in, too.
+  await go(page, 'grn');
+  await expect
+    .poll(() => rows(page, '#grnTable'))
+    .toEqual([['BILL-000001', 'Karim Mills', expect.any(String), '10', '60.00', 'Posted']]);
   await go(page, 'payments');
   await expect
     .poll(() => rows(page, '#payTable'))

@@ -54,12 +54,13 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
   return {
     renderGRN() {
       const notes = D.bills
-        .filter(({ src }) => src === 'grn')
+        // Every purchase brings its goods in at once, whoever entered it; a bill has none.
+        .filter(({ src, res }) => src === 'grn' || res === 'purchase')
         .map(
           (bill): Note => ({
             document: bill,
             quantity() {
-              if (!bill.ln) throw new Error('This device has no goods of this note');
+              if (!bill.ln) return documentMoney.whole(shell.canonicalRead().goodsReceived(bill.uid ?? ''));
               return bill.ln.reduce((sum, { qText, q }) => sum + quantity(qText ?? q), 0n);
             },
             value: ['amtm', 'amt'],
