@@ -57,6 +57,8 @@ test('a customer owes the same to the paisa on every page and on the server, wit
   await page.getByRole('button', { name: 'Receive money' }).click();
   await page.getByLabel('Amount received').fill('275.35');
   await page.locator('#formSheet').getByRole('button', { name: 'Save' }).click();
+  await page.locator('#p-payments').getByText('275.35').first().waitFor();
+  await page.goBack();
   await balance.getByText('PKR 1,000.00').waitFor();
   await page.context().setOffline(false);
   await expect.poll(async () => (await owner.get('/customers'))[0].balance, { timeout: 30_000 }).toBe('1000.00');
