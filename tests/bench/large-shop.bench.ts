@@ -186,7 +186,7 @@ async function openForm(page: Page): Promise<number> {
   return time;
 }
 
-/** The same item each time, for cash. */
+/** Another item each time, since no stock lasts for all; for cash. */
 async function sellInARow(page: Page, browser: CDPSession) {
   const used = async () => {
     await browser.send('HeapProfiler.collectGarbage');
@@ -197,7 +197,7 @@ async function sellInARow(page: Page, browser: CDPSession) {
   const times: number[] = [];
   while (times.length < SALES_IN_A_ROW && performance.now() < end) {
     const began = performance.now();
-    await scan(page, 0);
+    await scan(page, times.length);
     await page.locator('#posTender').fill('50000');
     await page.keyboard.press('Control+Enter');
     await page.locator('#posSaleDone').waitFor();
