@@ -11,6 +11,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
 import { openDeliveryChallanDetail } from './challan-view.ts';
+import { orderLine } from './order-line.ts';
 
 /** A line of the order of which something is still to be delivered. */
 interface Line {
@@ -111,13 +112,5 @@ function delivery(qty: string, remaining: string): string | undefined {
 
 function readLine(item: Fields): Line {
   const remaining = quantityTotal([item.remaining_qty]);
-  return {
-    line_id: String(item.id),
-    product_id: String(item.product_id),
-    name: String(item.product_name),
-    ordered: quantityTotal([item.ordered_qty]),
-    delivered: quantityTotal([item.delivered_qty]),
-    remaining,
-    qty: remaining,
-  };
+  return { ...orderLine(item, remaining), remaining };
 }

@@ -17,6 +17,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type Fields, isIdentityText } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { openInvoice } from './invoice-view.ts';
+import { orderLine } from './order-line.ts';
 import { whyNotInvoiced } from './order-states.ts';
 
 /** A line of the order of which something was delivered and not invoiced. */
@@ -221,16 +222,11 @@ function quantityNow(qty: string, available: string): string | undefined {
 function readLine(item: Fields): Line {
   const available = quantityTotal([item.uninvoiced_qty]);
   return {
-    line_id: String(item.id),
-    product_id: String(item.product_id),
-    name: String(item.product_name),
-    ordered: quantityTotal([item.ordered_qty]),
-    delivered: quantityTotal([item.delivered_qty]),
+    ...orderLine(item, available),
     invoiced: quantityTotal([item.invoiced_qty]),
     available,
     price: String(item.unit_price),
     discount: String(item.discount),
     tax: String(item.tax_amount),
-    qty: available,
   };
 }
