@@ -4,12 +4,14 @@ import { DESIGNATION_ROLES, designate, tellDesignations } from '../ledger/statem
 import { readFinancialStatements } from '../ledger/statements/financial-statements.ts';
 import { readJournalLines } from '../ledger/statements/journal-lines.ts';
 import { noteHistory, notesMigration, writeNote } from '../ledger/statements/note-entries.ts';
+import { readPartyAgeing } from '../ledger/statements/party-ageing.ts';
 import { readChecklist } from '../ledger/statements/statement-notes.ts';
 
 /** What accountants take with them: whole sets of statements with their notes, and the journal itself. */
 
 const period = { from: day, to: day };
 const periods = record({ ...period, compare_from: optional(day), compare_to: optional(day) });
+const closing = record({ as_of_date: optional(day) });
 const note = { ...period, note_key: text(60, { min: 1 }) };
 
 const wording = record({
@@ -36,6 +38,13 @@ export default defineRoutes(
     readFinancialStatements(call, call.query),
   ),
   get('/reports/journal-lines', { apart: true, query: record(period) }, (call) => readJournalLines(call, call.query)),
+
+  get('/reports/customer-aging', { apart: true, query: closing }, (call) =>
+    readPartyAgeing(call, 'customer', call.query.as_of_date),
+  ),
+  get('/reports/supplier-aging', { apart: true, query: closing }, (call) =>
+    readPartyAgeing(call, 'supplier', call.query.as_of_date),
+  ),
 
   get('/reports/statement-notes', { apart: true, query: periods }, (call) => readChecklist(call, call.query)),
   get('/reports/statement-notes/history', { query: record(note) }, (call) => noteHistory(call, call.query)),

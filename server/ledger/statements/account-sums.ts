@@ -68,7 +68,7 @@ export const earnedSoFar = (accounts: readonly AccountSums[]): bigint =>
 export function listed<Name extends string>(
   call: LedgerCall,
   name: Name,
-  amounts: readonly (readonly [AccountSums, bigint])[],
+  amounts: readonly (readonly [Pick<AccountSums, 'account' | 'type'>, bigint])[],
 ) {
   const money = moneyWriter(call);
   return amounts.map(([{ account, type }, amount]) => ({

@@ -1,15 +1,14 @@
 import { startOfYear } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { accountSums, earnedSoFar, heldBy, listed, resultOf, totalOf } from './account-sums.ts';
+import { accountSums, earnedSoFar, listed, resultOf, totalOf } from './account-sums.ts';
+import { positionOf } from './position.ts';
 
 /** What the business has and owes at the end of a day, or in all there is. */
 export function readBalanceSheet(call: LedgerCall, asOf?: string) {
   const yearStart = startOfYear(call, asOf ?? call.today);
   const accounts = accountSums(call, { from: yearStart, to: asOf });
-  const [assets, liabilities, equity] = ['Asset', 'Liability', 'Equity'].map((type) =>
-    heldBy(accounts, type),
-  ) as Groups;
+  const { assets, liabilities, equity } = positionOf(call, accounts, asOf);
   const earned = earnedSoFar(accounts);
   const thisYear = resultOf(accounts);
   const [owned, claimed] = [totalOf(assets), totalOf(liabilities) + totalOf(equity) + earned];
@@ -30,6 +29,3 @@ export function readBalanceSheet(call: LedgerCall, asOf?: string) {
     totals: { A: money(owned), LE: money(claimed), net: money(thisYear) },
   };
 }
-
-type Group = ReturnType<typeof heldBy>;
-type Groups = [Group, Group, Group];

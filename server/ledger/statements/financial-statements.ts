@@ -18,6 +18,7 @@ import {
   resultOf,
   totalOf,
 } from './account-sums.ts';
+import { positionOf } from './position.ts';
 
 /** From one day to another, both included. */
 export interface Period {
@@ -76,7 +77,7 @@ export function readStatements(call: LedgerCall, asked: StatementPeriods) {
 function booksOf(call: LedgerCall, { from, to }: Period): BooksOfPeriod {
   const accounts = accountSums(call, { from, to });
   const before = accountSums(call, { to: shift(from, { days: -1 }) });
-  return { from, to, accounts, before, statements: statementsOf(call, accounts, before) };
+  return { from, to, accounts, before, statements: statementsOf(call, to, accounts, before) };
 }
 
 function periodsOf({ from, to, compare_from, compare_to }: StatementPeriods) {
@@ -87,11 +88,9 @@ function periodsOf({ from, to, compare_from, compare_to }: StatementPeriods) {
   return { current: { from, to }, comparative: { from: compare_from, to: compare_to } };
 }
 
-function statementsOf(call: LedgerCall, accounts: readonly AccountSums[], before: readonly AccountSums[]) {
+function statementsOf(call: LedgerCall, to: string, accounts: readonly AccountSums[], before: readonly AccountSums[]) {
   const money = moneyWriter(call);
-  const [assets, liabilities, equity] = ['Asset', 'Liability', 'Equity'].map((type) =>
-    heldBy(accounts, type),
-  ) as Groups;
+  const { assets, liabilities, equity } = positionOf(call, accounts, to);
   const [income, expenses] = [earnedBy(accounts, 'Income'), earnedBy(accounts, 'Expense')];
   const result = resultOf(accounts);
   const equityOf = (sums: readonly AccountSums[]) => totalOf(heldBy(sums, 'Equity')) + earnedSoFar(sums);
@@ -130,9 +129,6 @@ function statementsOf(call: LedgerCall, accounts: readonly AccountSums[], before
 
 /** What earlier years earned: it stands in no account of its own. */
 const BROUGHT_FORWARD = 'retained-earnings-brought-forward';
-
-type Group = ReturnType<typeof heldBy>;
-type Groups = [Group, Group, Group];
 
 function cashFlowOf(call: LedgerCall, { from, to }: Period) {
   const { identity } = bookOf(call);

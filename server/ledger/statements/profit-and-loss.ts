@@ -50,7 +50,8 @@ function profitAndLoss(call: LedgerCall, { from, to }: Days) {
       discounts: null,
       returns: money(returns),
       cogs: money(cost),
-      gross_profit: money(sales - returns - cost),
+      // Of all income, as the dashboards and the reports of devices count it.
+      gross_profit: money(totalOf(income) - cost),
     },
   };
 }

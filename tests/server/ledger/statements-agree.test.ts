@@ -54,9 +54,14 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     const sheet = await owner.get(`/ledger/balance-sheet?as_of=${to}`);
     const { A, LE, net: thisYear } = sheet.totals;
     const rows = Object.values(sheet.groups).flat() as Answer[];
-    for (const row of rows)
-      expect(minor(row.balance)).toBe(net(balances.get(row.id)) * (row.type === 'Asset' ? 1n : -1n));
-    expect([sheet.balanced, minor(A), minor(LE)]).toEqual([true, ...Array(2).fill(totalOf(of('Asset'), net))]);
+    const debitOf = (row: Answer) => minor(row.balance) * (row.type === 'Asset' ? 1n : -1n);
+    // An account may stand on both sides, with those who owe and those who are owed.
+    for (const { id } of rows) {
+      const own = rows.filter((row) => row.id === id);
+      expect(totalOf(own, debitOf)).toBe(net(balances.get(id)));
+    }
+    const assets = totalOf(sheet.groups.Asset, debitOf);
+    expect([sheet.balanced, minor(A), minor(LE)]).toEqual([true, assets, assets]);
     const year = await owner.get(`/ledger/pl?from=${sheet.period_start}&to=${to}`);
     expect(thisYear).toBe(year.net);
 
@@ -123,7 +128,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   const profit = report('pl');
   const [earned, gross] = ['Net Profit', 'Gross Profit'].map((name) => profit.figures(name)?.[0]);
   expect([earned, profit.figures('Cost of Goods Sold')?.[0]]).toEqual([minor(result.net), -minor(result.summary.cogs)]);
-  expect(gross).toBe(minor(result.income_total) - minor(result.summary.cogs));
+  expect(gross).toBe(minor(result.summary.gross_profit));
 
   // What the dashboard shows of the same books, online and offline.
   const { revision, source, ...spent } = dashboardExpenses.read(
@@ -153,14 +158,15 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
   }
 
   const sheet = report('bs');
-  const advances = ['Customer credits / advances', 'Supplier prepayments / debit balances'].map(
-    (name) => sheet.figures(name)?.[0] ?? 0n,
-  );
-  const { totals } = await owner.get('/ledger/balance-sheet');
-  expect([sheet.warnings, sheet.figures('Total Assets')?.[0]]).toEqual([
+  const { totals, groups } = await owner.get('/ledger/balance-sheet');
+  expect([sheet.warnings, sheet.figures('Total Assets')?.[0], sheet.figures('Liabilities + Equity')?.[0]]).toEqual([
     [],
-    advances.reduce((total, amount) => total + amount, minor(totals.A)),
+    minor(totals.A),
+    minor(totals.LE),
   ]);
+  for (const { name, balance } of [...groups.Asset, ...groups.Liability, ...groups.Equity]) {
+    expect([name, sheet.figures(name)?.[0] ?? 0n]).toEqual([name, minor(balance)]);
+  }
 
   const { current } = await owner.get(`/reports/financial-statements?from=2026-03-01&to=${today}`);
   const cash = report('cf');
@@ -208,6 +214,10 @@ async function compareDocuments(owner: Client, till: Device, all: ReadonlyMap<st
     const ageing = report(key);
     expect([key, ageing.figures('Total')?.[4]]).toEqual([key, sign * balanceOf(code)]);
     expect(columnOf(ageing.rows, 5)).toBe(sign * balanceOf(code));
+    const { rows } = await owner.get(`/reports/${key === 'ar-age' ? 'customer' : 'supplier'}-aging`);
+    const figures = rows.map((row: Answer) => Object.values(row).slice(1));
+    for (const [name, ...bands] of figures) expect([name, ageing.figures(name)]).toEqual([name, bands.map(minor)]);
+    expect(ageing.rows.filter(({ k }) => !k).length).toBe(Math.max(1, rows.length));
   }
   const bought = (await owner.get('/purchases')).filter(({ status }: Answer) => status !== 'void');
   expect(report('pur-sum').figures('Total')).toEqual([

@@ -1,0 +1,29 @@
+import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { allParties, type PartyType } from '../parties.ts';
+
+/** Up to 30 days past due, up to 60, up to 90, and longer. */
+const BANDS = {
+  customer: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
+  supplier: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
+} as const;
+
+/** Who owes the business at the end of a day, or is owed by it, and for how long. Devices age their own book by the same code. */
+export function readPartyAgeing(call: LedgerCall, type: PartyType, day = call.today) {
+  const { book, tenant } = call;
+  const money = moneyWriter(call);
+  const ages = localAgingOfParties(book, type === 'customer', day, tenant.currency);
+  const rows = allParties(call, type).flatMap(({ id, display_name }) => {
+    const bands = (ages.get(String(id)) ?? []).map(BigInt);
+    if (bands.every((minor) => minor === 0n)) return [];
+    return {
+      [`${type}_id`]: id,
+      [`${type}_name`]: display_name,
+      ...Object.fromEntries(BANDS[type].map((name, at) => [name, money(bands[at])])),
+      total: money(sum(bands)),
+    };
+  });
+  return { source: 'ledger', currency: tenant.currency, as_of: day, rows };
+}

@@ -1,0 +1,53 @@
+import {
+  type BalanceSheetLine,
+  reclassifyTradeCredits,
+} from '../../../packages/accounting-core/calculators/trade-credits.ts';
+import type { LedgerCall } from '../feed.ts';
+import { type AccountSums, heldBy } from './account-sums.ts';
+
+/** On which customers owe, and on which suppliers are owed. */
+const TRADE = `('1100', '2000')`;
+
+/** A line of the position. What customers paid too much stands on their account, but among what the business owes. */
+type Line = readonly [Pick<AccountSums, 'account' | 'type'>, bigint];
+
+/**
+ * What the business has and owes at the end of a day, from the sums of its accounts through that day. What one customer has paid
+ * too much isn't taken off what the others owe; with suppliers it is the same. Devices present their own book by the same rule.
+ */
+export function positionOf(call: LedgerCall, accounts: readonly AccountSums[], day = '9999-12-31') {
+  const linesOf = (type: string) =>
+    heldBy(accounts, type).map(
+      ([{ account }, amountMinor]): BalanceSheetLine => ({ ...account, accountId: account.id, amountMinor }),
+    );
+  const [assets, liabilities] = [linesOf('Asset'), linesOf('Liability')];
+  const heads = accounts.map(({ account: { id, code }, type }) => ({ id, code, type }));
+  reclassifyTradeCredits(heads, assets, liabilities, tradePositions(call, day));
+
+  const told = (type: string, lines: readonly BalanceSheetLine[]) =>
+    lines.map(({ accountId: id, code, name, amountMinor }): Line => {
+      return [{ account: { id, account_id: id, code, name }, type }, amountMinor];
+    });
+  return {
+    assets: told('Asset', assets),
+    liabilities: told('Liability', liabilities),
+    equity: heldBy(accounts, 'Equity'),
+  };
+}
+
+function tradePositions({ book, tenant }: LedgerCall, day: string): ReadonlyMap<string, bigint[]> {
+  const rows = book.all(
+    `SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     WHERE l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ? AND code IN ${TRADE}) AND e.entry_date <= ?
+     GROUP BY l.account_id, l.party_id`,
+    [tenant.id, day],
+  );
+  const positions = new Map<string, bigint[]>();
+  for (const { account_id, net } of rows) {
+    const parties = positions.get(String(account_id)) ?? [];
+    parties.push(BigInt(String(net)));
+    positions.set(String(account_id), parties);
+  }
+  return positions;
+}
