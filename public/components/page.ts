@@ -151,10 +151,10 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
   };
 }
 
-/** A place without a page, for what opens over any of them, such as a reviewed instruction. */
-export function anyPlace(calls: OwnedTransport = CALLS): Place {
+/** A place without a page, for what opens over any of them, such as a reviewed instruction. It ends when `isCurrent` does. */
+export function anyPlace(calls: OwnedTransport = CALLS, isCurrent = () => true): Place {
   const lease = documentLease();
-  const flow = ownedViewWorkflow({ isConnected: true }, () => [lease()], calls);
+  const flow = ownedViewWorkflow({ isConnected: true }, () => [lease(), isCurrent()], calls);
   return { ...placeOf(flow, calls), signal: new AbortController().signal };
 }
 

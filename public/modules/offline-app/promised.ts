@@ -1,4 +1,3 @@
-import type { ProductEditor } from '../../shared/product-editor.ts';
 import type { CommandReview } from '../../shared/voice-services.ts';
 
 /**
@@ -8,8 +7,6 @@ import type { CommandReview } from '../../shared/voice-services.ts';
  */
 export interface PromisedFunctions {
   // Entry forms
-  /** Loads the editor of the stock screens on first use. Until it is there, the shell's own form serves. */
-  loadProductEditor(): Promise<ProductEditor>;
   /** Loads the review of typed and spoken instructions on first use. */
   loadCommandReview(): Promise<CommandReview>;
 

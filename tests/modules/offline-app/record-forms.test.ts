@@ -194,6 +194,8 @@ test.for([
     { c: 'ITM-004', n: 'Salt' },
     { c: 'ABC-9', n: 'Oil' },
   ];
+  // With a connection the server's own editor opens.
+  shell.S.online = false;
   shell.openForm('item');
   write({ name: 'Rice', price: '450', ...typed });
   await save();

@@ -44,7 +44,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
 
   function openForm(kind: string, record?: object): void {
     const item = record as StockItem | undefined;
-    if (kind === 'item' && S.online && (!item || isOnServer(item)) && shell.offers('loadProductEditor')) {
+    if (kind === 'item' && S.online && (!item || isOnServer(item))) {
       void openProductEditor(item);
       return;
     }
@@ -171,7 +171,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     setLoading(true);
     shell.toast('Opening the product form…');
     try {
-      const editor: ProductEditor = await shell.loadProductEditor();
+      const editor: ProductEditor = await import('../../inventory/product-editor.ts');
       if (!isOwned()) return;
       if (item) await editor.openProductEditorByIdentity(item.uid ?? '', item.c, saved, isOwned);
       else await editor.openProductEditor(null, saved, isOwned);

@@ -1,0 +1,55 @@
+import type { Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { historyHtml } from '../../services/record-history.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { productFields, productTerms, showMargin } from './product-form.ts';
+
+/** Changes what is said of an item. Its stock changes by documents alone. `saved` gets the item as the server has it. */
+export async function openProduct(
+  place: Place,
+  product: Fields & { readonly id: string },
+  saved: (product: Fields) => unknown,
+): Promise<void> {
+  const dialog = place.dialog();
+  const categories = validators.array(await dialog.get('/categories'), 'GET /categories').map(fieldsOf);
+  const currency = summaryCurrency() ?? '';
+  // Whoever opens the item again sees what became of an edit, and begins anew.
+  const record: HeldRecord = { identity: null, intent: null, busy: false, refresh: null };
+  const { el } = openHeldForm(dialog, record, {
+    title: 'Edit Product',
+    fields: productFields({ currency, categories, product }),
+    note: html`<section data-history hidden><h3>${inMarkup('History')}</h3><div></div></section>`,
+    texts: {
+      send: 'Save Changes',
+      retry: 'Retry same changes',
+      offline: 'Connect to save these item details.',
+      held: 'Item update is not confirmed. Check Inventory before editing again.',
+      unconfirmed: 'Product confirmation is incomplete; keep this form',
+    },
+    preview(form) {
+      showMargin(form, currency);
+      return true;
+    },
+    request: (fields) => ({
+      method: 'PUT',
+      path: `/products/${encodeURIComponent(product.id)}`,
+      key: newRequestId(),
+      body: {
+        ...productTerms((name) => String(fields.get(name) ?? ''), currency),
+        ...(product.version !== undefined && { expected_version: product.version }),
+      },
+    }),
+    accepts: (answer) => fieldsOf(answer).id === product.id,
+    saved: (answer) => ({ notice: 'Product updated', after: () => saved(fieldsOf(answer)) }),
+  });
+
+  const history = await historyHtml('product', product.id);
+  if (!history || !dialog.active()) return;
+  part(el, '[data-history] > div').innerHTML = history;
+  part(el, '[data-history]').hidden = false;
+}

@@ -1,0 +1,37 @@
+import { anyPlace, fromServer } from '../../components/page.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type Fields, fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import type { ProductEditor } from '../../shared/product-editor.ts';
+import { openProduct } from './edit-product.ts';
+import { openNewProduct } from './new-product.ts';
+
+/** The editor for who has no page of the kit around it, such as the stock screens of the shell. */
+
+export const openProductEditor: ProductEditor['openProductEditor'] = async (product, saved, isCurrent) => {
+  const place = anyPlace(fromServer(), isCurrent);
+  if (product) await openProduct(place, identified(fieldsOf(product)), saved);
+  else await openNewProduct(place, saved);
+};
+
+export const openProductEditorByIdentity: ProductEditor['openProductEditorByIdentity'] = async (
+  id,
+  sku,
+  saved,
+  isCurrent,
+) => {
+  if (!isDocumentId(id)) refuse(UNKNOWN);
+  const place = anyPlace(fromServer(), isCurrent);
+  const answer = await place.get(`/products?all=1&q=${encodeURIComponent(sku)}`);
+  const found = validators.array(answer, 'GET /products').map(fieldsOf);
+  const [product, ...others] = found.filter((row) => row.id === id);
+  if (!product || others.length > 0) return refuse('Selected item is unavailable. Refresh Stock before editing.');
+  await openProduct(place, identified(product), saved);
+};
+
+const UNKNOWN = 'Selected item identity is unavailable.';
+
+function identified(product: Fields): Fields & { readonly id: string } {
+  const { id } = product;
+  return typeof id === 'string' ? { ...product, id } : refuse(UNKNOWN);
+}

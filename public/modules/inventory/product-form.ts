@@ -1,0 +1,120 @@
+import { wordOptions } from '../../components/filters.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { inventoryAmount, inventoryProfit } from '../../services/inventory-values.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { showProfitStatus } from './profit.ts';
+
+/** What a person can say of an item, new or known. */
+
+const TAX_CLASSES = [
+  ['standard', 'Standard rate'],
+  ['zero', 'Zero-rated'],
+] as const;
+const OTHER_TAX = 'Choose a supported tax class.';
+
+export interface ProductFormParts {
+  readonly currency: string;
+  readonly categories: readonly Fields[];
+  /** Absent for a new item. */
+  readonly product?: Fields;
+  /** Markup of the fields for the first stock, beside the minimum. */
+  readonly opening?: string;
+}
+
+export function productFields({ currency, categories, product = {}, opening = '' }: ProductFormParts): string {
+  const { category_id, tax_class = 'standard' } = product;
+  const textOf = (...names: readonly string[]) => String(names.map((name) => product[name]).find(isGiven) ?? '');
+  const amount = (name: string, label: string) =>
+    html`<label class="f">${inMarkup([label, { currency }])}<input name="${name}" inputmode="decimal" required
+      value="${textOf(`${name}_exact`, name)}" autocomplete="off" data-no-voice></label>`;
+  const figure = (label: string) =>
+    html`<p class="totals__row">${inMarkup(label)}<b class="num" data-margin data-no-i18n>—</b></p>`;
+  const options = categories.map(({ id, name }) => {
+    const isChosen = safeHtml(isGiven(category_id) && String(id) === String(category_id) ? 'selected' : '');
+    return html`<option value="${String(id)}" data-no-i18n ${isChosen}>${String(name)}</option>`;
+  });
+  const isSupported = TAX_CLASSES.some(([name]) => name === tax_class);
+  const isUntaxed = globalThis.ZarlenOpeningBooks?.taxRegistration() === 'not_registered';
+  const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
+  return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
+      value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
+    <div class="fields">
+      <label class="f">${inMarkup('SKU')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
+      <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
+      <label class="f">${inMarkup('Category')}<select name="category_id">
+        <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>
+      <label class="f">${inMarkup('Tax')}<select name="tax_class">
+        ${wordOptions(isSupported ? TAX_CLASSES : [['', OTHER_TAX], ...TAX_CLASSES], String(tax_class))}</select></label>
+    </div>
+    ${safeHtml(isUntaxed ? html`<p class="muted">${inMarkup(UNTAXED)}</p>` : '')}
+    <div class="fields">
+      ${safeHtml(amount('purchase_price', 'Purchase price ({currency})') + amount('selling_price', 'Selling price ({currency})'))}
+    </div>
+    <div>
+      <p class="totals__row">${inMarkup('Profit Margin Estimator')}<span data-margin-state></span></p>
+      ${safeHtml(figure('Est. Profit / Unit') + figure('Profit Margin') + figure('Cost Markup'))}
+    </div>
+    <div class="fields">
+      ${safeHtml(opening)}
+      <label class="f">${inMarkup('Minimum stock')}<input name="min_stock" inputmode="decimal"
+        value="${textOf('min_stock_exact', 'min_stock')}" data-no-voice></label>
+    </div>`;
+}
+
+/** What the fields say, as it is saved. The first that can't be right is refused. */
+export function productTerms(typed: (name: string) => string, currency: string): Fields {
+  const name = typed('name').trim();
+  if (!name) throw new WrongField('name', 'Enter the item name.');
+  const terms = {
+    name,
+    barcode: typed('barcode'),
+    category_id: typed('category_id') || null,
+    tax_class: typed('tax_class'),
+    purchase_price: checked('purchase_price', () => inventoryAmount(typed('purchase_price').trim(), currency)),
+    selling_price: checked('selling_price', () => inventoryAmount(typed('selling_price').trim(), currency)),
+    min_stock: checked('min_stock', () => quantityTotal([typed('min_stock').trim() || '0'])),
+  };
+  if (!terms.tax_class) throw new WrongField('tax_class', OTHER_TAX);
+  return terms;
+}
+
+export function checked<Value>(field: string, read: () => Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    throw new WrongField(field, reasonOf(error));
+  }
+}
+
+export function showMargin(form: HTMLFormElement, currency: string): void {
+  const typed = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value.trim();
+  const chip = part(form, '[data-margin-state]');
+  const show = (...figures: readonly (string | null)[]) => {
+    form.querySelectorAll('[data-margin]').forEach((place, at) => {
+      place.textContent = figures[at] ?? '—';
+    });
+  };
+  show();
+  const [cost, price] = [typed('purchase_price'), typed('selling_price')];
+  if (!cost || !price) {
+    showProfitStatus(chip, 'Enter prices');
+    return;
+  }
+  try {
+    const preview = inventoryProfit({ cost, price, overhead: '0', batch: '1' }, currency);
+    show(fmt.money(preview.profit), preview.margin, preview.markup);
+    showProfitStatus(chip, preview);
+  } catch (error) {
+    showProfitStatus(chip, reasonOf(error));
+  }
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
+
+const UNTAXED =
+  'This business is not tax registered, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';

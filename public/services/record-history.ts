@@ -1,0 +1,104 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { fmt } from '../core/fmt.ts';
+import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
+import { ApiError } from '../shared/api-error.ts';
+import { pageMoney } from '../shared/money.ts';
+import { messageOf } from '../shared/reason-of.ts';
+import { get } from './api.ts';
+import { type Fields, fieldsOf } from './values/answer-reading.ts';
+
+const ACTIONS: Readonly<Record<string, string>> = {
+  create: 'Created',
+  update: 'Changed',
+  erase: 'Erased',
+  approve: 'Approved',
+  reverse: 'Reversed',
+};
+
+const LABELS: Readonly<Record<string, string>> = {
+  display_name: 'Name',
+  legal_name: 'Legal name',
+  tax_number: 'NTN',
+  strn: 'STRN',
+  filer_status: 'Filer status',
+  email: 'Email',
+  phone: 'Phone',
+  address: 'Address',
+  national_id: 'National ID',
+  notes: 'Notes',
+  erased_at: 'Erased',
+  credit_limit_minor: 'Credit limit',
+  payment_terms_days: 'Payment terms (days)',
+  control_account_id: 'Control account',
+  archived_at: 'Archived',
+  name: 'Name',
+  sku: 'SKU',
+  barcode: 'Barcode',
+  selling_price_minor: 'Selling price',
+  cost_price_minor: 'Cost price',
+  tax_class: 'Tax class',
+  reorder_level: 'Reorder level',
+  reorder_qty: 'Reorder quantity',
+  negative_stock: 'Negative stock',
+  active: 'Active',
+  track_stock: 'Track stock',
+  category_id: 'Category',
+  unit_id: 'Unit',
+  costing_method: 'Costing method',
+};
+
+/** Say only which record it is. */
+const IDENTITIES = ['id', 'party_id'];
+
+/**
+ * Markup of who changed a record, when, and what: `historyHtml('product', id)`. Empty for a role that may not read that, so the
+ * place for it stays hidden. Never fails: it says what went wrong.
+ */
+export async function historyHtml(entity: string, id: string): Promise<string> {
+  let logs: Fields[];
+  try {
+    const answer = fieldsOf(await get(`/audit-logs/${encodeURIComponent(entity)}/${encodeURIComponent(id)}`));
+    logs = Array.isArray(answer.logs) ? answer.logs.filter(isRecord) : [];
+  } catch (error) {
+    if (error instanceof ApiError && error.status === 403) return '';
+    const reason = messageOf(error) || 'server unavailable';
+    return html`<p class="muted">${inMarkup(['The history could not be loaded: {reason}', { reason }])}</p>`;
+  }
+  if (logs.length === 0) return html`<p class="muted">${inMarkup('No changes recorded yet.')}</p>`;
+  return html`<ol class="record-history">${safeHtml(logs.reverse().map(changeMarkup).join(''))}</ol>`;
+}
+
+function changeMarkup({ action, created_at, user_email, before_state, after_state }: Fields): string {
+  const [before, after] = [fieldsOf(before_state), fieldsOf(after_state)];
+  const names = [...new Set([...Object.keys(before), ...Object.keys(after)])];
+  const changes = names.flatMap((name) => {
+    if (IDENTITIES.includes(name)) return [];
+    const old = safeHtml(action === 'create' ? '' : html`${written(name, before[name])} → `);
+    const label = LABELS[name] ?? name.replaceAll('_', ' ');
+    return html`<li>${inMarkup(label)}: ${old}<b>${written(name, after[name])}</b></li>`;
+  });
+  const word = String(action);
+  return html`<li class="card">
+    ${badge(ACTIONS[word] ?? word)}
+    <small class="muted">${dateMarkup(created_at)} · <bdi data-no-i18n>${String(user_email ?? 'system')}</bdi></small>
+    <ul>${safeHtml(changes.join(''))}</ul>
+  </li>`;
+}
+
+function written(name: string, value: unknown): TrustedMarkup {
+  if (value === undefined || value === null || value === '') return ownText('—');
+  if (value === 'hidden') return safeHtml(html`<i>${inMarkup('hidden')}</i>`);
+  if (typeof value === 'boolean') return inMarkup(value ? 'Yes' : 'No');
+  if (name.endsWith('_minor')) return ownText(moneyOf(value));
+  return name.endsWith('_at') ? dateMarkup(value) : ownText(String(value));
+}
+
+function moneyOf(minor: unknown): string {
+  const money = pageMoney();
+  const currency = money.functionalCurrency();
+  const isWhole = /^-?\d+$/.test(String(minor));
+  return isWhole && currency ? fmt.money(money.format(String(minor), currency), currency) : String(minor);
+}
