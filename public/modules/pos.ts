@@ -11,14 +11,15 @@ import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
-import { type Bill, createBill } from './pos/bill.ts';
+import { createBill } from './pos/bill.ts';
 import { bindCheckout } from './pos/checkout.ts';
 import { createGoods, type Goods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
 import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
-import { type PosSaleIntent, readTaxRules } from './pos/ticket.ts';
+import { showSaleComplete } from './pos/receipt.ts';
+import { type PosSaleIntent, readTaxRules, type TaxRules } from './pos/ticket.ts';
 
 const FOCUS_AFTER_MS = 50;
 const REFRESH_EVERY_MS = 30_000;
@@ -39,10 +40,18 @@ export const posPage = definePage(async (opened) => {
   page.assertActive();
   const bill = createBill(page);
   const goods = createGoods(page, bill);
-  const complete = bindCheckout(page, bill, goods);
+  const readTax = async () => bill.setTax(await readRules(page));
+  const complete = bindCheckout(page, bill, goods, {
+    offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
+    transport: page,
+    readTax,
+    stage() {},
+    showSaved: showSaleComplete,
+  });
   bindKeys(page, bill, goods, complete);
 
-  void readTax(page, bill);
+  // The till is there before the server has said how its sales are taxed.
+  readTax().catch((error: unknown) => bill.setTax(error instanceof Error ? error : new Error(String(error))));
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
   keepFresh(page, goods);
@@ -70,13 +79,8 @@ async function loadCustomers({ root, get }: Page): Promise<void> {
   root.querySelector('[name="customer"]')?.insertAdjacentHTML('beforeend', options.join(''));
 }
 
-/** The till is there before the server has said how its sales are taxed. */
-async function readTax({ get }: Page, bill: Bill): Promise<void> {
-  try {
-    const [rates, location] = await Promise.all([get('/tax/rates'), get('/tax/location')]);
-    const calculator = globalThis.ZarlenV6OfflineEngine?.calculateSaleDocument;
-    bill.setTax(readTaxRules(rates, location, isOfflineSalesSession() ? calculator !== undefined : undefined));
-  } catch (error) {
-    bill.setTax(error instanceof Error ? error : new Error(String(error)));
-  }
+async function readRules({ get }: Page): Promise<TaxRules> {
+  const [rates, location] = await Promise.all([get('/tax/rates'), get('/tax/location')]);
+  const calculator = globalThis.ZarlenV6OfflineEngine?.calculateSaleDocument;
+  return readTaxRules(rates, location, isOfflineSalesSession() ? calculator !== undefined : undefined);
 }

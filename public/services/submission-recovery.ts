@@ -157,6 +157,8 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
       return reservation;
     } catch (cause) {
       session.verify();
+      // The request that stands in the way may be another tab's, and the person is sent to the list that has it.
+      send(page, 'zarlen:recovery-changed');
       if (cause instanceof ApiError && TOLD_AS_THEY_ARE.has(cause.code)) throw cause;
       throw new ApiError(
         'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.',

@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
+import { register } from '../server/register.ts';
 import { type Shop, test } from './harness.ts';
 
 const BARCODE = '8961006010010';
@@ -256,4 +257,42 @@ test('what is scanned while a sale is being saved stands on the next bill', asyn
   await till.getByText('Sale complete').waitFor();
   const bill = () => till.locator('.till .cart-row__name > b').allInnerTexts();
   await expect.poll(bill).toEqual(['Tea']);
+});
+
+test('when the tax rules are changed elsewhere, the open till shows the new total and sells at the next press', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 422/);
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]', { hasText: 'Tea' }).click();
+  await till.locator('[data-exact]').click();
+  await register(shop.owner, { STD: '18' });
+  await till.locator('[data-complete]').click();
+  await till.locator('#till-problem').getByText('The tax rules have changed.').waitFor();
+  expect(await till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 141.60');
+  expect(await shop.owner.get('/sales')).toEqual([]);
+
+  await till.locator('.till [name="tender"]').fill('200');
+  await till.keyboard.press('Control+Enter');
+  const change = till.getByText('Change to return: PKR 58.40');
+  await change.waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '141.60' }]);
+  // The second press of somebody impatient comes before anybody has read it.
+  await till.keyboard.press('Enter');
+  expect(await till.getByRole('dialog', { name: 'Sale complete' }).count()).toBe(1);
+});
+
+test('the list of pending submissions opens in the tab that is sent there, too', async ({ shop }) => {
+  const till = await openTill(shop);
+  const second = await till.context().newPage();
+  await second.goto('/app.html');
+  await second.locator('.till [data-product]').first().waitFor();
+  for (const tab of [till, second]) {
+    await tab.locator('.till [data-product]').first().click();
+    await tab.locator('[data-exact]').click();
+  }
+  await loseAnswer(till);
+  await second.locator('[data-complete]').click();
+  await second.locator('#till-problem').getByText('Open Pending submissions').waitFor();
+  await second.getByRole('button', { name: 'Pending (1)' }).click();
 });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { register } from '../server/register.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { register, reviewAll } from '../server/register.ts';
+import { businessDay, type Shop, test, type View } from './harness.ts';
 
 /** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
 async function openForm(shop: Shop, view?: View): Promise<Page> {
@@ -169,5 +169,31 @@ test('a reviewed instruction opens as an invoice of its own, and goes only after
 
   // The invoice that was open before is still there.
   await page.getByRole('button', { name: 'New Invoice' }).click();
+  await expect.poll(() => total(page).innerText()).toBe('PKR 80.00');
+});
+
+test('an open invoice follows a tax rate that was changed elsewhere, and what is scanned after it begins the next one', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  await tap(page, 'Rice');
+  await page.locator('#exactBtn').click();
+  await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
+  const today = businessDay();
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
+  await reviewAll(shop.owner, today);
+  await save(page).click();
+  await page.locator('#saleTotalsProblem').getByText('The tax rules have changed.').waitFor();
+  expect(await total(page).innerText()).toBe('PKR 120.00');
+  expect(await shop.owner.get('/sales')).toEqual([]);
+  await page.locator('#exactBtn').click();
+  await save(page).click();
+  const done = page.getByRole('dialog', { name: 'Successfully posted' });
+  await done.waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '120.00', paid: '120.00' }]);
+
+  await page.keyboard.type('BREAD');
+  await page.keyboard.press('Enter');
+  await done.waitFor({ state: 'hidden' });
   await expect.poll(() => total(page).innerText()).toBe('PKR 80.00');
 });

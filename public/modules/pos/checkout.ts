@@ -3,12 +3,13 @@ import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, part, type TillPage } from './page.ts';
-import { type CompletedSale, showSaleComplete } from './receipt.ts';
+import type { CompletedSale } from './receipt.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
 /** What a form does in its own way. */
@@ -16,6 +17,8 @@ export interface CheckoutForm {
   /** Said on a device that can't sell without the server. */
   readonly offline: string;
   readonly transport: Transport;
+  /** Prices the bill by the tax rules that the server has now; fails when they can't be read. */
+  readTax(): Promise<void>;
   /** The last question before it is sent. */
   confirm?: (sale: PosSale) => Promise<boolean>;
   /** Hears how far the sale is. */
@@ -26,15 +29,12 @@ export interface CheckoutForm {
 
 export type SaleStage = 'validating' | 'sending' | 'response' | Exclude<SubmissionResult['end'], 'nothing'> | 'editing';
 
-const tillForm = (page: TillPage): CheckoutForm => ({
-  offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
-  transport: page,
-  stage() {},
-  showSaved: showSaleComplete,
-});
+const TAX_CHANGED = 'The tax rules have changed. Nothing was posted. Check the new total before you complete the sale.';
+
+const isTaxRefusal = (error: unknown) => error instanceof ApiError && /^(OFFLINE_)?TAX_/.test(error.code ?? '');
 
 /** Makes one sale of the bill, however often its button is pressed. Gives back what presses it. */
-export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form = tillForm(page)): () => void {
+export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: CheckoutForm): () => void {
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
 
@@ -51,9 +51,21 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form = ti
     return saleOf(ticket, preview, stickyDocumentId(review));
   }
 
+  /** The till was open while somebody changed the rules. Only the next press sends what the sale comes to by the new ones. */
+  async function priceAnew(): Promise<string> {
+    try {
+      await form.readTax();
+      bill.preview();
+      return TAX_CHANGED;
+    } catch (error) {
+      return reasonOf(error);
+    }
+  }
+
   async function checkout(): Promise<void> {
     if (complete.disabled) return;
     let sent: PosSale | undefined;
+    let refusal: string | undefined;
     // What is scanned while the server answers is the next customer's.
     const early: string[] = [];
     const saving = new AbortController();
@@ -70,7 +82,12 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form = ti
         form.stage('sending');
         // What may be sold by now must not wait for the next visit.
         await review.keep?.();
-        return sendThrough(form.transport, ticket);
+        try {
+          return await sendThrough(form.transport, ticket);
+        } catch (error) {
+          if (isTaxRefusal(error)) refusal = await priceAnew();
+          throw error;
+        }
       },
       accepts(answer, { body, preview }) {
         form.stage('response');
@@ -94,8 +111,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form = ti
       page.toast(result.message, 'info');
       return startNext(undefined, undefined);
     }
-    page.toast(result.message, 'error');
-    bill.fail(result.message);
+    const reason = (result.end === 'refused' && refusal) || result.message;
+    page.toast(reason, 'error');
+    bill.fail(reason);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     (wrong ?? complete).focus();
   }

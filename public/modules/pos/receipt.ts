@@ -3,15 +3,14 @@ import { messageReviewMarkup, serveMessageReview } from '../../components/messag
 import type { Page } from '../../components/page.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import type { Platform } from '../../platform/platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../services/pos-cart-values.ts';
-import { hearScans } from '../../services/till/till-keys.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { OWED } from './markup.ts';
+import { awaitNextSale } from './next-sale.ts';
 import type { PosSale } from './ticket.ts';
 
 export interface CompletedSale {
@@ -32,8 +31,8 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
   const { active, assertActive, get, toast } = dialog;
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'receipt' });
   const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
-  const { el, close } = dialog.open(markup, { small: true });
-  keepFromImpatience(el, platform);
+  const modal = dialog.open(markup, { small: true });
+  const { el } = modal;
   const review = serveMessageReview(dialog, el, { title: 'Receipt summary' });
   const buttons = (...names: string[]) =>
     names.flatMap((name) => [...el.querySelectorAll<HTMLButtonElement>(`[data-do="${name}"]`)]);
@@ -83,22 +82,8 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
     void ACTIONS[button?.dataset.do ?? '']?.();
   });
 
-  hearScans(el, (code) => {
-    close();
-    scanned(code);
-  });
-  el.querySelector<HTMLElement>('[data-close]')?.focus();
+  awaitNextSale(modal, scanned);
 }
-
-/** Who tapped Complete Sale once more while the server was answering must not close the change to return unread. */
-function keepFromImpatience(el: HTMLElement, { timers }: Platform): void {
-  const shown = new AbortController();
-  const stop = (event: Event) => event.target === el && event.stopImmediatePropagation();
-  window.addEventListener('click', stop, { capture: true, signal: shown.signal });
-  timers.after(UNREAD_MS, () => shown.abort());
-}
-
-const UNREAD_MS = 1000;
 
 /** Only what is posted goes to a customer. */
 function checkPosted({ status, sale_date, currency, total_exact: total, paid_exact: paid }: NamedSale): void {

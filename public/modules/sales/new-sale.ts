@@ -140,14 +140,15 @@ const drawNewSale = definePage(async (opened) => {
   const complete = bindCheckout(page, bill, goods, {
     offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.',
     transport: instruction ? commandReviewTransport(instruction.command_review_id, instruction) : page,
+    readTax: references.readTax,
     async confirm({ body, preview, ticket }) {
       if (!instruction && !ticket.receipts?.length) return true;
       return confirmReviewedAction(page.active, questionOf(ticket, preview, body.amount_received));
     },
     stage: status.reach,
     showSaved(sale) {
+      if (!instruction) return showInvoiceSaved(sale);
       showInvoiceSaved(sale, () => {
-        if (!instruction) return;
         // The next sale has none.
         root.dataset.readingFailed = '';
         location.assign('#/sales/new');

@@ -1436,6 +1436,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'پوری رقم لکھیں، یا ادھار کے لیے گاہک اور ادھار چنیں۔ بل موجود ہے، ابھی درج نہیں ہوا۔',
   'Sale was not posted: {reason}': 'فروخت درج نہیں ہوئی: {reason}',
   'Sale cannot be posted yet.': 'فروخت ابھی درج نہیں ہو سکتی۔',
+  'The tax rules have changed. Nothing was posted. Check the new total before you complete the sale.':
+    'ٹیکس کے اصول بدل گئے ہیں۔ کچھ درج نہیں ہوا۔ فروخت مکمل کرنے سے پہلے نئی رقم دیکھ لیں۔',
   'Open tax reviews': 'ٹیکس کی جانچ کھولیں',
   'Confirm tax registration and review the applicable rules in Settings before posting. Your draft is kept.':
     'پہلے سیٹنگز میں ٹیکس کی رجسٹریشن بتائیں اور اصول جانچیں۔ آپ کا بل محفوظ ہے۔',

@@ -1,3 +1,4 @@
+import { actionButton, serveActions } from '../../../components/actions.ts';
 import { wordOptions } from '../../../components/filters.ts';
 import { part } from '../../../core/part.ts';
 import { inMarkup } from '../../../core/phrases.ts';
@@ -7,13 +8,16 @@ import { amountMinor } from '../../../services/financial-summary.ts';
 import type { PrintOptions } from '../../../services/papers/sale-print.ts';
 import { savedSalePapers } from '../../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../../services/pos-cart-values.ts';
-import { reasonOf } from '../../../shared/reason-of.ts';
+import { awaitNextSale } from '../../pos/next-sale.ts';
 import { opensScreen } from '../../pos/page.ts';
 import type { CompletedSale } from '../../pos/receipt.ts';
 import { PAPER_CHOICES } from '../invoice-view.ts';
 
-/** Says that the invoice is saved, what to hand back and what is still owed, and prints it. */
-export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, closed: () => void): void {
+/**
+ * Says that the invoice is saved, what to hand back and what is still owed, and prints it. With `goOn` the next sale has a form
+ * of its own, and what is scanned here isn't for this one.
+ */
+export function showInvoiceSaved({ page, answer, ticket: sale, scanned }: CompletedSale, goOn?: () => void): void {
   const { id, invoice_no: number, total, balance_due: due = '0' } = answer;
   const { body, preview, ticket } = sale;
   const currency = String(answer.currency);
@@ -33,7 +37,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, 
   const offersView = isLocal ? inShell : opensScreen('/sales');
 
   const dialog = page.dialog();
-  const { el, close } = dialog.open(
+  const modal = dialog.open(
     html`<div class="dialog till-done">
       <h2>${safeHtml(icons.check)}${inMarkup(isLocal ? 'Saved offline — pending synchronization' : 'Successfully posted')}</h2>
       ${safeHtml(isLocal ? html`<p><span class="chip">${inMarkup('📍 LOCAL')}</span> ${inMarkup('Will sync when online')}</p>` : '')}
@@ -46,7 +50,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, 
           isLocal
             ? ''
             : html`<select id="completedPaper" aria-label="Paper" data-no-draft>${wordOptions(PAPER_CHOICES)}</select>
-              <button type="button" class="btn" id="printNow" data-print>${safeHtml(icons.printer)}${inMarkup('Print Invoice')}</button>`,
+              ${safeHtml(actionButton('print', 'Print Invoice', { icon: 'printer', id: 'printNow' }))}`,
         )}
         ${safeHtml(offersView ? html`<a class="btn" href="${saved}">${inMarkup('View Invoice')}</a>` : '')}
       </div>
@@ -54,20 +58,15 @@ export function showInvoiceSaved({ page, answer, ticket: sale }: CompletedSale, 
         <button type="button" class="btn btn--primary btn--wide" id="newInvoice" data-close aria-describedby="till-settled">${inMarkup('New Invoice')}</button>
       </div>
     </div>`,
-    { small: true, onClose: closed },
+    { small: true, ...(goOn && { onClose: goOn }) },
   );
 
+  const { el } = modal;
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'invoice' });
-  const print = el.querySelector<HTMLButtonElement>('[data-print]');
-  print?.addEventListener('click', async () => {
-    print.disabled = true;
-    try {
-      await papers.print(part<HTMLSelectElement>(el, '#completedPaper').value as NonNullable<PrintOptions['layout']>);
-    } catch (error) {
-      dialog.toast(reasonOf(error), 'error');
-    }
-    print.disabled = false;
+  serveActions(dialog, el, {
+    print: () =>
+      papers.print(part<HTMLSelectElement>(el, '#completedPaper').value as NonNullable<PrintOptions['layout']>),
   });
-  el.querySelector('a')?.addEventListener('click', close);
-  part(el, '#newInvoice').focus();
+  el.querySelector('a')?.addEventListener('click', modal.close);
+  awaitNextSale(modal, goOn ? undefined : scanned);
 }

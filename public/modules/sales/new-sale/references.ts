@@ -30,6 +30,8 @@ export interface References extends Pick<ReferenceLoads<SaleReferences>, 'value'
   loadServices(): Promise<void>;
   /** Once both answers that they rest on are there. */
   taxRules(): TaxRules | undefined;
+  /** Reads them again. */
+  readTax(): Promise<void>;
   /** Fails while something is missing without which nothing can be sold. */
   check(sellsServices: boolean): void;
 }
@@ -177,6 +179,9 @@ export function readReferences(
       if (!rates || !location) return undefined;
       const calculator = globalThis.ZarlenV6OfflineEngine?.calculateSaleDocument;
       return readTaxRules(rates, location, isOfflineSalesSession() ? calculator !== undefined : undefined);
+    },
+    async readTax() {
+      await Promise.all([loads.retry('rates'), loads.retry('taxLocation')]);
     },
     check(sellsServices) {
       for (const name of names) {
