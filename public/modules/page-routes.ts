@@ -23,6 +23,9 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/sales': async () => (await import('./sales.ts')).salesPage,
   '/sales/new': async () => (await import('./sales/new-sale.ts')).newSalePage,
+  '/ledger': async () => (await import('./ledger.ts')).ledgerPage,
+  '/fixed-assets': async () => (await import('./fixedAssets.ts')).fixedAssetsPage,
+  '/aging-reports': async () => opened((await import('./agingReports.ts')).agingReportsPage, { readonly: '1' }),
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
 };
 

@@ -33,6 +33,7 @@ export const OVERVIEW = {
     reads: '/ledger/trial-balance',
     permission: 'report.view',
     params: 'tab=tb',
+    redraw: 'always',
   },
   profitloss: {
     path: '/ledger',
@@ -42,6 +43,7 @@ export const OVERVIEW = {
     reads: '/ledger/pl',
     permission: 'report.view',
     params: 'tab=pl',
+    redraw: 'always',
   },
   balancesheet: {
     path: '/ledger',
@@ -51,6 +53,7 @@ export const OVERVIEW = {
     reads: '/ledger/balance-sheet',
     permission: 'report.view',
     params: 'tab=bs',
+    redraw: 'always',
   },
   generalledger: {
     path: '/ledger',
@@ -59,6 +62,7 @@ export const OVERVIEW = {
     for: readsReports,
     reads: '/ledger/gl',
     params: 'tab=gl',
+    redraw: 'always',
   },
   taxcash: {
     path: '/tax-and-cash',

@@ -1,0 +1,145 @@
+import { wordOptions } from '../components/filters.ts';
+import { definePage, fromServer } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { enhanceDateFields } from '../components/statements/date-fields.ts';
+import { pinStatementEdges } from '../components/statements/statement-edges.ts';
+import { cellAmount, statementHeader } from '../components/statements/statement-header.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
+import { html, icons, safeHtml } from '../core.ts';
+import { amountMinor, financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { validators } from '../services/response-validators.ts';
+import { fieldsOf, isText, refuse } from '../services/values/answer-reading.ts';
+import { ownStatement } from './ledger/statement-tab.ts';
+
+const KINDS = {
+  customer: {
+    label: 'Customer receivables',
+    title: 'Customer receivables aging',
+    bands: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
+  },
+  supplier: {
+    label: 'Supplier payables',
+    title: 'Supplier payables aging',
+    bands: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
+  },
+} as const;
+
+type Kind = keyof typeof KINDS;
+
+const COLUMNS = [
+  'Current / up to 30 overdue',
+  '31–60 overdue',
+  '61–90 overdue',
+  'Over 90 overdue',
+  'Total outstanding',
+] as const;
+
+interface AgingRow {
+  readonly id: string;
+  readonly party: string;
+  /** The four bands and the total, as they came. */
+  readonly amounts: readonly string[];
+}
+
+/** Who owes the business, or is owed by it, at the end of a day and for how long. The ledger says it; nothing is worked out here. */
+export const agingReportsPage = definePage(async function readOnlyAging(page) {
+  const { root, params } = page;
+  const asked = params.get('type') || 'customer';
+  if (!isKind(asked)) throw new Error('Choose customer or supplier aging.');
+  const currency = summaryCurrency();
+  root.innerHTML = pageMarkup(asked, params.get('as_of_date') ?? fiscalToday());
+  const [kindField, dayField] = [
+    part<HTMLSelectElement>(root, '#agingKind'),
+    part<HTMLInputElement>(root, '#agingDay'),
+  ];
+  enhanceDateFields(root);
+
+  const host = part(root, '[data-aging]');
+  const { load } = ownStatement(page, host, async ({ get }) => {
+    host.innerHTML = html`<p role="status">${inMarkup('Loading actual aging…')}</p>`;
+    const [kind, day] = [kindField.value, dayField.value];
+    if (!isKind(kind) || financialDate(day) !== day) refuse('Choose a supported report and valid closing date.');
+    const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);
+    const { rows } = validators.object(answer, 'Aging report', { rows: [] });
+    const parties = validators
+      .requiredArray(rows, 'Aging rows')
+      .map((row, at) => readRow(row, at, { kind, day, currency }));
+    host.innerHTML = statementHeader({ title: inMarkup(KINDS[kind].title), currency: currency ?? '', asOf: day });
+    drawParties(host, parties, { day, currency: currency ?? '' });
+    pinStatementEdges(host);
+  });
+  for (const field of [kindField, dayField]) field.addEventListener('change', load);
+  part(root, '#agingRefresh').addEventListener('click', load);
+  await load();
+}, fromServer);
+
+const isKind = (kind: string): kind is Kind => Object.hasOwn(KINDS, kind);
+
+interface Asked {
+  readonly kind: Kind;
+  readonly day: string;
+  readonly currency: string | undefined;
+}
+
+/** One row that doesn't add up stops the whole report. */
+function readRow(answer: unknown, at: number, { kind, day, currency }: Asked): AgingRow {
+  const row = fieldsOf(answer);
+  const party = row[`${kind}_name`];
+  if (!isText(party)) refuse('The actual party label is unavailable.');
+  const amounts = [...KINDS[kind].bands, 'total'].map((name) => row[name]);
+  const minor = amounts.map((amount) => amountMinor(amount, currency, day));
+  const total = minor.pop();
+  if (minor.reduce((sum, band) => sum + band, 0n) !== total) refuse('Aging buckets do not match the actual total.');
+  return { id: String(row[`${kind}_id`] ?? at), party, amounts: amounts.map(String) };
+}
+
+function drawParties(
+  host: HTMLElement,
+  rows: readonly AgingRow[],
+  { day, currency }: { readonly day: string; readonly currency: string },
+): void {
+  const table = recordTable<AgingRow>('Actual aging', [
+    { title: 'Party', cell: ({ party }) => party },
+    ...COLUMNS.map((title, at) => ({
+      title,
+      cell: ({ amounts }: AgingRow) => ownText(cellAmount(amounts[at], currency, day)),
+      isFigure: true,
+    })),
+  ]);
+  if (rows.length === 0) {
+    table.drawMessage(host, html`<p class="muted">${inMarkup('No outstanding charges at this closing date.')}</p>`);
+    return;
+  }
+  table.draw(host, { rows });
+  const totals = COLUMNS.map((title, at) => {
+    const total = sumAmounts(
+      rows.map(({ amounts }) => amounts[at]),
+      currency,
+      day,
+    );
+    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`;
+    return html`<td class="num">${safeHtml(label)}${ownText(cellAmount(total, currency, day))}</td>`;
+  });
+  part(host, 'table').insertAdjacentHTML(
+    'beforeend',
+    html`<tfoot><tr><th scope="row">${inMarkup('Total')}</th>${safeHtml(totals.join(''))}</tr></tfoot>`,
+  );
+}
+
+function pageMarkup(kind: Kind, day: string): string {
+  const head = pageHead({
+    title: 'Receivables and payables aging',
+    about: 'Actual ledger charges and applied credits at the selected closing date.',
+  });
+  const kinds = Object.entries(KINDS).map(([name, { label }]) => [name, label] as const);
+  return html`${safeHtml(head)}
+    <div class="toolbar" role="group" aria-label="Aging report">
+      <label class="f">${inMarkup('Report')}<select id="agingKind">${wordOptions(kinds, kind)}</select></label>
+      <label class="f">${inMarkup('Inclusive closing date')}<input type="date" id="agingDay" value="${day}"></label>
+      <button type="button" class="btn" id="agingRefresh" aria-label="Refresh" title="Refresh">${safeHtml(icons.refresh)}</button>
+    </div>
+    <section class="card" data-aging aria-live="polite"></section>`;
+}

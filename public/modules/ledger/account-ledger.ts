@@ -1,0 +1,146 @@
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { drawRows } from '../../components/draw-rows.ts';
+import { longDate, statementHeader } from '../../components/statements/statement-header.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { html, safeHtml, ui } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { financialDate } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { type CellFigure, reportMoney } from './report-money.ts';
+import { queryOf, rangeText, type StatementScope, statementRange } from './statement-scope.ts';
+import { type StatementRequest, type StatementTab, showStatement } from './statement-tab.ts';
+import { dateField, onChoice, readStatement, rowsIn } from './statement-table.ts';
+
+/** All that was posted to one account, with its balance after each posting. */
+export async function drawGL({ page, host, params, open, report }: StatementTab): Promise<void> {
+  let accounts: readonly Choice[] = [];
+  let accountId = params.get('acc') ?? '';
+  let range: StatementScope = { from: params.get('from') ?? '', to: params.get('to') ?? '' };
+
+  const load = open(async (request) => {
+    accounts = await choicesOf(page, 'accounts');
+    accountId ||= accounts[0]?.id ?? '';
+    if (accountId) return drawAccountGl(request);
+    host.innerHTML = ui.empty({ icon: 'book', title: 'No accounts in Chart of Accounts' });
+  });
+
+  async function drawAccountGl({ get, active }: StatementRequest): Promise<void> {
+    if (!active()) return;
+    statementRange(range, 'glFrom', 'glTo');
+    const path = `/ledger/gl/${encodeURIComponent(accountId)}`;
+    const name = `GET ${path}`;
+    const answer = await get(path + queryOf({ ...range }));
+    const ledger = readStatement(answer, name, 'General Ledger', 'rows', 'opening_balance', 'totals');
+    const rows = validators.requiredArray(ledger.rows, `${name}.rows`).map(fieldsOf);
+    const totals = validators.object(ledger.totals, `${name}.totals`, { debit: '', credit: '', closing_balance: '' });
+    const figure = reportMoney(ledger, 'gl', range, accountId);
+    showStatement(host, ledgerMarkup({ ledger, totals, accounts, accountId, range }, figure));
+    drawRows(part(host, '[data-postings]'), rows, (row) => postingMarkup(row, figure), {
+      textOf: ({ reference, memo, date }) => `${reference} ${memo} ${date}`,
+    });
+    report({ data: { ...ledger, ...range }, range: rangeText(range) });
+  }
+
+  onChoice(host, (field, value) => {
+    if (field === 'glFrom') range = { ...range, from: value };
+    else if (field === 'glTo') range = { ...range, to: value };
+    else accountId = value;
+    return load();
+  });
+  await load();
+}
+
+interface Shown {
+  readonly ledger: Fields;
+  readonly totals: Fields;
+  readonly accounts: readonly Choice[];
+  readonly accountId: string;
+  readonly range: StatementScope;
+}
+
+const nameOf = ({ code, name }: Choice) => `${code} · ${name}`;
+
+function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, figure: CellFigure): string {
+  const account = accounts.find(({ id }) => id === accountId);
+  const { from = '', to = '' } = range;
+  const controls = html`${safeHtml(
+    recordChoice('account', 'Account', accounts, {
+      none: 'Choose an account',
+      isRequired: true,
+      saved: { id: accountId, name: String(fieldsOf(ledger.account).name ?? '—') },
+      textOf: (choice) => `${nameOf(choice)} (${say(String(choice.type))})`,
+    }),
+  )}${safeHtml(dateField('glFrom', 'From', 'From', from) + dateField('glTo', 'To', 'To', to))}`;
+  const header = statementHeader({
+    title: inMarkup('General Ledger'),
+    currency: String(ledger.currency),
+    from,
+    to,
+    sub: account && ownText(nameOf(account)),
+    controls: safeHtml(controls),
+  });
+  const facts = [
+    ['Opening balance', ledger.opening_balance],
+    ['Period debits', totals.debit],
+    ['Period credits', totals.credit],
+    ['Closing balance', totals.closing_balance],
+  ] as const;
+  const cards = facts.map(
+    ([label, amount]) =>
+      html`<div class="stmt-card"><h3>${inMarkup(label)}</h3><p class="stmt-card__figure num" data-no-i18n>${figure(amount)}</p></div>`,
+  );
+  const columns = COLUMNS.map(
+    (title, at) => html`<th scope="col" class="${at > 2 ? 'num' : ''}">${inMarkup(title)}</th>`,
+  );
+  const opening = row([inMarkup('Opening balance'), '—', '—', '', '', figure(ledger.opening_balance)]);
+  const none = html`<tbody><tr><td colspan="6">${safeHtml(
+    ui.empty({ icon: 'history', title: 'No journal postings for this account in date range' }),
+  )}</td></tr></tbody>`;
+  const total = (label: string, amount: unknown) =>
+    html`<td class="num"><small class="muted">${inMarkup(label)}</small> ${ownText(figure(amount))}</td>`;
+  return html`${safeHtml(header)}
+    <div class="stmt-cards">${safeHtml(cards.join(''))}</div>
+    <div class="table-wrap" role="region" tabindex="0" aria-label="General ledger rows">
+      <table class="table mobile-report-table">
+        <thead><tr>${safeHtml(columns.join(''))}</tr></thead>
+        <tbody>${safeHtml(opening)}</tbody>
+        ${safeHtml(rowsIn(ledger.rows).length === 0 ? none : '')}
+        <tbody data-postings></tbody>
+        <tfoot><tr><th scope="row" colspan="3">${inMarkup('Period totals and closing balance')}</th>${safeHtml(
+          total('Debit', totals.debit) +
+            total('Credit', totals.credit) +
+            total('Closing balance', totals.closing_balance),
+        )}</tr></tfoot>
+      </table>
+    </div>`;
+}
+
+const COLUMNS = ['Date', 'Entry ID', 'Reference / Memo', 'Debit', 'Credit', 'Running Balance'];
+
+function postingMarkup(posting: Fields, figure: CellFigure): string {
+  const { date, entry_id, journal_entry_id, reference, memo, debit, credit, balance } = posting;
+  const id = String(entry_id ?? journal_entry_id ?? '');
+  const entry = isDocumentId(id)
+    ? safeHtml(
+        html`<a href="#/journal?id=${encodeURIComponent(id)}" title="${id}" aria-label="${say('Open journal entry')}" data-no-i18n>…${id.slice(-8)}</a>`,
+      )
+    : inMarkup('Journal identity unavailable');
+  const below =
+    memo && memo !== reference ? safeHtml(html`<div class="cell-below">${ownText(String(memo))}</div>`) : '';
+  const text = safeHtml(html`<b>${ownText(String(reference || '—'))}</b>${below}`);
+  return row([ownText(longDate(financialDate(date))), entry, text, figure(debit), figure(credit), figure(balance)]);
+}
+
+/** A phone shows the cells below each other, each with the title of its column. */
+function row([date, ...cells]: readonly (string | TrustedMarkup)[]): string {
+  const markup = cells.map((cell, at) => {
+    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(COLUMNS[at + 1] ?? '')}</span>`;
+    const isBalance = at === cells.length - 1;
+    const text = typeof cell === 'string' ? ownText(cell) : cell;
+    return html`<td class="${at > 1 ? 'num' : ''}">${safeHtml(label)}${isBalance ? safeHtml(html`<b>${text}</b>`) : text}</td>`;
+  });
+  return html`<tr><th scope="row">${date}</th>${safeHtml(markup.join(''))}</tr>`;
+}

@@ -1,0 +1,136 @@
+import { recordTable } from '../../components/record-table.ts';
+import { addStyle } from '../../core/add-style.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type Fields, fieldsOf, isPresent } from '../../services/values/answer-reading.ts';
+import look from '../../styles/statement.css';
+import { type StatementTab, showStatement } from './statement-tab.ts';
+
+/** So many of the latest are read at once. */
+const MOST = 500;
+const PATH = 'GET /audit-logs';
+
+/** Who changed what in the books, the latest first. It is searched on the device, among what was read. */
+export async function drawAudit({ host, open, report }: StatementTab): Promise<void> {
+  let searched = '';
+  let logs: readonly Fields[] = [];
+  let total = 0;
+  /** Another reading shows as many again. */
+  let wanted = MOST;
+
+  const load = open(async ({ get }) => {
+    const read: Fields[] = [];
+    do {
+      const from = read.length > 0 ? `&offset=${read.length}` : '';
+      const answer = validators.object(await get(`/audit-logs?limit=${MOST}${from}`), PATH, {
+        logs: [],
+        pagination: {},
+      });
+      const page = validators.requiredArray(answer.logs, `${PATH}.logs`).map(fieldsOf);
+      const { total: all } = validators.object(answer.pagination, `${PATH}.pagination`, {
+        total: 0,
+        limit: 0,
+        offset: 0,
+      });
+      total = Number(all);
+      read.push(...page);
+      if (page.length === 0) break;
+    } while (read.length < Math.min(total, wanted));
+    logs = read;
+    if (!host.querySelector('[data-logs]')) showStatement(host, head(HEAD.title, HEAD.about, searchField(searched)));
+    draw();
+  });
+
+  function draw(): void {
+    const found = logs.filter((log) => holds(log, searched.toLowerCase()));
+    const place = part(host, '[data-logs]');
+    place.replaceChildren();
+    if (found.length === 0) TABLE.drawMessage(place, NONE());
+    else TABLE.draw(place, { rows: found.map((log) => ({ ...log, id: String(log.id) })) });
+    part(host, '[data-logs-read]').innerHTML = logs.length < total ? moreMarkup(logs.length, total) : '';
+    report({ data: found });
+  }
+
+  host.addEventListener('input', ({ target }) => {
+    if (!(target instanceof HTMLInputElement) || target.id !== 'auditSearch') return;
+    searched = target.value.trim();
+    draw();
+  });
+  host.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element) || !target.closest('[data-more-logs]')) return;
+    wanted = logs.length + MOST;
+    void load();
+  });
+  await load();
+}
+
+const HEAD = {
+  title: 'Financial Audit Trail & System Log',
+  about:
+    'Immutable audit trail of database operations, financial postings, and system changes for management accountability',
+};
+
+/** The header of what has no days and no currency. By its class a print knows that it is a statement. */
+function head(title: string, about: string, right: string): string {
+  addStyle(look);
+  return html`<header class="stmt-header stmt-head">
+      <div class="stmt-header__title"><h2>${inMarkup(title)}</h2><p class="stmt-header__sub">${inMarkup(about)}</p></div>
+      <div class="stmt-header__controls" data-statement-controls>${safeHtml(right)}</div>
+    </header>
+    <div data-logs></div>
+    <div class="toolbar" data-logs-read></div>`;
+}
+
+const searchField = (typed: string) => {
+  const hint = say('Search audit logs (user, table, action)...');
+  return html`<div class="search">${safeHtml(icons.search)}<input type="search" id="auditSearch" autocomplete="off" dir="auto"
+    aria-label="${hint}" placeholder="${hint}" value="${typed}"></div>`;
+};
+
+const moreMarkup = (count: number, total: number) =>
+  html`<span class="muted">${inMarkup(['Latest {count} of {total} entries', { count: fmt.num(count), total: fmt.num(total) }])}</span>
+    <button type="button" class="btn" data-more-logs>${inMarkup('Read earlier entries')}</button>`;
+
+const NONE = () => ui.empty({ icon: 'shield', title: 'No audit logs found matching criteria' });
+
+const actorOf = ({ user_email, user_id }: Fields) => String(user_email || user_id || 'system');
+const changeOf = ({ before, after }: Fields) => JSON.stringify({ before, after });
+
+const holds = (log: Fields, wanted: string) =>
+  wanted === '' ||
+  [actorOf(log), log.user_id, log.action, log.entity_type, changeOf(log)].some((text) =>
+    String(text ?? '')
+      .toLowerCase()
+      .includes(wanted),
+  );
+
+const TONES: Readonly<Record<string, string>> = {
+  ...{ INSERT: 'chip--ok', CREATE: 'chip--ok' },
+  ...{ DELETE: 'chip--out', ERASE: 'chip--out' },
+  UPDATE: 'badge--info',
+};
+
+type Row = Fields & { readonly id: string };
+const text = (value: Phrase) => inMarkup(value);
+
+const TABLE = recordTable<Row>('Financial statement rows', [
+  { title: 'ID', cell: ({ id }) => `#${id}`, isCode: true },
+  { title: 'Timestamp', cell: ({ created_at }) => (created_at ? fmt.moment(created_at) : ''), isCode: true },
+  { title: 'User / Actor', cell: actorOf },
+  {
+    title: 'Action',
+    cell: ({ action }) =>
+      safeHtml(html`<span class="chip ${TONES[String(action).toUpperCase()]}">${ownText(String(action))}</span>`),
+  },
+  { title: 'Entity / Table', cell: ({ entity_type }) => String(entity_type || 'N/A') },
+  { title: 'Record ID', cell: ({ reference, entity_id }) => String(reference || entity_id || '—') },
+  {
+    title: 'Payload & Details',
+    cell: (log) =>
+      isPresent(log.before) || isPresent(log.after)
+        ? safeHtml(html`<span class="stmt-payload" title="${changeOf(log)}">${ownText(changeOf(log))}</span>`)
+        : text('No details'),
+  },
+]);

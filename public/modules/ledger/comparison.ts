@@ -1,0 +1,55 @@
+import { cellAmount, longDate } from '../../components/statements/statement-header.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import type { DayRange, ProfitLossComparison } from '../../services/report-comparison.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** How a period did beside an earlier one, or why that can't be told. */
+export function comparisonMarkup(comparison: ProfitLossComparison | undefined, error?: unknown): string {
+  const text = (words: Phrase) => html`<p class="muted">${inMarkup(words)}</p>`;
+  if (error !== undefined) {
+    return html`<section class="report-error" role="alert">
+      <h3>${inMarkup('Comparison unavailable')}</h3>
+      <p>${inMarkup(reasonOf(error))}</p>
+      <p>${inMarkup('Current-period figures remain available. Refresh figures to retry, or choose No comparison to export.')}</p>
+    </section>`;
+  }
+  if (!comparison) return '';
+  const { range, priorRange, currency, rows } = comparison;
+  const days = ({ from, to }: DayRange) => ownText(`${longDate(from)} – ${longDate(to)}`);
+  const cell = (amount: string | null, day: string) =>
+    html`<td class="num">${amount === null ? inMarkup('Unavailable') : ownText(cellAmount(amount, currency, day))}</td>`;
+  const columns = ['Current period', 'Prior period', 'Variance', 'Variance %'];
+  return html`<section class="card">
+    <h3>${inMarkup('Comparative P&L')}</h3>
+    <p>${inMarkup('Current period')}: ${days(range)}<br>${inMarkup('Prior period')}: ${days(priorRange)}<br>
+      ${inMarkup('Amounts in')} ${ownText(currency)}</p>
+    ${safeHtml(text('Last loaded figures. Refresh after new postings.'))}
+    <div class="table-wrap" role="region" tabindex="0" aria-label="Comparative P&L">
+      <table class="table mobile-report-table">
+        <thead><tr><th scope="col">${inMarkup('Measure')}</th>${safeHtml(
+          columns.map((title) => html`<th scope="col" class="num">${inMarkup(title)}</th>`).join(''),
+        )}</tr></thead>
+        <tbody>${safeHtml(
+          rows
+            .map(
+              ({ label, current, previous, variance, percent }) => html`<tr>
+                <th scope="row">${inMarkup(label)}</th>
+                ${safeHtml(cell(current, range.to) + cell(previous, priorRange.to) + cell(variance, range.to))}
+                <td class="num" data-no-i18n>${percent ?? '—'}</td>
+              </tr>`,
+            )
+            .join(''),
+        )}</tbody>
+      </table>
+    </div>
+    ${safeHtml(
+      text(
+        'Variance is current minus prior. Variance % uses the absolute prior value; a zero or unavailable prior value has no percentage.',
+      ) +
+        text(
+          'Previous period has the same number of days. Previous year uses the same calendar dates, with 29 February shown as 28 February.',
+        ),
+    )}
+  </section>`;
+}
