@@ -56,6 +56,8 @@ export interface Lines<Line> {
   remove?: string;
   /** Said instead of taking the last line away. */
   keepsOne?: string;
+  /** While there are no more than these, none can be taken away. */
+  least?: number;
   /** Other members of the line may follow the field that was just entered. */
   entered?(line: Line, field: FieldOf<Line>): void;
 }
@@ -66,7 +68,10 @@ export interface LineColumn<Line> {
   field?: FieldOf<Line>;
   /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
-  /** What can be chosen for the line, as `offered` gives it; nothing where it has no choice. A long list is searched. */
+  /**
+   * What can be chosen for the line, as `offered` gives it; nothing where it has no choice. A long list is searched. It may
+   * depend on what was chosen in another column.
+   */
   choices?: (line: Line) => readonly SearchedChoice[] | undefined;
   /** Lets the search go on where those end (see `findAmong`). */
   find?: FindChoices;
@@ -87,7 +92,7 @@ const SIDE_BY_SIDE = 7;
 
 export function lineEditor<Line extends object>(
   host: HTMLElement,
-  { columns, lines: first, name = 'Line {number}', remove, keepsOne, entered }: Lines<Line>,
+  { columns, lines: first, name = 'Line {number}', remove, keepsOne, least = 0, entered }: Lines<Line>,
 ): LineEditor<Line> {
   const lines = first.map((line) => ({ ...line }));
   host.className = columns.length > SIDE_BY_SIDE ? 'line-editor' : 'line-editor line-editor--table';
@@ -103,6 +108,7 @@ export function lineEditor<Line extends object>(
     lines.forEach((line, at) => {
       const row = host.children[at];
       row?.setAttribute('aria-label', say([name, { number: at + 1 }]));
+      row?.querySelector('[data-remove]')?.toggleAttribute('disabled', lines.length <= least);
       columns.forEach((column, index) => {
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');
@@ -122,7 +128,16 @@ export function lineEditor<Line extends object>(
     control.setAttribute('aria-invalid', String(problem !== ''));
     tell(control.closest('.f')?.querySelector('small') ?? null, ...(problem ? [problem] : []));
     entered?.(line, column.field);
+    if (column.choices) offerAnew(line, column);
     show();
+  }
+
+  /** What else is chosen in a line may depend on the choice that was just made. */
+  function offerAnew(line: Line, chosen: LineColumn<Line>): void {
+    const row = host.children[lines.indexOf(line)];
+    columns.forEach((column, index) => {
+      if (column.choices && column !== chosen) row?.children[index]?.replaceWith(cellOf(line, column));
+    });
   }
 
   function take(at: number): void {

@@ -119,7 +119,10 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   }
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
-  checkManualAccounts(accounts, accountByCode(call, STOCK));
+  const stock = accountByCode(call, STOCK);
+  // What one customer owes may be moved to another.
+  const balances = accounts.map((account, at) => (account === stock ? account : `${account}${entry.lines[at]?.party}`));
+  checkManualAccounts(balances, stock);
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

@@ -8,9 +8,11 @@ import { type Call, defineRoutes, del, get, post, put } from '../http/route.ts';
 import {
   ACCOUNT_TYPES,
   checkParent,
+  hasAccountsBelow,
   hasPostings,
   isSystemAccount,
   liveAccount,
+  moveAccount,
   openAccount,
   removeAccount,
 } from '../ledger/accounts/accounts.ts';
@@ -38,7 +40,13 @@ export default defineRoutes(
   get('/accounts/:id', (call) => {
     const account = liveAccount(call, call.params.id);
     const isFree = !isSystemAccount(account) && !hasPostings(call, call.params.id);
-    return { ...tellAccount(account), can_edit_code: isFree, can_edit_type: isFree, can_delete: isFree };
+    const isAlone = !hasAccountsBelow(call, call.params.id);
+    return {
+      ...tellAccount(account),
+      can_edit_code: isFree,
+      can_edit_type: isFree && isAlone,
+      can_delete: isFree && isAlone,
+    };
   }),
 
   post(
@@ -64,10 +72,7 @@ export default defineRoutes(
   put('/accounts/:id', { body: record({ ...head, active: optional(onOff) }) }, (call) => {
     const { code, name, type, parent_id = null, active = true } = call.body;
     const before = liveAccount(call, call.params.id);
-    const isMoved = code !== before.code || type !== before.type;
-    if (isMoved && (isSystemAccount(before) || hasPostings(call, call.params.id))) {
-      refuse(409, 'ACCOUNT_IN_USE', `${before.name} has postings: its code and type stay as they are.`);
-    }
+    moveAccount(call, before, { code: code.trim(), type });
     if (!active && isSystemAccount(before)) {
       refuse(409, 'ACCOUNT_IN_USE', `${before.name} is one of the accounts that the system itself posts to.`);
     }

@@ -49,10 +49,9 @@ export default defineRoutes(
   get('/journal/anomalies', findAnomalies),
   get('/journal/:id', (call) => readEntry(call, call.params.id) ?? refuseUnknown()),
 
-  post('/journal', { body: record(entry) }, (call) => {
-    const posted = postByHand(call, call.body);
-    return { ...readEntry(call, posted.id), ...posted };
-  }),
+  post('/journal', { body: record(entry) }, (call) => postNew(call, call.body)),
+  // What is paid back of a loan, with its interest, is an entry like any other.
+  post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
     const reversal = reverseByHand(call, call.params.id, call.body.id);
@@ -65,16 +64,27 @@ export default defineRoutes(
   }),
 
   post('/journal/:id/correct', { body: record({ ...entry, reason: text(500, { min: 1 }) }) }, (call) => {
-    const { reason } = call.body;
+    const { reason, reference } = call.body;
+    const original = readEntry(call, call.params.id) ?? refuseUnknown();
     const replacement = call.body.id ?? uuidv7();
     const reversal = reverseByHand(call, call.params.id, undefined, reason);
     if (reversal.replayed && !readEntry(call, replacement)) {
       refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
     }
-    const { id, replayed } = postByHand(call, { ...call.body, id: replacement });
+    const { id, replayed } = postByHand(call, {
+      ...call.body,
+      id: replacement,
+      // Both are found by the number of the original.
+      reference: reference?.trim() || (original.reference ? `${original.reference}-C` : undefined),
+    });
     return { id, original_id: call.params.id, replacement_id: id, reversal_id: reversal.id, replayed };
   }),
 );
+
+function postNew(call: Call, body: Entry) {
+  const posted = postByHand(call, body);
+  return { ...readEntry(call, posted.id), ...posted };
+}
 
 function postByHand(call: Call, body: Entry) {
   const { id = uuidv7(), entry_date, date = entry_date ?? call.today, reference, memo, currency } = body;

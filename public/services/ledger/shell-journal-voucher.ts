@@ -1,3 +1,4 @@
+import { SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { AccountHead, Party } from '../../shared/shell-records.ts';
@@ -34,23 +35,34 @@ export interface VoucherGround {
 
 export const jvBlankLine = (): VoucherLine => ({ ac: '', dr: '', cr: '', pt: '' });
 
-/** Whose balances the head sums up, if it does: its lines must name the party. */
-export function jvControlKind(head: Pick<AccountHead, 's'> | null): PartyKind | null {
-  if (head?.s === 'Accounts Receivable') return 'customer';
-  return head?.s === 'Accounts Payable' ? 'supplier' : null;
-}
+/** By the group of a head in the shell's chart, and by its role in the server's. */
+const CONTROL_KINDS: ReadonlyMap<unknown, PartyKind> = new Map([
+  ['Accounts Receivable', 'customer'],
+  [SystemAccount.AccountsReceivable, 'customer'],
+  ['Accounts Payable', 'supplier'],
+  [SystemAccount.AccountsPayable, 'supplier'],
+]);
 
-export function jvTotals(lines: readonly VoucherLine[], { readAmount }: VoucherGround): VoucherTotals {
+/** Whose balances the head sums up, if it does: its lines must name the party. */
+export const jvControlKind = (head: { readonly s?: string; readonly role?: unknown } | null): PartyKind | null =>
+  CONTROL_KINDS.get(head?.s ?? head?.role) ?? null;
+
+/** Both sides of a line in minor units; one that is left empty is zero, and null is no amount. */
+export const jvSides = ({ dr, cr }: Pick<VoucherLine, 'dr' | 'cr'>, readAmount: VoucherGround['readAmount']) => ({
+  debit: dr.trim() ? readAmount(dr) : 0n,
+  credit: cr.trim() ? readAmount(cr) : 0n,
+});
+
+export function jvTotals(
+  lines: readonly Pick<VoucherLine, 'dr' | 'cr'>[],
+  { readAmount }: Pick<VoucherGround, 'readAmount'>,
+): VoucherTotals {
   const totals: VoucherTotals = { debit: 0n, credit: 0n, isUnreadable: false };
   for (const line of lines) {
-    for (const [side, text] of [
-      ['debit', line.dr],
-      ['credit', line.cr],
-    ] as const) {
-      const minor = text.trim() ? readAmount(text) : 0n;
-      if (minor === null) totals.isUnreadable = true;
-      else totals[side] += minor;
-    }
+    const { debit, credit } = jvSides(line, readAmount);
+    totals.isUnreadable ||= debit === null || credit === null;
+    totals.debit += debit ?? 0n;
+    totals.credit += credit ?? 0n;
   }
   return totals;
 }
@@ -75,6 +87,9 @@ export function jvBuildLines(
   return { error: ['Out of balance by {amount} — debits must equal credits', { amount }] };
 }
 
+export const NO_STOCK_BY_HAND =
+  'Inventory cannot be posted by hand — record a purchase, opening stock or a stock adjustment instead';
+
 /** Null for a line without an amount: the voucher opens with two of them. */
 function readLine(
   { ac, dr, cr, pt }: VoucherLine,
@@ -82,8 +97,8 @@ function readLine(
 ): JournalSpecLine | { error: Phrase } | null {
   if (!ac && !dr.trim() && !cr.trim()) return null;
   if (!ac) return { error: 'Every line with an amount needs an account' };
-  const [debit, credit] = [dr, cr].map((text) => (text.trim() ? readAmount(text) : 0n));
-  if (typeof debit !== 'bigint' || typeof credit !== 'bigint') {
+  const { debit, credit } = jvSides({ dr, cr }, readAmount);
+  if (debit === null || credit === null) {
     return { error: 'A line has an amount that is not a figure' };
   }
   if (debit > 0n && credit > 0n) return { error: 'A line is either a debit or a credit, not both' };
@@ -91,9 +106,7 @@ function readLine(
 
   const head = acctOf(ac);
   if (head?.s === 'Inventory') {
-    return {
-      error: 'Inventory cannot be posted by hand — record a purchase, opening stock or a stock adjustment instead',
-    };
+    return { error: NO_STOCK_BY_HAND };
   }
   const line = { accountCode: ac, debitMinor: Number(debit), creditMinor: Number(credit) };
   const kind = jvControlKind(head);

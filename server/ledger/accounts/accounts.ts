@@ -48,8 +48,7 @@ export function openAccount(
     editMaster(call, 'account', heldId, said, stamps ?? {});
     return { id: heldId, isNew: false };
   }
-  // A device that hasn't heard of the deletion may still post to the old account, and that must not end up in the new one.
-  if (held && held.id !== id) book.run("UPDATE accounts SET code = code || '~' || id WHERE id = ?", [String(held.id)]);
+  if (held && held.id !== id) giveUpCode(call, held);
   if (findMaster(call, 'account', id)) {
     editMaster(call, 'account', id, { code, ...said, type, active: 1 });
     return { id, isNew: false };
@@ -59,6 +58,10 @@ export function openAccount(
   createMaster(call, 'account', id, terms, stamps);
   return { id, isNew: true };
 }
+
+/** A device that hasn't heard of the deletion may still post to the old account, and that must not end up in the new one. */
+const giveUpCode = ({ book }: LedgerCall, { id = null }: SqlRow) =>
+  book.run("UPDATE accounts SET code = code || '~' || id WHERE id = ?", [id]);
 
 /**
  * The code of an account that a device opened, unless another device gave the same one to another account by itself. One that
@@ -89,25 +92,25 @@ export function moveAccount(
   if (isSystemAccount(account) || hasPostings(call, id)) {
     refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings: its code and type stay as they are.`);
   }
-  if (
-    call.book.get('SELECT 1 FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [call.tenant.id, code, id])
-  ) {
+  const held = call.book.get('SELECT id, sync_state FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [
+    call.tenant.id,
+    code,
+    id,
+  ]);
+  if (held && held.sync_state !== 'deleted') {
     refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
   }
+  if (held) giveUpCode(call, held);
   editMaster(call, 'account', id, { code, type });
 }
 
 /** Takes an account out of the chart while nothing has been posted to it. */
 export function removeAccount(call: LedgerCall, id: string): void {
-  const { book } = call;
   const account = liveAccount(call, id);
   if (isSystemAccount(account)) {
     refuse(409, 'ACCOUNT_IN_USE', `${account.name} is one of the accounts that the system itself posts to.`);
   }
-  const used =
-    book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) ??
-    book.get("SELECT 1 FROM accounts WHERE parent_id = ? AND sync_state <> 'deleted' LIMIT 1", [id]);
-  if (used)
+  if (hasPostings(call, id) || hasAccountsBelow(call, id))
     refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings or accounts under it. Make it inactive instead.`);
   publishChange(call, 'account', 'DELETE', id);
 }
@@ -125,6 +128,9 @@ export const isSystemAccount = ({ code }: SqlRow): boolean => SYSTEM_CODES.has(S
 
 export const hasPostings = ({ book }: LedgerCall, id: string): boolean =>
   book.get('SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', [id]) !== undefined;
+
+export const hasAccountsBelow = ({ book }: LedgerCall, id: string): boolean =>
+  book.get("SELECT 1 FROM accounts WHERE parent_id = ? AND sync_state <> 'deleted' LIMIT 1", [id]) !== undefined;
 
 /** An account stands under one of its own type, and never under itself. */
 export function checkParent(call: LedgerCall, parentId: string, type: AccountType, id?: string): void {

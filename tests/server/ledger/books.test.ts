@@ -40,6 +40,7 @@ test('an account is free until something is posted to it', async ({ server }) =>
   const spent = { ...fields, code: '6160', opening_balance: '5' };
   await expect(owner.post('/accounts', spent)).rejects.toMatchObject({ status: 422, code: 'OPENING_TYPE' });
   await expect(owner.put(path, { ...fields, parent_id: account.id })).rejects.toMatchObject({ code: 'PARENT_CIRCLE' });
+  await expect(owner.put(path, { ...fields, code: '6000' })).rejects.toMatchObject({ code: 'ACCOUNT_CODE_TAKEN' });
 
   const till = { code: '1020', name: 'Second till', type: 'Asset', parent_id: chart.get('1000').id };
   const used = await owner.post('/accounts', {
@@ -98,6 +99,9 @@ test('a journal is posted once, taken back once and corrected in one step', asyn
     source_type: 'manual',
   });
   expect(await owner.get('/journal?min_amount=100.01')).toEqual([]);
+  const repaid = await capital(owner, { id: randomUUID(), date: '2026-03-01' });
+  expect(await owner.post('/loans/repayments', repaid)).toMatchObject({ id: repaid.id, replayed: false });
+  expect(await owner.post('/loans/repayments', repaid)).toMatchObject({ id: repaid.id, replayed: true });
 
   const corrected = await owner.post(`/journal/${body.id}/correct`, {
     ...(await capital(owner, { date: undefined, entry_date: '2026-03-09' })),
@@ -114,7 +118,24 @@ test('a journal is posted once, taken back once and corrected in one step', asyn
       { code: '3000', debit: '100.00', credit: '0.00' },
     ],
   });
-  expect(await owner.get('/journal')).toHaveLength(3);
+  expect(await owner.get(`/journal/${corrected.id}`)).toMatchObject({ reference: 'JV-000001-C' });
+  expect(await owner.get('/journal')).toHaveLength(4);
+});
+
+test('what one customer owes can be moved to another', async ({ server }) => {
+  const owner = await server.signUp();
+  const [ali, bilal] = [
+    await owner.post('/customers', { name: 'Ali' }),
+    await owner.post('/customers', { name: 'Bilal' }),
+  ];
+  const account_id = (await accountsOf(owner)).get('1100').id;
+  const lines = [
+    { account_id, party_id: bilal.id, debit: '40' },
+    { account_id, party_id: ali.id, credit: '40' },
+  ];
+  expect(await owner.post('/journal', { lines })).toMatchObject({ replayed: false });
+  const itself = lines.map((line) => ({ ...line, party_id: ali.id }));
+  await expect(owner.post('/journal', { lines: itself })).rejects.toMatchObject({ code: 'ONE_ACCOUNT' });
 });
 
 test('a journal that can not be right is refused whole', async ({ server }) => {

@@ -1,0 +1,161 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import { serveActions } from '../../components/actions.ts';
+import { recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import type { Page } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { isOffline } from '../../core/state.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { html, safeHtml } from '../../core.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { sameId } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type AccountRow, headText, readAccountRow, TYPES } from './account-row.ts';
+
+interface Around {
+  /** The whole chart, from which the head above is chosen. */
+  readonly rows: readonly AccountRow[];
+  /** Reads the chart anew. */
+  changed(): unknown;
+}
+
+const RECONNECT = 'Reconnect before saving the chart.';
+const UNCONFIRMED = 'Account identity was not confirmed';
+
+/** Shows a head and lets the person change it; without one, a new head is opened with what it holds already. */
+export async function accModal(page: Page, existing: AccountRow | null, around: Around): Promise<void> {
+  if (isOffline()) {
+    page.toast(existing ? 'Reconnect to edit the current chart.' : 'Cannot create accounts in offline mode', 'error');
+  } else if (existing) await openExisting(page, existing.id, around);
+  else openNew(page, around);
+}
+
+/** Posts its opening balance too, so it is sent until somebody knows what became of it, and never as a second one. */
+function openNew(page: Page, { rows, changed }: Around): void {
+  openHeldForm(page.dialog(), heldRecord('account'), {
+    title: 'New Account',
+    fields: fieldsMarkup(rows) + openingFields(),
+    texts: {
+      send: 'Save',
+      retry: 'Retry same account',
+      offline: RECONNECT,
+      held: 'Save not confirmed. Check the chart and opening ledger before creating another account.',
+      unconfirmed: UNCONFIRMED,
+    },
+    request(typed) {
+      const date = String(typed.get('opening_balance_date'));
+      if (financialDate(date) !== date) throw new WrongField('opening_balance_date', 'Choose a real opening date');
+      const balance = String(typed.get('opening_balance')).trim();
+      checkOpening(balance, date);
+      return {
+        path: '/accounts',
+        body: { ...bodyOf(typed), opening_balance: balance, opening_balance_date: date },
+      };
+    },
+    accepts: (answer) => isRecord(answer) && isUuid(answer.id),
+    saved: () => ({ notice: 'Account created', after: changed }),
+  });
+}
+
+function checkOpening(balance: string, date: string): void {
+  try {
+    if (amountMinor(balance, summaryCurrency(), date) >= 0n) return;
+  } catch (error) {
+    throw new WrongField('opening_balance', reasonOf(error));
+  }
+  throw new WrongField('opening_balance', 'Enter a nonnegative opening balance');
+}
+
+async function openExisting(page: Page, id: string, { rows, changed }: Around): Promise<void> {
+  const dialog = page.dialog();
+  const path = `/accounts/${encodeURIComponent(id)}`;
+  let account: AccountRow;
+  try {
+    account = readAccountRow(await dialog.get(path));
+  } catch (error) {
+    dialog.toast(['Account details unavailable: {reason}', { reason: say(reasonOf(error)) }], 'error');
+    return;
+  }
+  const form = openRecordDialog(dialog, {
+    isNew: false,
+    title: 'Open Account',
+    fields: fieldsMarkup(rows, account) + existingFields(account),
+    submit: 'Save',
+    bodyOf: (typed) => {
+      if (isOffline()) throw new Error(RECONNECT);
+      return { type: account.type, ...bodyOf(typed), active: typed.has('active') ? 1 : 0 };
+    },
+    async save(body) {
+      const answer = await dialog.put(path, body);
+      if (!isRecord(answer) || !sameId(answer.id, id)) throw new Error(UNCONFIRMED);
+    },
+    saved: 'Account updated',
+    changed,
+  });
+  serveActions(page, form, { 'delete-head': () => deleteAccountHead(page, account, changed) });
+}
+
+/** Takes a head that nobody has used out of the chart, once the person has confirmed it. */
+export async function deleteAccountHead(
+  page: Page,
+  { id, code, name }: AccountRow,
+  changed: () => unknown,
+): Promise<void> {
+  if (isOffline()) {
+    page.toast('Cannot delete accounts in offline mode', 'error');
+    return;
+  }
+  const isMeant = await confirmReviewedAction(page.active, {
+    title: say(['Delete {account}?', { account: `${code} ${name}` }]),
+    message: 'Only unused heads can be deleted. System accounts and heads with journal activity are kept.',
+    confirmText: 'Delete',
+    danger: true,
+  });
+  if (!isMeant) return;
+  await page.del(`/accounts/${encodeURIComponent(id)}`);
+  page.toast('Account deleted');
+  await changed();
+}
+
+/** A list that is locked has no value. */
+const bodyOf = (typed: FormData) => ({
+  code: typed.get('code'),
+  name: typed.get('name'),
+  ...(typed.has('type') && { type: typed.get('type') }),
+  parent_id: typed.get('parent_id') || null,
+});
+
+function fieldsMarkup(rows: readonly AccountRow[], account?: AccountRow): string {
+  const { id, code = '', name = '', type = 'Asset', parent_id = null } = account ?? {};
+  const isFixed = account !== undefined && (account.system || !account.can_edit_code);
+  const above = rows.filter((row) => row.id !== id);
+  return html`<div class="grid2">
+      <label class="f">${inMarkup('Code *')}<input name="code" required maxlength="20" dir="ltr" placeholder="${say('e.g. 6150')}" value="${code}" ${safeHtml(isFixed ? 'readonly' : '')}></label>
+      <label class="f">${inMarkup('Type *')}<select name="type" ${safeHtml(account && !account.can_edit_type ? 'disabled' : '')}>${wordOptions(TYPES, type)}</select></label>
+    </div>
+    <label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${name}"></label>
+    ${safeHtml(
+      recordChoice('parent_id', 'Parent', above, {
+        none: '— none —',
+        saved: { id: parent_id },
+        textOf: ({ code, name }) => headText({ code: String(code), name }),
+      }),
+    )}`;
+}
+
+const openingFields = () =>
+  html`<div class="grid2">
+    <label class="f">${inMarkup('Opening balance')}<input name="opening_balance" required inputmode="decimal" autocomplete="off" dir="ltr" value="0"></label>
+    <label class="f">${inMarkup('Opening balance date')}<input type="date" name="opening_balance_date" required value="${fiscalToday()}"></label>
+  </div>`;
+
+function existingFields({ active, can_delete: canDelete }: AccountRow): string {
+  const hint = canDelete ? 'Delete this head' : 'Cannot delete a system account or a head with activity';
+  return html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(active ? 'checked' : '')}>${inMarkup('Active')}</label>
+    <p><button type="button" class="btn btn--danger" data-act="delete-head" data-close title="${say(hint)}" ${safeHtml(canDelete ? '' : 'disabled')}>${inMarkup('Delete')}</button></p>`;
+}

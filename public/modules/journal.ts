@@ -1,0 +1,247 @@
+import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { type Listed, openRegister, type Register } from '../components/register.ts';
+import { setHidden } from '../core/attributes.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
+import { fmt, html, icons, safeHtml, ui } from '../core.ts';
+import type { CommandDraft } from '../services/command-draft-handoff.ts';
+import { typedNumber } from '../services/exact-input.ts';
+import { type JournalRow, readJournalList } from '../services/journal-values.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { validators } from '../services/response-validators.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import { TYPES } from './accounts/account-row.ts';
+import { correctModal, type EntryDraft, entryKind, jeFormModal, jeModal } from './journal/entry-form.ts';
+import { blankLine } from './journal/entry-lines.ts';
+import { entryMarkup, entryName, isManual, readEntry, reverseEntry, viewJE } from './journal/entry-view.ts';
+
+/** Every entry of the books, also those that documents posted. An `id` in the address shows that entry alone. */
+export const journalPage = definePage((page) => {
+  const id = page.params.get('id');
+  return id ? journalDetailPage(page, id) : registerPage(page);
+}, fromServer);
+
+async function journalDetailPage(page: Page, id: string): Promise<void> {
+  const entry = await readEntry(page, id);
+  const buttons = actionButton('all', 'General Journal', { icon: 'book' });
+  page.root.innerHTML = html`${safeHtml(pageHead({ title: 'Posted journal', about: ownText(entryName(entry)), buttons }))}
+    <section class="card">${safeHtml(entryMarkup(entry))}</section>`;
+  serveActions(page, page.root, { all: () => location.assign('#/journal') });
+}
+
+interface Anomaly {
+  readonly id: unknown;
+  readonly reason: string;
+}
+
+interface Entry extends JournalRow {
+  readonly suspicion?: string | undefined;
+}
+
+async function registerPage(page: Page): Promise<void> {
+  const { root } = page;
+  root.innerHTML = pageMarkup();
+  const summary = part(root, '[data-summary]');
+  const entries: Register = openRegister<Listed<Entry>>(page, part(root, '[data-list]'), {
+    async read(number) {
+      const asked = new URLSearchParams({ ...wanted(), page: String(number), pageSize: '100' });
+      const [anomalies, answer] = await Promise.all([checkAnomalies(page), page.get(`/journal?${asked}`)]);
+      const { rows, ...list } = validators.paginated(answer, 'GET /journal');
+      const suspicions = new Map(anomalies.map(({ id, reason }) => [id, reason]));
+      return { ...list, rows: readJournalList(rows).map((row) => ({ ...row, suspicion: suspicions.get(row.id) })) };
+    },
+    draw: table.draw,
+    empty: () => ({
+      icon: 'book',
+      title: 'No matching journal entries',
+      hint: 'Try clearing or adjusting your search filters',
+    }),
+    failure: renderReportFailure,
+    about(list) {
+      setHidden(summary, !list || Object.keys(wanted()).length === 0);
+      const count = list?.total ?? 0;
+      tell(summary, ['Found {count} journal entry records matching active filters.', { count: fmt.num(count) }]);
+    },
+    actions: {
+      view: ({ id }) => viewJE(page, id, { changed: entries.reload }),
+      correct: async ({ id }) => correctModal(page, await readEntry(page, id), { changed: entries.reload }),
+      reverse: (entry) => reverseEntry(page, entry, { changed: entries.reload }),
+    },
+  });
+  const toolbar = part<HTMLFormElement>(root, 'form');
+  const filters = watchFilters(toolbar, entries.load);
+  /** Those that have a value. */
+  const wanted = () => {
+    const { min_amount = '', max_amount = '', ...others } = filters();
+    const all = { ...others, min_amount: typedNumber(min_amount), max_amount: typedNumber(max_amount) };
+    return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== ''));
+  };
+  serveActions(page, root, {
+    new: () => jeModal(page, entries.reload),
+    view: (id) => viewJE(page, id, { changed: entries.reload }),
+    clear() {
+      for (const field of toolbar.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[name]')) field.value = '';
+      toolbar.requestSubmit();
+    },
+  });
+  await entries.load();
+}
+
+const table = recordTable<Entry>('General Journal', [
+  {
+    title: 'Reference',
+    cell: ({ reference, suspicion }) => {
+      const warning =
+        suspicion &&
+        html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`;
+      return safeHtml(html`<b>${ownText(reference || '—')}</b> ${safeHtml(warning)}`);
+    },
+    below: { title: 'Memo', cell: ({ memo }) => memo ?? '' },
+  },
+  { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+  { title: 'Amount', cell: ({ total, currency, date }) => fmt.money(total, currency, date), isFigure: true },
+  {
+    title: 'Source',
+    cell: (entry) =>
+      isManual(entry) ? badge('manual', 'info') : badge(['auto · {source}', { source: String(entry.source_type) }]),
+    isExtra: true,
+  },
+  {
+    title: 'Actions',
+    cell: (entry) => {
+      const number = entryName(entry);
+      const changes = [
+        rowAction('correct', '', {
+          icon: 'edit',
+          hint: ['Correct journal entry {number}', { number }],
+          posts: '/journal/:id/correct',
+        }),
+        rowAction('reverse', '', {
+          icon: 'restore',
+          hint: ['Reverse journal entry {number}', { number }],
+          posts: '/journal/:id/reverse',
+        }),
+      ];
+      return rowActions(
+        rowAction('view', '', { icon: 'file', hint: ['View journal entry {number}', { number }] }),
+        ...(isManual(entry) ? changes : []),
+      );
+    },
+  },
+]);
+
+/** Points out what looks as if it were posted by mistake. That this can't be read holds nothing else up. */
+async function checkAnomalies(page: Page): Promise<readonly Anomaly[]> {
+  const banner = part(page.root, '[data-anomalies]');
+  try {
+    const name = 'GET /journal/anomalies';
+    const { count, anomalies } = validators.requiredObject(await page.get('/journal/anomalies'), name, [
+      'count',
+      'anomalies',
+    ]);
+    const found = validators.requiredArray(anomalies, `${name}.anomalies`).map(fieldsOf);
+    const isClean = !(Number(count) > 0);
+    banner.innerHTML = isClean ? '' : anomaliesMarkup(Number(count), found);
+    setHidden(banner, isClean);
+    return isClean ? [] : found.map(({ id, reason }) => ({ id, reason: String(reason) }));
+  } catch (error) {
+    if (!page.active()) return [];
+    banner.innerHTML = ui.empty({
+      icon: 'alert',
+      title: say('Journal anomaly check unavailable'),
+      hint: say(reasonOf(error, 'The audit check could not be loaded. Retry before relying on anomaly status.')),
+    });
+    setHidden(banner, false);
+    return [];
+  }
+}
+
+function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fieldsOf>[]): string {
+  const rows = found.map(({ id, entry_date: date, debit, credit, reference, reason }) => {
+    const amount = (value: unknown) => fmt.money(String(value), undefined, String(date));
+    return html`<p data-record="${id}">
+      ${safeHtml(rowAction('view', ['Entry #{number}', { number: String(reference || id) }]))}
+      ${dateMarkup(date)} — ${inMarkup(['Dr {debit} · Cr {credit}', { debit: amount(debit), credit: amount(credit) }])}
+      ${badge(String(reason), 'danger')}
+    </p>`;
+  });
+  const title =
+    count === 1 ? '{count} Suspicious Journal Pattern Detected' : '{count} Suspicious Journal Patterns Detected';
+  return html`<details ${safeHtml(found.length > MOST_OPEN ? '' : 'open')}>
+    <summary>${safeHtml(icons.alert)} <b>${inMarkup('Audit Alert:')}</b> ${inMarkup([title, { count }])} ${badge('Background Check Active')}</summary>
+    <p class="muted">${inMarkup('Automated journal analysis flagged the following entries for potential duplicate posting or non-business hours creation:')}</p>
+    ${safeHtml(rows.join(''))}
+  </details>`;
+}
+
+/** More would push the journal itself out of sight. */
+const MOST_OPEN = 3;
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'General Journal',
+    about: 'Hand‑post or search entries — filter by date range, account type, memo, or amount boundaries.',
+    buttons: actionButton('new', 'New Entry', { icon: 'plus', isMain: true, posts: '/journal' }),
+  });
+  const amount = (name: string, label: string, hint: string) =>
+    html`<input name="${name}" inputmode="decimal" autocomplete="off" dir="ltr" size="8" aria-label="${label}" title="${label}" placeholder="${hint}">`;
+  const filters = filterBar(
+    searchField('Search Reference / Memo', 'Filter by keyword or #ID...'),
+    dateRange(),
+    filterChoice('account_type', 'Account Type', [['', 'All Account Types'], ...TYPES]),
+    amount('min_amount', 'Min Amount', 'Min Amount'),
+    amount('max_amount', 'Max Amount', 'Max Amount'),
+    actionButton('clear', 'Clear', { hint: 'Reset filters' }),
+  );
+  return html`${safeHtml(head)}
+    <section class="card" data-anomalies hidden></section>
+    ${safeHtml(filters)}
+    <section class="card"><p class="muted" role="status" data-summary hidden></p><div data-list></div></section>`;
+}
+
+// What a reviewed instruction leads to, over whatever page is shown
+
+const showJournal = () => location.assign('#/journal');
+
+/** Opens the entry that an instruction came to: a journal, an opening balance or the repayment of a loan. */
+export async function openJournalCommandDraft(instruction: CommandDraft): Promise<void> {
+  const kind = entryKind(instruction.posting_endpoint);
+  const lines = Array.isArray(instruction.lines) ? instruction.lines.map(readLine) : undefined;
+  const draft = { ...(instruction as EntryDraft), ...(lines && { lines }) };
+  await jeFormModal(anyPlace(fromServer()), kind, { draft, instruction, changed: showJournal });
+}
+
+const readLine = (line: unknown) => {
+  const { account_id, party_id, debit, credit, memo } = fieldsOf(line);
+  const text = (value: unknown) => String(value ?? '');
+  return {
+    ...blankLine(),
+    ac: text(account_id),
+    pt: text(party_id),
+    dr: text(debit),
+    cr: text(credit),
+    memo: text(memo),
+  };
+};
+
+/** Opens a posted entry that an instruction takes back or puts right, as long as it is still the one that was reviewed. */
+export async function openJournalReviewDraft(instruction: CommandDraft): Promise<void> {
+  const place = anyPlace(fromServer());
+  const { source_id: id, source_reference: reference, action, date } = instruction;
+  const entry = await readEntry(place, String(id));
+  if (entry.source_type !== 'manual' || (entry.reference ?? entry.ref) !== reference) {
+    throw new Error('The actual manual journal changed. Review it again.');
+  }
+  const options = { instruction, changed: showJournal };
+  if (action === 'reverse') return viewJE(place, entry.id, options);
+  await correctModal(place, entry, { ...options, draft: { date: typeof date === 'string' ? date : undefined } });
+}
+
+export { viewJE };

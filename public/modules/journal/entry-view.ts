@@ -1,0 +1,153 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import { actionButton } from '../../components/actions.ts';
+import type { Place } from '../../components/page.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { type JournalEntry, readJournalDetail } from '../../services/journal-values.ts';
+import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { sameId } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { headName } from '../accounts/account-row.ts';
+import { correctModal, jeModal } from './entry-form.ts';
+
+export interface EntryViewOptions {
+  /** Reads anew what shows the journal. Without it the entry is only shown. */
+  readonly changed?: () => unknown;
+  /** The reviewed instruction to take the entry back: that is posted under its review, and nothing is entered in its place. */
+  readonly instruction?: CommandDraft | undefined;
+}
+
+/** An entry of a list, or one that was opened. */
+interface Posted {
+  readonly id: string;
+  readonly reference?: unknown;
+  readonly ref?: unknown;
+  readonly source_type?: unknown;
+}
+
+/** Only what people wrote by hand is taken back here; a document takes its own entries back. */
+export const isManual = ({ source_type: source }: Posted): boolean =>
+  source === undefined || source === null || source === 'manual';
+
+export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
+
+export async function readEntry({ get }: Pick<Place, 'get'>, id: string): Promise<JournalEntry> {
+  return readJournalDetail(await get(`/journal/${encodeURIComponent(id)}`), id, summaryCurrency() ?? '');
+}
+
+/** Shows a posted entry, with the ways to put it right. */
+export async function viewJE(place: Place, id: string, { changed, instruction }: EntryViewOptions = {}): Promise<void> {
+  const dialog = place.dialog();
+  const entry = await readEntry(dialog, id);
+  const isOpen = changed !== undefined && isManual(entry);
+  const { close } = openRecordView(dialog, {
+    title: ['Entry #{number}', { number: entryName(entry) }],
+    draw(body) {
+      body.innerHTML = entryMarkup(entry) + (isOpen ? APPEND_ONLY : '');
+    },
+    buttons: isOpen
+      ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) +
+        actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' })
+      : '',
+    actions: {
+      reverse: () =>
+        reverseEntry(place, entry, {
+          instruction,
+          changed() {
+            close();
+            return changed?.();
+          },
+        }),
+      correct() {
+        close();
+        return correctModal(place, entry, changed ? { changed } : {});
+      },
+    },
+  });
+}
+
+const APPEND_ONLY = html`<p class="muted">${inMarkup('Posted journals are append-only.')}
+  “${inMarkup('Correct entry')}” ${inMarkup('posts the reversal and the replacement together, atomically;')}
+  “${inMarkup('Reverse only')}” ${inMarkup('posts just the reversal and leaves the replacement for you to enter separately.')}</p>`;
+
+/** Markup of what an entry says, and of the accounts that it moved. */
+export function entryMarkup(entry: JournalEntry): string {
+  const { date, currency, memo, lines, debit, credit } = entry;
+  const figures = (...amounts: readonly string[]) =>
+    safeHtml(
+      amounts
+        .map((one) => html`<td class="num">${/[1-9]/.test(one) ? fmt.amount(one, currency, date) : ''}</td>`)
+        .join(''),
+    );
+  const rows = lines.map(({ party_name, memo: note, ...line }) => {
+    const details = [party_name, note].flatMap((text) =>
+      text ? html`<br><small>${ownText(String(text))}</small>` : [],
+    );
+    const account = `${line.code} · ${headName(line)}`;
+    return html`<tr><td>${ownText(account)}${safeHtml(details.join(''))}</td>${figures(line.debit, line.credit)}</tr>`;
+  });
+  const facts = factList([
+    ['Date', dateMarkup(date)],
+    ['Reference', String(entry.reference || entry.ref || '—')],
+    ...(memo ? [['Memo', String(memo)] as const] : []),
+    ['Amount', fmt.money(debit, currency, date)],
+  ]);
+  return html`${safeHtml(facts)}
+    <div class="table-wrap"><table class="table">
+      <thead><tr><th scope="col">${inMarkup('Account')}</th><th scope="col" class="num">${inMarkup('Debit')}</th><th scope="col" class="num">${inMarkup('Credit')}</th></tr></thead>
+      <tbody>${safeHtml(rows.join(''))}</tbody>
+      <tfoot><tr><th scope="row">${inMarkup('Total')}</th>${figures(debit, credit)}</tr></tfoot>
+    </table></div>`;
+}
+
+interface ReversalRequest extends ReviewedRequest {
+  readonly calls: Transport | undefined;
+}
+
+/** Takes an entry back by its opposite, after a last question. What should have been written is entered then. */
+export function reverseEntry(place: Place, entry: Posted, { changed, instruction }: EntryViewOptions): void {
+  const { id } = entry;
+  const held = heldRecord<ReversalRequest>(`journal-reversal:${id}`);
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
+  const facts = { document: entryName(entry), date: fmt.date(fiscalToday()) };
+  openHeldForm<ReversalRequest>(place.dialog(calls), held, {
+    title: 'Post a reversing entry?',
+    terms: html`<p>${inMarkup(['Reverse {document} on {date}? The original remains unchanged.', facts])}</p>
+      <p class="muted">${inMarkup('The original stays on the ledger. Review the replacement separately.')}</p>`,
+    danger: true,
+    texts: {
+      send: 'Post reversal',
+      retry: 'Retry same reversal',
+      unconfirmed: 'Reversal result is unverified. Keep this UUID and retry the same reversal.',
+    },
+    request: () => ({ path: `/journal/${encodeURIComponent(id)}/reverse`, body: { id: newRequestId() }, calls }),
+    accepts: (answer) =>
+      isRecord(answer) &&
+      isUuid(answer.id) &&
+      sameId(answer.original_id, id) &&
+      typeof answer.replayed === 'boolean' &&
+      typeof answer.already_reversed === 'boolean',
+    saved: (answer) => ({
+      notice:
+        isRecord(answer) && answer.already_reversed
+          ? 'This was already reversed. Nothing more was changed.'
+          : instruction
+            ? 'Reversal posted'
+            : 'Reversal posted. Enter the replacement.',
+      async after() {
+        await changed?.();
+        if (!instruction) await jeModal(place, changed);
+      },
+    }),
+  });
+}
