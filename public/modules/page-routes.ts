@@ -29,6 +29,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/fixed-assets': async () => (await import('./fixedAssets.ts')).fixedAssetsPage,
   '/aging-reports': async () => opened((await import('./agingReports.ts')).agingReportsPage, { readonly: '1' }),
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
+  '/inventory': async () => (await import('./inventory.ts')).inventoryPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

@@ -1,8 +1,10 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
+import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
@@ -71,8 +73,14 @@ export function createProduct(call: LedgerCall, id: string, fields: Fields, stam
   createMaster(call, 'product', id, { ...common, ...fields, sku: fields.sku || freeSku(call) }, stamps);
 }
 
+/** The least that there should be of a product, as its column holds it. */
+export function levelOf(text: string | number): number {
+  const level = exactToNumber(qtyToScaled(text), 'A minimum stock');
+  return level >= 0 ? level : refuse(422, 'INVALID_QUANTITY', "The minimum stock can't be below zero.");
+}
+
 export const productBySku = ({ book, tenant }: LedgerCall, sku: string): SqlRow | undefined =>
-  book.get('SELECT id, name FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
+  book.get('SELECT id, name, cost_price_minor FROM products WHERE tenant_id = ? AND sku = ?', [tenant.id, sku]);
 
 /** The product that a device means by a code, or else the code that its new product gets. */
 export function meantBySku(call: LedgerCall, sku: string, name: string): { known?: SqlRow; sku: string } {
@@ -103,10 +111,16 @@ export function productHistory({ book, tenant }: LedgerCall, id: string) {
      ORDER BY movement_date DESC, rowid DESC LIMIT 1000`,
     [tenant.id, id],
   );
+  const numbers = new Map<unknown, unknown>();
+  const numberOf = (sourceId: unknown) => {
+    if (!numbers.has(sourceId)) numbers.set(sourceId, anyNameOf(book, String(sourceId)));
+    return numbers.get(sourceId);
+  };
   return movements.map((movement) => {
     const { qty_delta: qty } = tell(movement, 'qty_delta');
     return {
       ...tell(movement, 'id source_type source_id warehouse_id'),
+      source_no: numberOf(movement.source_id),
       date: movement.movement_date,
       type: movement.movement_type,
       qty,

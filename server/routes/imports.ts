@@ -1,3 +1,4 @@
+import { isRecord } from '../../packages/shared/record.ts';
 import { checkAccess } from '../business/access.ts';
 import { refusalOf } from '../http/errors.ts';
 import { list, optional, record, text } from '../http/read.ts';
@@ -15,6 +16,7 @@ import {
 } from '../ledger/imports/masters.ts';
 import { importCustomers, importSuppliers } from '../ledger/imports/parties.ts';
 import type { RowImport, Taken } from '../ledger/imports/row-import.ts';
+import { importStockList } from '../ledger/imports/stock-list.ts';
 import { importTaxCodes, importTaxRates } from '../ledger/imports/taxes.ts';
 
 /** Whole lists at once, as a business brings them along from a spreadsheet. */
@@ -54,11 +56,17 @@ export default defineRoutes(
     { bodyLimit: LISTS, body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
     (call) =>
       once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
-        const { counts, results } = takeRows(call, importItems, call.body.products);
-        return { ...counts, errors: results.filter(({ ok }) => !ok) };
+        const { counts, results } = takeRows(call, importGoods, call.body.products);
+        return { ...counts, errors: results.filter(({ ok }) => !ok), products: results.filter(({ ok }) => ok) };
       }),
   ),
 );
+
+/** Goods come from two kinds of lists. Only a list of what lay on the shelves says when that was. */
+const importGoods: RowImport = (call) => {
+  const [items, stock] = [importItems(call), importStockList(call)];
+  return (given) => (isRecord(given) && given.opening_date ? stock(given) : items(given));
+};
 
 /** A repeat under the same id, after a lost answer, gets the first answer again. */
 function once(call: Call, path: string, key: string | undefined, body: unknown, work: () => object): Reply | object {

@@ -1,5 +1,7 @@
-import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { checkAccess } from '../business/access.ts';
+import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -11,6 +13,7 @@ import { liveCategory } from '../ledger/categories.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
+  levelOf,
   liveProduct,
   PRODUCTS,
   productBySku,
@@ -20,6 +23,7 @@ import {
   sellableStock,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
@@ -112,6 +116,21 @@ export default defineRoutes(
     return readProduct(call, copy);
   }),
 
+  /** Whoever corrects the stock of one item may do so as on the page for adjustments, and nowhere else. */
+  post(
+    '/products/:id/adjust',
+    { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day }) },
+    (call) => {
+      const { id: adjustmentId, delta, note, date } = call.body;
+      checkAccess(call.tenant, call.role, 'POST', '/stock-adjustments', {});
+      confirmDate(call, date);
+      const items = [{ productId: call.params.id, delta }];
+      const { replayed } = postStockAdjustment(call, { id: adjustmentId, date, reason: note.trim(), items });
+      if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
+      return { id: adjustmentId, adjustmentNo: readStockAdjustment(call, adjustmentId).adjustment_no, replayed };
+    },
+  ),
+
   del('/products/:id', (call) => {
     removeProduct(call, call.params.id);
     return { id: call.params.id, deleted: true };
@@ -132,9 +151,4 @@ function fieldsOf(call: Call, { name, barcode, category_id, tax_class, ...amount
     selling_price_minor: selling_price === undefined ? undefined : priceOf(call, selling_price),
     reorder_level: min_stock == null ? min_stock : levelOf(min_stock),
   });
-}
-
-function levelOf(text: string | number): number {
-  const level = exactToNumber(qtyToScaled(text), 'A minimum stock');
-  return level >= 0 ? level : refuse(422, 'INVALID_QUANTITY', "The minimum stock can't be below zero.");
 }

@@ -1,7 +1,140 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import type { Answer } from '../server/harness.ts';
+import { type Shop, test, type View } from './harness.ts';
 
-test('an owner adds and edits an item of the server from the shell', async ({ shop }) => {
+/** A manager at the goods of a shop. */
+async function openInventory(shop: Shop, view: View = {}): Promise<Page> {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ ...view, signedIn: false });
+  await page.fill('#inEmail', manager.email);
+  await page.fill('#inPass', manager.password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('#meChip').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/inventory';
+  });
+  await page.getByRole('heading', { name: 'Inventory' }).waitFor();
+  return page;
+}
+
+/** The server takes the first such write, and its answer never comes. */
+async function cutFirstAnswer(page: Page, path: string | RegExp, method: string) {
+  const sent: { key: string | undefined; body: string | null }[] = [];
+  await page.route(path, async (route) => {
+    const request = route.request();
+    if (request.method() !== method) return route.fallback();
+    sent.push({ key: request.headers()['idempotency-key'], body: request.postData() });
+    if (sent.length > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  return sent;
+}
+
+test('goods are found, changed and put right once, however often the answer is lost', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { id: food } = await owner.post('/categories', { name: 'Food' });
+  for (let at = 0; at < 27; at += 1) {
+    const stock = at === 3 ? { opening_qty: '4', min_stock: '5' } : {};
+    const terms = { name: `Item ${at + 10}`, purchase_price: '60', selling_price: String(100 - at), ...stock };
+    await owner.post('/products', { ...terms, category_id: at < 5 ? food : '' });
+  }
+  const page = await openInventory(shop, { width: 360 });
+  await page.getByText('27 products').waitFor();
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByText('Page 2 of 2').waitFor();
+  await page.getByLabel('Sort', { exact: true }).selectOption('Sort: Price');
+  // Another order leaves the page as it is, another question begins anew.
+  await expect.poll(() => page.locator('[data-record]').first().textContent()).toContain('Item 11');
+  await page.getByLabel('Category', { exact: true }).selectOption('Food');
+  await page.getByText('5 products').waitFor();
+  await page.getByLabel('Stock level').selectOption('Low stock');
+  await page.getByText('1 product', { exact: true }).waitFor();
+
+  const row = page.locator('[data-record]');
+  const edits = await cutFirstAnswer(page, '**/api/products/*', 'PUT');
+  await row.getByRole('button', { name: 'Edit' }).click();
+  const editor = page.getByRole('dialog', { name: 'Edit Product' });
+  await editor.getByText('Created', { exact: true }).waitFor();
+  await editor.getByLabel('Selling price (PKR)').fill('50');
+  await editor.getByText('Loss Warning (-20.0%)').waitFor();
+  await editor.getByRole('button', { name: 'Save Changes' }).click();
+  await editor.getByText('Item update is not confirmed. Check Inventory before editing again.').waitFor();
+  await editor.getByRole('button', { name: 'Retry same changes' }).click();
+  await row.getByText('PKR 50.00').waitFor();
+  expect(edits).toEqual([edits[0], edits[0]]);
+
+  const adjustments = await cutFirstAnswer(page, '**/api/products/*/adjust', 'POST');
+  const adjust = async () => {
+    await row.getByRole('button', { name: 'Adjust stock' }).click();
+    await dialog.waitFor();
+  };
+  const dialog = page.getByRole('dialog', { name: 'Adjust Stock' });
+  await adjust();
+  await dialog.getByLabel('Stock Out (−)').check();
+  await dialog.getByLabel('Quantity *').fill('1.50');
+  await dialog.getByLabel('Reason / note *').fill('Broken');
+  await dialog.getByRole('button', { name: 'Apply' }).click();
+  const again = dialog.getByRole('button', { name: 'Retry same adjustment' });
+  await again.waitFor();
+  // Whoever comes back to the item finds the very same one.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await adjust();
+  await again.click();
+  await row.getByText('2.5', { exact: true }).waitFor();
+  expect(adjustments).toEqual([adjustments[0], adjustments[0]]);
+  expect(JSON.parse(adjustments[0]?.body ?? '')).toMatchObject({ delta: '-1.5', note: 'Broken' });
+  expect(await owner.get('/stock-adjustments')).toHaveLength(1);
+
+  await row.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
+  await page.getByText('Archive it instead?').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click();
+  await page.getByText('No products found').waitFor();
+  expect(await owner.get('/products?status=archived')).toMatchObject([{ name: 'Item 13', selling_price: '50.00' }]);
+});
+
+test('a spreadsheet is imported whole or not at all, and once', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const page = await openInventory(shop);
+  await page.getByText('No products found').waitFor();
+  await page.getByRole('button', { name: 'Import CSV' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Import Products & Opening Stock via CSV' });
+  const choose = (rows: readonly string[]) =>
+    dialog.locator('[type=file]').setInputFiles({
+      name: 'goods.csv',
+      mimeType: 'text/csv',
+      buffer: Buffer.from(['name,sku,cost,price,qty', ...rows].join('\n')),
+    });
+  const button = dialog.locator('[data-import]');
+  await choose(['Ghee,G-1,500,550,2', 'Salt,S-1,ten,20,1']);
+  await dialog.getByText('1 problem in this file. Nothing will be imported until it is fixed.').waitFor();
+  expect(await button.isDisabled()).toBe(true);
+
+  const rows = ['Ghee,G-1,500,550,2', 'Salt,S-1,10,20,1', 'Tea,T-1,0,20,1'];
+  await choose(rows);
+  await dialog.getByText('3 products ready to import').waitFor();
+  const sent = await cutFirstAnswer(page, '**/api/products/bulk-import', 'POST');
+  await button.click();
+  await expect.poll(() => button.textContent()).toBe('Retry same import');
+  // The same file is the same import.
+  await choose(rows);
+  await expect.poll(() => button.textContent()).toBe('Retry same import');
+  await button.click();
+  await dialog.getByText('2 saved; 1 rejected').waitFor();
+  expect(sent).toEqual([sent[0], sent[0]]);
+  expect([await button.textContent(), await button.isDisabled()]).toEqual(['Select a corrected file', true]);
+  const goods: Answer[] = await shop.owner.get('/products');
+  expect(goods.map(({ name, stock_qty }) => [name, stock_qty])).toEqual([
+    ['Ghee', '2'],
+    ['Salt', '1'],
+  ]);
+});
+
+test('an owner adds an item of the server from the shell, and edits it there', async ({ shop }) => {
   const page = await shop.open({ width: 360 });
   await expect.poll(() => page.evaluate(() => globalThis.D !== undefined)).toBe(true);
   await page.click('#zarlenFab');
@@ -9,6 +142,11 @@ test('an owner adds and edits an item of the server from the shell', async ({ sh
   if (!(await tile.isVisible())) await page.click('.more-actions summary');
   await tile.click();
   const dialog = page.getByRole('dialog', { name: 'Add Product' });
-  await dialog.waitFor();
-  await page.screenshot({ path: '/tmp/w/inv-add.png' });
+  await dialog.getByLabel('Product name *').fill('Ghee');
+  await dialog.getByLabel('Purchase price (PKR)').fill('500');
+  await dialog.getByLabel('Selling price (PKR)').fill('550');
+  await dialog.getByRole('button', { name: 'Add Product' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  const item = () => page.evaluate(() => globalThis.D?.items.find(({ n }) => n === 'Ghee')?.c ?? '');
+  await expect.poll(item, { timeout: 20_000 }).toBe('ITEM-000001');
 });

@@ -116,6 +116,48 @@ test('a blank cell empties nothing, and a posted balance is never changed by a l
   expect(await balances(owner)).toMatchObject({ 1100: 250, 1200: 300 });
 });
 
+test('a list of what lay on the shelves brings new goods and first stock, and changes nothing that is known', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const known = { name: 'Soap', sku: 'SOAP', purchase_price: '30', selling_price: '45', min_stock: '2' };
+  await owner.post('/products', known);
+  const open = { ...{ sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs' }, opening_date: '2026-03-01' };
+  const products = [
+    {
+      ...open,
+      name: 'Soap bar',
+      sku: 'SOAP',
+      purchase_price: '0.00',
+      selling_price: '0.00',
+      opening_qty: '4',
+      min_stock: '0',
+    },
+    {
+      ...open,
+      name: 'Ghee',
+      brand: 'Dalda',
+      purchase_price: '500.00',
+      selling_price: '550.00',
+      opening_qty: '1.5',
+      min_stock: '3',
+    },
+    { ...open, name: 'Salt', purchase_price: '0.00', selling_price: '20.00', opening_qty: '2', min_stock: '0' },
+  ];
+  const first = await owner.post('/products/bulk-import', { products });
+  expect([counted(first), first.products.length]).toEqual([[1, 1, 0, 1], 2]);
+  expect(first.errors).toMatchObject([{ row: 3, code: 'COST_REQUIRED' }]);
+  expect(await owner.get('/products')).toMatchObject([
+    { name: 'Ghee', brand: 'Dalda', stock_qty: '1.5', min_stock: '3', purchase_price: '500.00' },
+    { name: 'Soap', stock_qty: '4', min_stock: '2', selling_price: '45.00' },
+  ]);
+  expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
+
+  // Also without a code, and whatever became of the first answer.
+  expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([0, 0, 2, 1]);
+  expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
+});
+
 test('a row that can’t be posted is named, and the others are', async ({ server }) => {
   const owner = await server.signUp();
   const rows = [

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
@@ -78,6 +79,26 @@ test('an item that can not be right is refused whole', async ({ server }) => {
   }
   expect(await owner.get('/products')).toHaveLength(1);
   expect((await owner.get('/ledger/trial-balance')).rows).toEqual([]);
+});
+
+test('the stock of one item is put right once, and its history names the documents', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/products', { ...tea, opening_qty: '10', opening_date: '2026-03-01' });
+  const broken = { id: randomUUID(), delta: '-2.5', note: 'Broken', date: '2026-03-09' };
+  const first = await owner.post(`/products/${id}/adjust`, broken);
+  expect(first).toEqual({ id: broken.id, adjustmentNo: 'ADJ-000001', replayed: false });
+  expect(await owner.post(`/products/${id}/adjust`, broken)).toEqual({ ...first, replayed: true });
+  await expect(owner.post(`/products/${id}/adjust`, { ...broken, delta: '-3' })).rejects.toMatchObject({ status: 409 });
+  const cashier = await server.hire(owner, 'cashier');
+  const another = { ...broken, id: randomUUID() };
+  await expect(cashier.post(`/products/${id}/adjust`, another)).rejects.toMatchObject({ status: 403 });
+
+  expect(await owner.get(`/products/${id}/history`)).toMatchObject([
+    { type: 'adjustment', qty_exact: '-2.5', source_no: 'ADJ-000001' },
+    { type: 'opening_stock', qty_exact: '10', source_no: null },
+  ]);
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.map((row: Answer) => [row.code, row.net_debit])).toContainEqual(['5100', '100.00']);
 });
 
 test('the minimum stock is edited on a device and on the server, and both have the later one', async ({ server }) => {

@@ -12,7 +12,7 @@ import { quantity } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
 /** As text: a number may have lost its last decimal on the way. */
-const exactQuantity: Reader<string | number> = (value) => {
+export const exactQuantity: Reader<string | number> = (value) => {
   if (typeof value === 'number' && !Number.isSafeInteger(value)) throw new Misfit('must be text, such as "1.5"');
   return quantity(value);
 };
@@ -50,13 +50,15 @@ export const importItems = rowImport(item, (call) => (row) => {
 });
 
 interface Opening {
+  /** Today, where none is given. */
+  readonly date?: string;
   readonly name: string;
   readonly qty: string | number;
   readonly cost: number;
 }
 
 /** Brings the opening stock, unless it is there. One that is posted can't be changed by a list. */
-function openStock(call: Call, productId: string, { name, qty, cost }: Opening): boolean {
+export function openStock(call: Call, productId: string, { name, qty, cost, date = call.today }: Opening): boolean {
   const scaled = qtyToScaled(qty);
   if (scaled === 0n) return false;
   const posted = call.book.get(
@@ -72,6 +74,6 @@ function openStock(call: Call, productId: string, { name, qty, cost }: Opening):
   if (cost === 0) {
     refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
   }
-  postOpeningStock(call, uuidv7(), { date: call.today, items: [{ productId, qty, unitCostMinor: cost }] });
+  postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
   return true;
 }

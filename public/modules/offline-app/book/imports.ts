@@ -1,4 +1,4 @@
-import { CodedError } from '../../../../packages/shared/coded-error.ts';
+import { csvText } from '../../../services/files/csv-text.ts';
 import { parseCSV } from '../../../services/files/shell-csv.ts';
 import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
@@ -66,7 +66,7 @@ export function installImports(shell: Shell): ImportFunctions {
     let text: string;
     let rows: string[][];
     try {
-      text = textOf(bytes);
+      text = csvText(bytes);
       rows = parseCSV(text);
     } catch (error) {
       return toast(reasonOf(error, ''), 8_000);
@@ -103,16 +103,4 @@ export function installImports(shell: Shell): ImportFunctions {
   });
 
   return { importCSV, parseCSV, downloadTemplate };
-}
-
-/** Refuses what an old spreadsheet writes in the letters of one country: names would come in as question marks. */
-function textOf(bytes: ArrayBuffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    throw new CodedError(
-      'CSV_NOT_UTF8',
-      'The letters of this file cannot be read. Save it in the spreadsheet as "CSV UTF-8" and import it again.',
-    );
-  }
 }

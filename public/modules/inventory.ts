@@ -1,0 +1,179 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { part } from '../core/part.ts';
+import { say, tell } from '../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
+import { summaryCurrency } from '../services/financial-summary.ts';
+import { loadAllFromOfflineStore } from '../services/offline-store.ts';
+import { validators } from '../services/response-validators.ts';
+import { type Fields, fieldsOf } from '../services/values/answer-reading.ts';
+import { adjustModal } from './inventory/adjust-stock.ts';
+import { categoriesModal } from './inventory/categories.ts';
+import { csvImportModal } from './inventory/csv-import.ts';
+import { openProduct } from './inventory/edit-product.ts';
+import { chosenGoods, type Goods, readGoods } from './inventory/goods.ts';
+import { goodsTable, type ShownGoods } from './inventory/goods-table.ts';
+import { openNewProduct } from './inventory/new-product.ts';
+import { productChanges } from './inventory/product-changes.ts';
+import { profitCalculatorModal } from './inventory/profit-calculator.ts';
+import { historyModal } from './inventory/stock-history.ts';
+import { showStockLedger } from './inventory/stock-ledger.ts';
+
+interface ShownList extends Listed<ShownGoods> {
+  readonly total: number;
+  /** As this device knows them. */
+  readonly isLocal: boolean;
+}
+
+const PAGE_SIZE = 25;
+
+/**
+ * The goods of the business come in one answer, which a phone takes seconds to get in a large shop. It serves for turning
+ * pages, and for other filters that are chosen soon after.
+ */
+const SERVES_MS = 60_000;
+
+/** What the business sells and has in stock. The address may name one item, whose movements are shown then. */
+export const inventoryPage = definePage(async (page) => {
+  const { root, params } = page;
+  const id = params.get('id');
+  if (id) return showStockLedger(page, id);
+
+  const currency = summaryCurrency() ?? '';
+  const [categories = [], places = []] = await Promise.all(
+    ['/categories', '/warehouses'].map(async (path) =>
+      validators.array(await page.get(path), `GET ${path}`).map(fieldsOf),
+    ),
+  );
+  root.innerHTML = pageMarkup(params, categories, places);
+  const table = goodsTable(currency, categories);
+  const count = part(root, '.page-sub');
+
+  let answer: { readonly path: string; readonly at: number; readonly goods: readonly Goods[] } | undefined;
+  const { clock } = browserPlatform();
+
+  async function goodsAt(path: string, isAtPlace: boolean): Promise<readonly Goods[]> {
+    if (answer?.path !== path || clock.now() - answer.at > SERVES_MS) {
+      const rows = path ? await page.get(path) : await loadAllFromOfflineStore('products');
+      answer = { path, at: clock.now(), goods: readGoods(rows, { isAtPlace }) };
+    }
+    return answer.goods;
+  }
+
+  const list: Register = openRegister<ShownList>(page, part(root, '[data-list]'), {
+    async read(number) {
+      const { q = '', warehouse = '', ...choice } = filters();
+      const isLocal = isOffline();
+      if (isLocal && warehouse) throw new Error('Location stock is unavailable offline; clear the location filter');
+      const asked = new URLSearchParams({ q, all: choice.status === 'active' ? '0' : '1' });
+      if (warehouse) asked.set('location', warehouse);
+      const goods = await goodsAt(isLocal ? '' : `/products?${asked}`, warehouse !== '');
+      const found = chosenGoods(goods, isLocal ? { ...choice, q } : choice, currency);
+      const place = places.find((one) => String(one.id) === warehouse);
+      const start = (number - 1) * PAGE_SIZE;
+      const rows = found.slice(start, start + PAGE_SIZE).map((item) => ({ ...item, place }));
+      return { rows, total: found.length, pageSize: PAGE_SIZE, isLocal };
+    },
+    draw: table.draw,
+    empty() {
+      const { q, stock } = filters();
+      const hint = q || stock ? 'Try clearing the filters' : 'Add your first product to get started';
+      return { icon: 'box', title: 'No products found', hint };
+    },
+    failure(place, error, retry) {
+      tell(count, 'Inventory unavailable');
+      unavailable('box', 'Inventory unavailable')(place, error, retry);
+    },
+    about(found) {
+      if (!found) return;
+      const about = found.total === 1 ? '{count} product' : '{count} products';
+      tell(count, [found.isLocal ? `${about} (LOCAL)` : about, { count: fmt.num(found.total) }]);
+    },
+    actions: {
+      edit: ({ id, record }) => openProduct(page, { ...record, id }, reload),
+      adjust: ({ id, name }) => adjustModal(page, { id, name }, reload),
+      history: ({ id }) => historyModal(page, id),
+      ...productChanges(page, () => reload()),
+    },
+  });
+  const reload = (): Promise<void> => {
+    answer = undefined;
+    return list.reload();
+  };
+  let asked = '';
+  const filters = watchFilters(part(root, 'form'), () => {
+    const before = asked;
+    asked = withoutOrder(filters());
+    // Another order is no other question.
+    return asked === before ? list.reload() : list.load();
+  });
+  asked = withoutOrder(filters());
+
+  serveActions(page, root, {
+    add: () => openNewProduct(page, reload),
+    categories: () => categoriesModal(page, page.redraw),
+    calculator: () => profitCalculatorModal(page),
+    import: () => csvImportModal(page, reload),
+  });
+  await list.load();
+  const isNew = params.has('new');
+  // A page that is drawn anew doesn't open it again.
+  params.delete('new');
+  if (isNew && page.active()) await openNewProduct(page, reload);
+}, fromServer);
+
+const withoutOrder = ({ sort: _, ...question }: Readonly<Record<string, string>>) => JSON.stringify(question);
+
+function pageMarkup(params: Page['params'], categories: readonly Fields[], places: readonly Fields[]): string {
+  const asked = (name: string) => params.get(name) ?? '';
+  const head = pageHead({
+    title: 'Inventory',
+    about: 'Loading…',
+    buttons:
+      actionButton('import', 'Import CSV', { icon: 'upload', posts: '/products' }) +
+      actionButton('calculator', 'Profit Calculator', { icon: 'scale' }) +
+      actionButton('categories', 'Categories', { icon: 'tag', posts: '/categories' }) +
+      actionButton('add', 'Add Product', { icon: 'plus', isMain: true, posts: '/products' }),
+  });
+  const toolbar = filterBar(
+    searchField('Search', 'Search name, SKU, barcode, brand…', asked('q')),
+    nameFilter('category', 'Category', 'All categories', categories, asked('category')),
+    nameFilter('warehouse', 'Location', 'All locations', places, asked('warehouse')),
+    filterChoice('stock', 'Stock level', STOCK_LEVELS, asked('stock')),
+    filterChoice('status', 'Status', STATES),
+    filterChoice('sort', 'Sort', ORDERS),
+  );
+  return html`${safeHtml(head + toolbar)}<section class="card" data-list></section>`;
+}
+
+const STOCK_LEVELS = [
+  ['', 'All stock levels'],
+  ['low', 'Low stock'],
+  ['out', 'Out of stock'],
+] as const;
+const STATES = [
+  ['active', 'Active'],
+  ['archived', 'Archived'],
+  ['all', 'All'],
+] as const;
+const ORDERS = [
+  ['name', 'Sort: Name'],
+  ['selling_price', 'Sort: Price'],
+  ['stock_qty', 'Sort: Stock'],
+  ['created_at', 'Sort: Newest'],
+] as const;
+
+/** A filter by records that the business has named itself. */
+function nameFilter(name: string, label: string, all: string, records: readonly Fields[], chosen: string): string {
+  const options = records.map(({ id, name: called, code }) => {
+    const isChosen = safeHtml(String(id) === chosen ? 'selected' : '');
+    const text = code ? `${called} (${code})` : String(called);
+    return html`<option value="${String(id)}" data-no-i18n ${isChosen}>${text}</option>`;
+  });
+  return html`<select name="${name}" aria-label="${label}">
+    <option value="" data-i18n="${all}">${say(all)}</option>${safeHtml(options.join(''))}</select>`;
+}

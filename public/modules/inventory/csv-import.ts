@@ -1,0 +1,236 @@
+import type { Dialog, Page } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { badge } from '../../core/badge.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
+import { saveFile } from '../../core/save-file.ts';
+import { fmt, html, icons, safeHtml } from '../../core.ts';
+import { csvText } from '../../services/files/csv-text.ts';
+import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { type CsvProblem, type ProductCsv, parseProductCsv } from '../../services/imports/product-csv-import.ts';
+import { inventoryAmount } from '../../services/inventory-values.ts';
+import { liveSaleReview } from '../../services/live-sale-review.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { definiteRefusal } from '../../shared/api-error.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import {
+  type GoodsImport,
+  type ImportedRow,
+  type ImportResult,
+  importOf,
+  isSameImport,
+  rowsOf,
+  sendImport,
+} from './goods-import.ts';
+
+/** So many rows show whether the file was understood. */
+const PREVIEWED = 50;
+const PROBLEMS_SHOWN = 100;
+
+/** Takes goods, and what lay on the shelves of them, from a spreadsheet: all of a sound file, or nothing. */
+export function csvImportModal(page: Page, imported: () => unknown): void {
+  const dialog = page.dialog();
+  const currency = summaryCurrency() ?? '';
+  /** Outlives the dialog as long as nobody knows what became of it. */
+  const held = liveSaleReview<GoodsImport>(window, 'product-import', signedIn());
+  const { el, close } = dialog.open(dialogMarkup(), { busy: () => held.busy });
+  const file = part<HTMLInputElement>(el, '[type="file"]');
+  const button = part<HTMLButtonElement>(el, '[data-import]');
+  const preview = part(el, '[data-preview]');
+  const summary = part(el, '[data-summary]');
+  const chip = part(el, '[data-state]');
+  const problems = part(el, '[data-problems]');
+  const rowsPlace = part(el, '[data-rows]');
+  let chosen = held.intent;
+  let newest = 0;
+  let isAcknowledged = false;
+
+  function draw(): void {
+    if (!dialog.active()) return;
+    file.disabled = held.busy;
+    button.disabled = held.busy || !chosen;
+    const isRetry = chosen !== null && chosen === held.intent;
+    let text = isAcknowledged ? 'Select a corrected file' : 'Import Products';
+    if (held.busy) text = 'Importing…';
+    else if (isRetry) text = 'Retry same import';
+    tell(button, text);
+    part(el, '[data-held]').hidden = held.busy || !isRetry;
+  }
+
+  function showRows(rows: readonly ImportedRow[]): void {
+    tell(summary, ['{count} products ready to import', { count: fmt.num(rows.length) }]);
+    chip.innerHTML = html`${badge('Ready for import', 'ok')}`;
+    rowsPlace.replaceChildren();
+    previewTable(currency).draw(rowsPlace, { rows: rows.slice(0, PREVIEWED).map(previewed) });
+    const more = rows.length - PREVIEWED;
+    if (more > 0)
+      rowsPlace.insertAdjacentHTML(
+        'beforeend',
+        html`<p class="muted">${inMarkup(['+ {count} more rows...', { count: more }])}</p>`,
+      );
+    preview.hidden = false;
+  }
+
+  async function choose(): Promise<void> {
+    newest += 1;
+    const own = newest;
+    chosen = null;
+    isAcknowledged = false;
+    preview.hidden = true;
+    problems.hidden = true;
+    draw();
+    const [picked] = file.files ?? [];
+    const bytes = await picked?.arrayBuffer().catch(() => null);
+    if (own !== newest || !dialog.active() || bytes === undefined) return;
+    if (!bytes) {
+      dialog.toast('CSV file could not be read', 'error');
+      return;
+    }
+    try {
+      const csv = parseProductCsv(csvText(bytes), {
+        today: fiscalToday(),
+        amount: (text) => inventoryAmount(text, currency),
+        quantity: (text) => quantityTotal([text]),
+        isDate: (text) => financialDate(text) !== undefined,
+      });
+      const isEmpty = csv.rows.length === 0 && csv.errors.length === 0;
+      const errors = isEmpty ? [{ line: 1, message: 'No product rows were found in this file.' }] : csv.errors;
+      showProblems(problems, { ...csv, errors });
+      if (errors.length > 0) return;
+      const rows = csv.rows.map(({ line: _, ...row }) => row);
+      showRows(rows);
+      const read = importOf(rows);
+      // The same file again is the same import, as long as nobody knows what became of it.
+      chosen = held.intent && isSameImport(held.intent, read) ? held.intent : read;
+    } catch (error) {
+      const message = `The file could not be read as CSV: ${reasonOf(error)}`;
+      showProblems(problems, { errors: [{ line: 1, message }], warnings: [], rows: [], records: 0 });
+    }
+    draw();
+  }
+
+  function showResult({ created, updated, skipped, rejected, errors }: ImportResult): void {
+    const counts = { created, updated, skipped, rejected };
+    const told = 'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected';
+    dialog.toast([told, counts], rejected > 0 ? 'warn' : 'success');
+    if (rejected === 0) {
+      close();
+      return;
+    }
+    isAcknowledged = true;
+    tell(summary, ['{saved} saved; {rejected} rejected', { saved: created + updated, rejected }]);
+    chip.innerHTML = html`${badge('Review rejected rows', 'warn')}`;
+    rowsPlace.replaceChildren();
+    refusedTable.draw(rowsPlace, { rows: errors.map((error, at) => ({ ...error, id: String(at) })) });
+  }
+
+  async function send(): Promise<void> {
+    if (!chosen || held.busy || !dialog.active()) return;
+    const sent = chosen;
+    held.busy = true;
+    held.intent = sent;
+    draw();
+    try {
+      const result = await sendImport(dialog, sent);
+      chosen = null;
+      held.intent = null;
+      showResult(result);
+      void imported();
+    } catch (error) {
+      if (definiteRefusal(error)) held.intent = null;
+      dialog.toast(['Import failed: {reason}', { reason: reasonOf(error) }], 'error');
+    } finally {
+      held.busy = false;
+      held.refresh?.();
+    }
+  }
+
+  held.refresh = draw;
+  file.addEventListener('change', choose);
+  button.addEventListener('click', send);
+  part(el, '[data-template]').addEventListener('click', () => downloadTemplate(dialog));
+  if (chosen) showRows(rowsOf(chosen));
+  draw();
+}
+
+async function downloadTemplate(dialog: Dialog): Promise<void> {
+  const today = fiscalToday();
+  const lines = [
+    'sku,name,barcode,category_name,brand,purchase_price,selling_price,opening_qty,opening_date,min_stock,unit',
+    `PROD-001,Wireless Mouse,890123456789,Electronics,Logi,12,19,40,${today},5,pcs`,
+    `PROD-002,USB-C Cable,890123456790,Accessories,Anker,3,8,100,${today},10,pcs`,
+  ];
+  try {
+    await saveFile(new Blob([lines.join('\n')], { type: 'text/csv' }), 'riridarez_product_import_template.csv');
+  } catch (error) {
+    dialog.toast(reasonOf(error), 'error');
+  }
+}
+
+/** What is wrong with the file, line by line, and what is worth knowing about it. */
+function showProblems(place: HTMLElement, { errors, warnings, rows, records }: ProductCsv): void {
+  const list = (kind: string, found: readonly CsvProblem[]) => {
+    const lines = found.slice(0, PROBLEMS_SHOWN).map(({ line, column, message }) => {
+      const at: Phrase = column ? ['Line {line} · {column}:', { line, column }] : ['Line {line}:', { line }];
+      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} ${inMarkup(message)}</li>`;
+    });
+    return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);
+  };
+  const count = errors.length;
+  const more = count - PROBLEMS_SHOWN;
+  const heading = count === 1 ? ONE_PROBLEM : MORE_PROBLEMS;
+  const valid =
+    records === 1 ? '{valid} of {records} product row are valid.' : '{valid} of {records} product rows are valid.';
+  place.innerHTML =
+    (count > 0
+      ? html`<div class="warning"><p><b>${inMarkup([heading, { count }])}</b> ${inMarkup([valid, { valid: rows.length, records }])}</p>
+          ${list('error', errors)}${more > 0 ? inMarkup(['…and {more} more.', { more }]) : ''}</div>`
+      : '') + (warnings.length > 0 ? html`<h3>${inMarkup('Notes')}</h3>${list('warning', warnings)}` : '');
+  place.hidden = count === 0 && warnings.length === 0;
+}
+
+const ONE_PROBLEM = '{count} problem in this file. Nothing will be imported until it is fixed.';
+const MORE_PROBLEMS = '{count} problems in this file. Nothing will be imported until they are fixed.';
+
+const previewed = (row: ImportedRow, at: number) => ({ ...row, id: String(at + 1) });
+
+const previewTable = (currency: string) =>
+  recordTable<ReturnType<typeof previewed>>('Products to import', [
+    { title: '#', cell: ({ id }) => id, isFigure: true },
+    { title: 'Name', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
+    { title: 'SKU / Barcode', cell: ({ sku, barcode }) => sku || barcode || '—' },
+    { title: 'Category', cell: ({ category_name: category }) => category || inMarkup('General') },
+    { title: 'Cost', cell: ({ purchase_price }) => fmt.money(purchase_price, currency), isFigure: true },
+    { title: 'Price', cell: ({ selling_price }) => fmt.money(selling_price, currency), isFigure: true },
+    { title: 'Stock', cell: ({ opening_qty }) => opening_qty, isFigure: true },
+  ]);
+
+const refusedTable = recordTable<{ readonly id: string; readonly row: number; readonly error: string }>(
+  'Rejected rows',
+  [
+    { title: '#', cell: ({ row }) => String(row), isFigure: true },
+    { title: 'Problem', cell: ({ error }) => inMarkup(error) },
+  ],
+);
+
+const dialogMarkup = () => html`<div class="dialog">
+  <div class="dialog__head">
+    <h2>${safeHtml(icons.upload)} ${inMarkup('Import Products & Opening Stock via CSV')}</h2>
+    <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
+  </div>
+  <p>${inMarkup('Upload a CSV spreadsheet to create products or post opening stock for existing SKUs. Existing stock counts use stock adjustments; existing prices use the product editor.')}</p>
+  <p>${inMarkup('Need a sample CSV template?')}
+    <button type="button" class="btn" data-template>${safeHtml(icons.download)}${inMarkup('Download Template')}</button></p>
+  <label class="f">${inMarkup('Select or Drop CSV File')}<input type="file" accept=".csv,text/csv"></label>
+  <div role="alert" data-problems hidden></div>
+  <section data-preview hidden>
+    <p class="totals__row"><span data-summary></span><span data-state></span></p>
+    <div data-rows></div>
+  </section>
+  <p role="alert" data-held hidden>${inMarkup('This import is not confirmed. Retry it as it is: what is there already is not added twice.')}</p>
+  <div class="dialog__actions">
+    <button type="button" class="btn btn--primary" data-import></button>
+  </div>
+</div>`;

@@ -1,0 +1,82 @@
+import type { Place } from '../../components/page.ts';
+import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
+import { validators } from '../../services/response-validators.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
+import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+
+/** Goods of a spreadsheet on their way to the server. */
+
+export type ImportedRow = Omit<ProductCsvRow, 'line'>;
+
+export interface ImportResult extends Readonly<Record<(typeof COUNTS)[number], number>> {
+  /** With the number of each refused row in the file. */
+  readonly errors: readonly { readonly row: number; readonly error: string }[];
+}
+
+/** One file. It goes out part by part, so that nobody at a till waits for it, and each part is taken once. */
+export interface GoodsImport {
+  readonly parts: readonly ImportPart[];
+}
+
+interface ImportPart {
+  readonly key: string;
+  readonly products: readonly ImportedRow[];
+  result?: ImportResult;
+}
+
+const PART = 1_000;
+const COUNTS = ['created', 'updated', 'skipped', 'rejected'] as const;
+
+export function importOf(rows: readonly ImportedRow[]): GoodsImport {
+  const parts: ImportPart[] = [];
+  for (let at = 0; at < rows.length; at += PART) {
+    parts.push({ key: newRequestId(), products: rows.slice(at, at + PART) });
+  }
+  return { parts };
+}
+
+/** Whether both came from the same rows. */
+export const isSameImport = (one: GoodsImport, other: GoodsImport): boolean =>
+  rowsOf(one).length === rowsOf(other).length && JSON.stringify(rowsOf(one)) === JSON.stringify(rowsOf(other));
+
+export const rowsOf = ({ parts }: GoodsImport): ImportedRow[] => parts.flatMap(({ products }) => products);
+
+/** Sends what has no answer yet. After a failure the same import goes on where it ended. */
+export async function sendImport(place: Pick<Place, 'postOnce'>, { parts }: GoodsImport): Promise<ImportResult> {
+  for (const part of parts) {
+    const { key, products } = part;
+    part.result ??= resultOf(await place.postOnce('/products/bulk-import', { products }, key), products.length);
+  }
+  const results = parts.flatMap(({ result = [] }) => result);
+  const sums = COUNTS.map((name) => [name, results.reduce((sum, result) => sum + result[name], 0)]);
+  const errors = results.flatMap((result, at) =>
+    result.errors.map(({ row, error }) => ({ row: row + at * PART, error })),
+  );
+  return { ...(Object.fromEntries(sums) as Record<(typeof COUNTS)[number], number>), errors };
+}
+
+/** The answer, once it accounts for every row that was sent. */
+function resultOf(answer: unknown, sent: number): ImportResult {
+  const result = validators.requiredObject(answer, 'Product import', [...COUNTS, 'errors', 'products']);
+  const created = countOf(result.created);
+  const updated = countOf(result.updated);
+  const skipped = countOf(result.skipped);
+  const rejected = countOf(result.rejected);
+  const { errors, products } = result;
+  const isWhole =
+    created + updated + skipped + rejected === sent &&
+    Array.isArray(errors) &&
+    errors.length === rejected &&
+    Array.isArray(products) &&
+    products.length === sent - rejected;
+  if (!isWhole) {
+    return refuse('Import confirmation does not account for every row; check inventory before retrying');
+  }
+  const refused = errors.map(fieldsOf).map(({ row, error }) => ({ row: Number(row), error: String(error ?? '') }));
+  return { created, updated, skipped, rejected, errors: refused };
+}
+
+const countOf = (value: unknown): number =>
+  Number.isSafeInteger(value) && Number(value) >= 0
+    ? Number(value)
+    : refuse('Import confirmation is incomplete; check inventory before retrying');

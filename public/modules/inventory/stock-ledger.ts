@@ -1,0 +1,77 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { drawMovements, movementsPath, readMovements } from './stock-history.ts';
+
+/** What there is of one item now, and how it came to that. Only the server's own answer counts here. */
+export async function showStockLedger(page: Page, id: string): Promise<void> {
+  const { root } = page;
+  root.dataset.productId = id;
+  serveActions(page, root, {
+    back() {
+      const navigation = globalThis.DodevaVearchNavigation;
+      if (navigation) navigation.back();
+      else location.hash = '#/inventory';
+    },
+    retry: load,
+  });
+
+  async function load(): Promise<void> {
+    root.innerHTML = html`<p role="status">${inMarkup('Loading selected stock ledger…')}</p>${safeHtml(ui.skeleton())}`;
+    try {
+      const { product, movements } = await readLedger(page, id);
+      root.innerHTML = ledgerMarkup(product);
+      drawMovements(part(root, '[data-movements]'), movements);
+    } catch (error) {
+      if (page.active()) root.innerHTML = failureMarkup(reasonOf(error));
+    }
+  }
+
+  await load();
+}
+
+async function readLedger(page: Page, id: string) {
+  if (!isDocumentId(id)) refuse('Selected stock identity is unavailable.');
+  if (isOffline()) refuse(OFFLINE);
+  const {
+    id: found,
+    name,
+    sku,
+    active,
+    stock_qty_exact,
+  } = fieldsOf(await page.get(`/products/${encodeURIComponent(id)}`));
+  const isNamed = typeof name === 'string' && name.trim() !== '' && typeof sku === 'string';
+  if (found !== id || !isNamed || active === false || active === 0) {
+    return refuse('Selected item is missing, archived or unconfirmed.');
+  }
+  const product = { name, sku, stock: movementQuantity(stock_qty_exact) };
+  return { product, movements: readMovements(await page.get(movementsPath(id))) };
+}
+
+const OFFLINE =
+  'Current stock ledger is unavailable offline. Reconnect to confirm the selected item; local metadata is not a current valuation.';
+
+const ledgerMarkup = ({ name, sku, stock }: Readonly<Record<'name' | 'sku' | 'stock', string>>) => html`
+  <header class="page-head">
+    <div><h1 class="page-title">${ownText(name)}</h1><p class="page-sub">${ownText(sku)}</p></div>
+    <div class="page-head__actions">${safeHtml(actionButton('back', 'Back', { icon: 'arrowLeft' }))}</div>
+  </header>
+  <p class="muted" role="status">${inMarkup('Current server stock · last loaded')} <time>${fmt.moment(browserPlatform().clock.iso())}</time></p>
+  <section class="card">
+    <p>${inMarkup('Stock quantity:')} <b class="num" data-no-i18n>${stock}</b></p>
+    <p class="muted">${inMarkup('These movements come from the existing inventory ledger. Commercial purchase price is not a current stock valuation.')}</p>
+  </section>
+  <section class="card" data-movements><h2>${inMarkup('Stock movements')}</h2></section>`;
+
+const failureMarkup = (reason: string) => html`<section class="card">
+    <h2>${safeHtml(icons.alert)} ${inMarkup('Stock ledger unavailable')}</h2>
+    <p role="alert">${inMarkup(reason)}</p>
+    ${safeHtml(actionButton('retry', 'Retry current item', { icon: 'refresh' }) + actionButton('back', 'Back'))}
+  </section>`;

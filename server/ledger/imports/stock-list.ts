@@ -1,0 +1,64 @@
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { nameKey } from '../../../public/shared/own-codes.ts';
+import { day, emptyOr, record, text } from '../../http/read.ts';
+import { amount, priceOf } from '../amounts.ts';
+import { categoryNamed } from '../categories.ts';
+import type { LedgerCall } from '../feed.ts';
+import { createProduct, levelOf, productBySku } from '../products.ts';
+import { exactQuantity, openStock } from './items.ts';
+import { rowImport } from './row-import.ts';
+
+const stocked = record({
+  name: text(200, { min: 1 }),
+  sku: emptyOr(text(100)),
+  barcode: emptyOr(text(100)),
+  category_name: emptyOr(text(120)),
+  brand: emptyOr(text(120)),
+  unit: emptyOr(text(40)),
+  purchase_price: amount,
+  selling_price: amount,
+  min_stock: exactQuantity,
+  opening_qty: exactQuantity,
+  opening_date: day,
+});
+
+/** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and keeps its terms. */
+export const importStockList = rowImport(stocked, (call) => {
+  let uncoded: ReturnType<typeof productsByName> | undefined;
+  return (item) => {
+    const name = item.name.trim();
+    const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
+    uncoded ??= sku ? undefined : productsByName(call);
+    const known = sku ? productBySku(call, sku) : uncoded?.get(nameKey(name));
+    const cost = priceOf(call, item.purchase_price);
+    const productId = known ? String(known.id) : uuidv7();
+    if (!known) {
+      createProduct(call, productId, {
+        ...{ name, sku: sku ?? null, barcode: barcode ?? null, tax_class: 'standard' },
+        ...{ unit: item.unit?.trim() || 'pcs', brand: item.brand?.trim() || null },
+        ...{ cost_price_minor: cost, selling_price_minor: priceOf(call, item.selling_price) },
+        reorder_level: levelOf(item.min_stock),
+        category_id: category ? categoryNamed(call, category) : null,
+      });
+    }
+    const { opening_qty: qty, opening_date: date } = item;
+    const isOpened = openStock(call, productId, {
+      name,
+      qty,
+      date,
+      cost: cost || Number(known?.cost_price_minor ?? 0),
+    });
+    if (!known) return 'created';
+    return isOpened ? 'updated' : 'skipped';
+  };
+});
+
+/** Who types no codes means an item by its name. */
+const productsByName = ({ book, tenant }: LedgerCall) =>
+  new Map(
+    book
+      .all("SELECT id, name, cost_price_minor FROM products WHERE tenant_id = ? AND sync_state <> 'deleted'", [
+        tenant.id,
+      ])
+      .map((row) => [nameKey(row.name), row]),
+  );
