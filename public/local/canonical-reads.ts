@@ -2,7 +2,13 @@ import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import type { AccountBalance, LedgerRow, StatementRow, TrialBalance } from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
-import { type GoodsSold, goodsSold, owedToSuppliers } from '../../packages/database/reads/trade.ts';
+import {
+  type GoodsSold,
+  goodsSold,
+  OTHER_INCOME,
+  owedToSuppliers,
+  salesOn,
+} from '../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import {
@@ -189,7 +195,7 @@ export function canonicalReads(
     },
     salesOn(day) {
       const { db, identity } = canonicalBook();
-      return safeAmount(db.get(SALES_ON, [identity.tenantId, day])?.sales);
+      return safeAmount(salesOn(db, identity.tenantId, day));
     },
     otherIncome(upTo) {
       const { db, identity } = canonicalBook();
@@ -245,15 +251,6 @@ const MOVEMENTS = `
   WHERE e.tenant_id = ?1 AND e.entry_date BETWEEN ?3 AND ?4 AND e.state <> 'superseded'
     AND e.source_type IS NOT 'opening_balance' AND ${ON_ACCOUNT}
   GROUP BY e.source_type`;
-
-/** Discount Received, Bank Interest, Other Income, and what the sale of an asset has brought. */
-const OTHER_INCOME = "'4200', '4270', '4900', '4950'";
-
-const SALES_ON = `
-  SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS sales
-  FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-  JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
-  WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`;
 
 const OTHER_INCOME_TO = `
   SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS income

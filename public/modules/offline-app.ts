@@ -61,7 +61,9 @@ import { installReminderQueue } from './offline-app/daily/reminder-queue.ts';
 import { installReminderReview } from './offline-app/daily/reminder-review.ts';
 import { installReminderSchedule } from './offline-app/daily/reminder-schedule.ts';
 import { installSetupGuide } from './offline-app/daily/setup-guide.ts';
+import { installActionCentre } from './offline-app/dashboard/action-centre.ts';
 import { installAttention } from './offline-app/dashboard/attention.ts';
+import { installBriefing } from './offline-app/dashboard/briefing.ts';
 import { installDashboard } from './offline-app/dashboard/dashboard.ts';
 import { installDashboardChecks } from './offline-app/dashboard/dashboard-checks.ts';
 import { installLedgerSource } from './offline-app/dashboard/ledger-source.ts';
@@ -294,7 +296,9 @@ const SECTIONS: readonly Section[] = [
   installLedgerSource,
   installAttention,
   installDashboardChecks,
-  // Briefing, director view, board pack. Returns and document counters.
+  installActionCentre,
+  installBriefing,
+  // Director view, board pack. Returns and document counters.
   installWriteThrough,
   installUpload,
   installPull,

@@ -9,6 +9,7 @@ import { toldTo } from '../business/roles.ts';
 import { listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
+import type { ReadCall } from '../http/route.ts';
 import { moneyWriter } from './amounts.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { createMaster, type FieldStamps, type Fields } from './masters.ts';
@@ -40,6 +41,12 @@ export const PRODUCTS = listOf(
     return (row) => toldTo(call.role, tellProduct(row, stock.get(row.id), money));
   },
 );
+
+/** The goods that are at their minimum or below. */
+export const lowStock = (call: ReadCall) =>
+  PRODUCTS.rows(call, { status: 'active' }).filter(
+    ({ track_stock, stock_qty, min_stock }) => track_stock && qtyToScaled(stock_qty) <= qtyToScaled(min_stock),
+  );
 
 /** What can be sold at a place, of all products in use. */
 export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {

@@ -1,6 +1,7 @@
 import { digits, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
 import { readCollections } from '../ledger/money/collections.ts';
+import { readDoubleRecordings } from '../ledger/money/double-recordings.ts';
 import { readParty } from '../ledger/parties.ts';
 import { PURCHASES } from '../ledger/purchases/purchases.ts';
 import { SALES } from '../ledger/sales/sales.ts';
@@ -18,6 +19,7 @@ const withMore = <Page extends { readonly page: number; readonly total: number }
 export default defineRoutes(
   get('/reports/collections', { apart: true }, (call) => readCollections(call, 'customer')),
   get('/reports/supplier-collections', { apart: true }, (call) => readCollections(call, 'supplier')),
+  get('/reports/ar-ap-families', { apart: true }, readDoubleRecordings),
 
   get('/customers/:id/sales', { query }, (call) => {
     const { id: customer_id } = readParty(call, call.params.id, 'customer');

@@ -1,5 +1,7 @@
-import { day, digits, id, optional, record } from '../http/read.ts';
+import { day, digits, id, oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
+import { BRIEFING_LANGUAGES } from '../ledger/statements/briefing-words.ts';
+import { readDailyBriefing } from '../ledger/statements/daily-briefing.ts';
 import { readExpensePostings, readExpenses } from '../ledger/statements/expense-breakdown.ts';
 import { readLedgerSummary } from '../ledger/statements/ledger-summary.ts';
 
@@ -17,7 +19,17 @@ const breakdown = record({
   after: optional(digits({ min: 0, max: 1_000_000_000 })),
 });
 
+const briefing = record({
+  lang: optional(oneOf(...BRIEFING_LANGUAGES)),
+  date: optional(day),
+  /** Sent by whoever wants to know it as it is now; it always is. */
+  refresh: optional(oneOf('1')),
+});
+
 export default defineRoutes(
+  get('/reports/daily-briefing', { apart: true, query: briefing }, (call) =>
+    readDailyBriefing(call, { lang: call.query.lang ?? 'en', date: call.query.date }),
+  ),
   get('/reports/ledger-summary', { apart: true, query: period }, (call) => readLedgerSummary(call, call.query)),
   get('/reports/expense-breakdown', { apart: true, query: breakdown }, (call) => {
     const { as_of: asOf = call.today, account_id: account, limit = 50, after = 0 } = call.query;

@@ -54,6 +54,7 @@ import { readQuotations } from '../../public/services/parties/quotation-contract
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { readDailyBriefing } from '../../public/services/reports/daily-briefing.ts';
 import { dashboardExpenses } from '../../public/services/reports/dashboard-expenses.ts';
 import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
@@ -170,6 +171,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
   '/reports/collections': balancesIn('total_receivable'),
   '/reports/supplier-collections': balancesIn('total_payable'),
+  '/reports/daily-briefing': (answer) => readDailyBriefing(answer, 'PKR').facts,
   '/reports/expense-breakdown': (answer) => dashboardExpenses.read(answer, 'PKR').accounts,
   '/reports/ledger-summary': (answer) => ledgerSummary.readable(answer, 'PKR'),
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),

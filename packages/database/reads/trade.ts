@@ -21,28 +21,50 @@ export interface ItemSold {
   readonly cost: bigint | null;
 }
 
+/** Discount Received, Bank Interest, Other Income, and what the sale of an asset has brought. */
+export const OTHER_INCOME = "'4200', '4270', '4900', '4950'";
+
+/** What was sold on a day, less what came back: the income of its entries but for the other one. */
+export function salesOn(db: SqliteLike, tenantId: string, day: string): bigint {
+  const row = db.get(
+    `SELECT CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS sales
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+     JOIN accounts a ON a.id = l.account_id AND lower(a.type) = 'income' AND a.code NOT IN (${OTHER_INCOME})
+     WHERE e.tenant_id = ? AND e.entry_date = ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'`,
+    [tenantId, day],
+  );
+  return minorColumn(row?.sales);
+}
+
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
-/** Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. Few sales are taken back: to leave them out is quick. */
-const sumOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string) => `
-  SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue, ${cost}
-  FROM ${table} WHERE tenant_id = ?1 AND sale_id NOT IN (SELECT id FROM sales WHERE tenant_id = ?1 AND ${TAKEN_BACK})`;
+/** Few sales are taken back: to leave them out is quick. */
+const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE tenant_id = ?1 AND ${TAKEN_BACK})`;
+const OF_A_DAY = `sale_id IN (SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date = ?2 AND NOT ${TAKEN_BACK})`;
 
-const GOODS = `
-  SELECT t.*, p.name, 0 AS service FROM (${sumOf('sale_items', 'product_id', 'SUM(cogs_minor) AS cost, SUM(cogs_minor IS NULL) AS unpriced')}
+/** Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. */
+const sumOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
+  SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue, ${cost}
+  FROM ${table} WHERE tenant_id = ?1 AND ${which}`;
+
+const goodsOf = (which: string) => `
+  SELECT t.*, p.name, 0 AS service FROM (${sumOf('sale_items', 'product_id', 'SUM(cogs_minor) AS cost, SUM(cogs_minor IS NULL) AS unpriced', which)}
     GROUP BY product_id) t
   LEFT JOIN products p ON p.id = t.id`;
 
-const SERVICES = `
-  ${sumOf('sale_service_items', 'service_id', 'MAX(description) AS name, 0 AS cost, 0 AS unpriced, 1 AS service')}
+const servicesOf = (which: string) => `
+  ${sumOf('sale_service_items', 'service_id', 'MAX(description) AS name, 0 AS cost, 0 AS unpriced, 1 AS service', which)}
   GROUP BY service_id`;
 
-export function goodsSold(db: SqliteLike, tenantId: string): GoodsSold {
-  const rows = [GOODS, SERVICES].flatMap((question) => db.all(question, [tenantId]));
+/** Of all time, or of one day. */
+export function goodsSold(db: SqliteLike, tenantId: string, day?: string): GoodsSold {
+  const which = day ? OF_A_DAY : OF_ALL_TIME;
+  const given = day ? [tenantId, day] : [tenantId];
+  const rows = [goodsOf(which), servicesOf(which)].flatMap((question) => db.all(question, given));
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
-     WHERE tenant_id = ? AND NOT ${TAKEN_BACK}`,
-    [tenantId],
+     WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${day ? 'AND sale_date = ?2' : ''}`,
+    given,
   );
   return {
     revenue: minorColumn(all?.revenue),

@@ -10,13 +10,9 @@ export interface PromisedFunctions {
   /** Loads the review of typed and spoken instructions on first use. */
   loadCommandReview(): Promise<CommandReview>;
 
-  // Daily pages
-  renderActionCentre(): void;
-
   // Reports, registers, dashboard
   renderPayroll(): void;
   renderBoardPack(): void;
-  renderBriefing(): void;
   renderDirectorView(fresh?: boolean): void;
   deferDashboardTrends(): void;
   checkPayrollGate(): void;

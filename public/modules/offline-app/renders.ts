@@ -41,9 +41,9 @@ const parties: ShellPage = { draws: [['renderParties']] };
 
 export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   dashboard: {
-    draws: [['renderDateLines'], ['renderDashboard'], ['renderAttention'], ['renderDailyHome']],
+    draws: [['renderDateLines'], ['renderDashboard'], ['renderAttention'], ['renderBriefing'], ['renderDailyHome']],
     redraw: 'server',
-    asks: [['renderAttentionNow'], ['renderBriefing'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
+    asks: [['renderAttentionNow'], ['refreshFromLedgerNow'], ['renderDirectorView', true]],
   },
   // The bill on it is no part of the book.
   pos: { draws: [['posAll']], redraw: 'always', isHeavy: true },
@@ -76,7 +76,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   more: { draws: [['renderDailyMore']], redraw: 'always' },
   collections: { draws: [['renderDailyCollections']], redraw: 'server' },
   payables: { draws: [['renderDailyPayables']], redraw: 'server' },
-  actions: { draws: [['renderActionCentre']], redraw: 'always' },
+  actions: { draws: [['renderActionCentre']], redraw: 'server' },
   // What is being chosen there stays when the book changes.
   capabilities: { draws: [], asks: [['renderMerchantCapabilities']] },
   setup: { draws: [['renderDailySetup']], redraw: 'always' },

@@ -125,7 +125,7 @@ export const accountDrawer = () => `
     ${drawerItem('Add Customer', 'data-sheet="customer"', icons.users)}
     ${drawerItem('Add Supplier', 'data-sheet="supplier"', icons.truck)}
     ${drawerItem('New Account', 'data-sheet="account"', icons.book)}
-    <div id="needsAttention" aria-live="polite"></div>
+    <div class="attention-list" id="needsAttention" aria-live="polite"></div>
     <h2 class="rsec">Shortcuts</h2>
     ${drawerItem('Reports', 'data-go="reports"', icons.chart, 'rRepN')}
     ${drawerItem('Sync & Backup', 'data-go="sync"', icons.cloud, 'rPend')}

@@ -19,17 +19,7 @@ const BUCKETS = ['overdue', 'due_today', 'upcoming', 'no_due_date'] as const;
 export function readCollections(call: LedgerCall, type: PartyType) {
   const money = moneyWriter(call);
   const words = WORDS[type];
-  const balances = partyBalances(call, type);
-  const parties = allParties(call, type).filter(
-    ({ id, archived_at }) => archived_at === null || balances.get(String(id)),
-  );
-  const documents = new Map<string, OpenDocument[]>(parties.map(({ id }) => [String(id), []]));
-  for (const document of openOfAll(call, type === 'customer')) documents.get(document.partyId)?.push(document);
-
-  const due = parties.flatMap(({ id, display_name }) => {
-    const open = lessCredit(documents.get(String(id)) ?? [], balances.get(String(id)) ?? 0n);
-    return open.length > 0 ? { id, name: display_name, open, ...inBuckets(open, call.today) } : [];
-  });
+  const { balances, parties, due } = readDues(call, type);
   const total = sum([...balances.values()]);
   const inAll = (bucket: (typeof BUCKETS)[number]) => sum(due.map((party) => party[bucket]));
   const classified = sum(BUCKETS.map(inAll));
@@ -54,6 +44,21 @@ export function readCollections(call: LedgerCall, type: PartyType) {
       };
     }),
   };
+}
+
+/** What each party owes in all, and what it is late with, by its open documents. */
+export function readDues(call: LedgerCall, type: PartyType) {
+  const balances = partyBalances(call, type);
+  const parties = allParties(call, type).filter(
+    ({ id, archived_at }) => archived_at === null || balances.get(String(id)),
+  );
+  const documents = new Map<string, OpenDocument[]>(parties.map(({ id }) => [String(id), []]));
+  for (const document of openOfAll(call, type === 'customer')) documents.get(document.partyId)?.push(document);
+  const due = parties.flatMap(({ id, display_name }) => {
+    const open = lessCredit(documents.get(String(id)) ?? [], balances.get(String(id)) ?? 0n);
+    return open.length > 0 ? { id, name: String(display_name), open, ...inBuckets(open, call.today) } : [];
+  });
+  return { balances, parties, due };
 }
 
 /** The documents are the oldest first; a balance below their sum means that money came for which none was named. */

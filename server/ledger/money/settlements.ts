@@ -44,14 +44,14 @@ function ownSource(kind: string): string {
     FROM server_documents WHERE kind = '${kind}'`;
 }
 
-/** SQL for what was set against a document; payments that were taken back count for nothing. */
-export const paidOf = (kind: PayableKind, id: string): string => {
+/** SQL for what was set against a document; payments `p` that were taken back, or that don't fit, count for nothing. */
+export const paidOf = (kind: PayableKind, id: string, fits = 'TRUE'): string => {
   const own = kind === 'sale' || kind === 'purchase';
   const [table, condition] = own
     ? ['payment_allocations', `a.${kind}_id = ${id}`]
     : ['payment_document_allocations', `a.document_kind = '${kind}' AND a.document_id = ${id}`];
   return `COALESCE((SELECT SUM(a.amount_minor) FROM ${table} a
-    JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE ${condition}), 0)`;
+    JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' AND ${fits} WHERE ${condition}), 0)`;
 };
 
 export function findPayable({ book }: LedgerCall, kind: PayableKind, id: string): Payable {
@@ -78,6 +78,8 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
 
 /** What of a document isn't paid yet. */
 export interface OpenDocument {
+  readonly kind: PayableKind;
+  readonly number: string;
   readonly partyId: string;
   readonly dueDate: string | null;
   readonly openMinor: bigint;
@@ -93,16 +95,20 @@ const DUE_DATES: Readonly<Record<PayableKind, string>> = {
 /** What all customers owe on their documents, or the business on those of its suppliers, the oldest first. */
 export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocument[] {
   const kinds = kindsOf(isCustomer).map(
-    (kind) => `SELECT party_id, date, created_at, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
+    (
+      kind,
+    ) => `SELECT '${kind}' AS kind, reference, party_id, date, created_at, id, total_minor - paid AS open, (${DUE_DATES[kind]}) AS due_date
       FROM (SELECT d.*, ${paidOf(kind, 'd.id')} AS paid FROM (${SOURCES[kind]}) d
         WHERE d.party_id IS NOT NULL AND d.status NOT IN ('void', 'draft')) d
       WHERE total_minor > paid`,
   );
   return book
     .all(
-      `SELECT party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
+      `SELECT kind, reference, party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
     )
-    .map(({ party_id, due_date, open }) => ({
+    .map(({ kind, reference, party_id, due_date, open }) => ({
+      kind: kind as PayableKind,
+      number: String(reference),
       partyId: String(party_id),
       dueDate: due_date ? String(due_date) : null,
       openMinor: BigInt(String(open)),

@@ -13,8 +13,10 @@ import type { Shell } from '../context.ts';
 /** What wants action now: what this device couldn't send, who is late, and which goods run out. */
 export interface AttentionFunctions {
   renderAttention(): void;
-  /** Somebody opens the dashboard: asks the server at once. */
+  /** Somebody opens the dashboard, or the drawer under the bell: asks the server at once. */
   renderAttentionNow(): void;
+  /** The page of the goods that run out. */
+  pageOfLowStock(): string;
 }
 
 declare module '../context.ts' {
@@ -40,7 +42,7 @@ const SOURCES = [
 ] as const;
 
 export function installAttention(shell: Shell): AttentionFunctions {
-  const { $, S, platform } = shell;
+  const { $, $$, S, platform } = shell;
   let known: { owner: OwnerSnapshot; sources: Sources } | undefined;
   onRelease(platform.page, 'identity', () => {
     known = undefined;
@@ -74,17 +76,16 @@ export function installAttention(shell: Shell): AttentionFunctions {
   });
 
   function draw(): void {
-    const host = $('#needsAttention');
-    if (!host) return;
     const own = ownLines();
     const [rows, notes] = serverLines(own.length > 0);
-    writeList(host, [
+    const list = [
       html`<h2>${inMarkup('Needs attention')}</h2>`,
       ...(own.length + rows.length > 0
         ? [html`<div class="brief-grid">${safeHtml([...own, ...rows].map(alertMarkup).join(''))}</div>`]
         : []),
       ...notes,
-    ]);
+    ];
+    for (const host of $$('.attention-list')) writeList(host, list);
   }
 
   /** What only this device knows, as it is now. */
@@ -139,7 +140,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
     else writeRows(body, said.value, lowMarkup, { textOf: ({ name }) => name });
   }
 
-  const wayTo = (page: string) => (page === 'lowstock' && !shell.hasScreen(page) ? 'stock' : page);
+  const pageOfLowStock = () => (shell.hasScreen('lowstock') ? 'lowstock' : 'stock');
+  const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
   const alertMarkup = ({ count, label, page }: Alert) =>
     html`<button type="button" data-go="${wayTo(page)}">${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span></button>`;
 
@@ -150,8 +152,10 @@ export function installAttention(shell: Shell): AttentionFunctions {
       panel.soon();
     },
     renderAttentionNow() {
+      draw();
       if (shell.ledgerAvailable()) void panel.now();
     },
+    pageOfLowStock,
   };
 }
 

@@ -61,7 +61,11 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     drawers(false, false);
   });
   onTap('#rmenuBtn', () => drawers(false, !isOpen('#rside')));
-  onTap('#bellBtn', () => drawers(false, true));
+  onTap('#bellBtn', () => {
+    drawers(false, true);
+    shell.callIfThere('renderAttentionNow');
+    $('#rside .attention-list')?.scrollIntoView({ block: 'nearest' });
+  });
   $('#scrim')?.addEventListener('click', () => drawers(false, false));
   narrow.addEventListener('change', () => drawers(false, false));
 

@@ -60,7 +60,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
   function forgetScreens(): void {
     callIfThere('forgetMountedModules');
     callIfThere('forgetRoutes');
-    for (const host of $$('.mod-host, #needsAttention, #repBody')) host.replaceChildren();
+    for (const host of $$('.mod-host, .attention-list, #repBody')) host.replaceChildren();
     for (const page of $$('.page.on')) page.classList.remove('on');
   }
 

@@ -1,0 +1,188 @@
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
+import { write } from '../../../core/write-list.ts';
+import { type DoubleRecording, readDoubleRecordings } from '../../../services/parties/double-recordings.ts';
+import { type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { Uploader } from '../../../shared/uploader.ts';
+import type { Shell } from '../context.ts';
+import type { DueReport } from '../daily/daily-controls.ts';
+import { cardMarkup, noteMarkup, rowActions } from '../daily/party-markup.ts';
+
+/** What somebody has to decide today, each with the way to where it is decided. */
+export interface ActionCentreFunctions {
+  renderActionCentre(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ActionCentreFunctions {}
+}
+
+interface Sources {
+  readonly customers: Settled<DueReport>;
+  readonly suppliers: Settled<DueReport>;
+  /** How many goods are at their reorder level or below. */
+  readonly low: Settled<number>;
+  readonly doubles: readonly DoubleRecording[];
+}
+
+/** Of each side; who has settled these sees the next ones. */
+const MOST_DOUBLES = 5;
+
+const SIDES = [
+  {
+    source: 'customers',
+    filter: 'filter',
+    button: 'Collect',
+    overdue: 'Overdue customers',
+    due_today: 'Customer payments due today',
+    refused: 'Receivables are not available for your role.',
+    failed: 'Receivables unavailable.',
+  },
+  {
+    source: 'suppliers',
+    filter: 'pay-filter',
+    button: 'Review bills',
+    overdue: 'Overdue supplier bills',
+    due_today: 'Supplier bills due today',
+    refused: 'Payables are not available for your role.',
+    failed: 'Payables unavailable.',
+  },
+] as const;
+
+export function installActionCentre(shell: Shell): ActionCentreFunctions {
+  const { $, S, dailyButton } = shell;
+
+  const rowMarkup = (title: TrustedMarkup, button?: TrustedMarkup, detail?: TrustedMarkup) =>
+    html`<div class="daily-row">
+      <span class="daily-grow"><b>${title}</b>${safeHtml(detail && html`<small>${detail}</small>`)}</span>
+      ${rowActions(button ? [button] : [])}
+    </div>`;
+
+  function deviceMarkup(): string {
+    const pending = shell.pendingCount();
+    const { blocked, unsupported } = shell.syncBuckets();
+    const held = blocked.length + unsupported;
+    const rows: string[] = [];
+    const add = (count: number, one: string, many: string, detail: string, button: string) => {
+      if (count === 0) return;
+      const title = inMarkup([count === 1 ? one : many, { count }]);
+      rows.push(rowMarkup(title, dailyButton(button, 'go', 'sync'), inMarkup(detail)));
+    };
+    add(
+      held,
+      '{count} sync record need review',
+      '{count} sync records need review',
+      'Open sync to inspect the cause before retrying.',
+      'Review',
+    );
+    add(
+      pending ?? 0,
+      '{count} pending sync record',
+      '{count} pending sync records',
+      'Upload after reconnecting to the right business.',
+      'Sync',
+    );
+    if (pending === null) {
+      rows.push(noteMarkup('Device queue unavailable. Open sync to review storage before uploading.'));
+    }
+    return cardMarkup(rows, 'No device sync action needed.');
+  }
+
+  async function read({ get }: Uploader): Promise<Sources> {
+    const dues = (path: string) =>
+      settled(async () => {
+        const report = shell.dailyActionReport({ status: 'fulfilled', value: await get(path) });
+        if (!report) throw new Error('Report unavailable');
+        return report;
+      });
+    const [customers, suppliers, low, doubles] = await Promise.all([
+      dues('/reports/collections'),
+      dues('/reports/supplier-collections'),
+      settled(async () => {
+        const items = await get('/reports/lowstock');
+        if (!Array.isArray(items)) throw new Error('Report unavailable');
+        return items.length;
+      }),
+      // Advice: whoever can't have it misses nothing.
+      settled(async () => readDoubleRecordings(await get('/reports/ar-ap-families'), S.cur)),
+    ]);
+    return { customers, suppliers, low, doubles: doubles.ok ? doubles.value : [] };
+  }
+
+  const money = (currency: string, amount: string) =>
+    safeHtml(html`<bdi dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
+
+  function doubleMarkup({ isSupplier, partyId, partyName, currency, total, operational, formal }: DoubleRecording) {
+    const party = shell.dailyParties(isSupplier).find((one) => one.party.uid === partyId);
+    const title = html`${inMarkup('Possibly recorded twice')} · ${ownText(partyName)} · ${money(currency, total)}`;
+    const day = (date: string) => globalThis.ZarlenI18n?.formatDate(date) ?? date;
+    const detail = inMarkup([
+      '{number} ({day}) and {other} ({other_day}). If this is one debt, reverse one of them.',
+      {
+        number: operational.number,
+        day: day(operational.date),
+        other: formal.number,
+        other_day: day(formal.date),
+      },
+    ]);
+    return rowMarkup(safeHtml(title), party && dailyButton('Review', 'party', party.key), detail);
+  }
+
+  /** Why a source says nothing. Who may not see it isn't asked to try again. */
+  const failureMarkup = ({ isForRole }: { readonly isForRole: boolean }, refused: Phrase, failed: Phrase) =>
+    rowMarkup(inMarkup(isForRole ? refused : failed), isForRole ? undefined : dailyButton('Retry', 'go', 'actions'));
+
+  function serverRows({ customers, suppliers, low, doubles }: Sources): string[] {
+    const sources = { customers, suppliers };
+    const ofSide = (isSupplier: boolean) =>
+      doubles.filter((one) => one.isSupplier === isSupplier).slice(0, MOST_DOUBLES);
+    const dues = SIDES.flatMap((side) => {
+      const source = sources[side.source];
+      if (!source.ok) return failureMarkup(source, side.refused, side.failed);
+      const { currency } = source.value;
+      return (['overdue', 'due_today'] as const).flatMap((bucket) => {
+        const amount = source.value[bucket];
+        if (shell.dailySortMinor(amount) <= 0n) return [];
+        const title = html`${inMarkup(side[bucket])} · ${money(currency, amount)}`;
+        return rowMarkup(safeHtml(title), dailyButton(side.button, side.filter, bucket));
+      });
+    });
+    return [...[...ofSide(false), ...ofSide(true)].map(doubleMarkup), ...dues, ...stockRows(low)];
+  }
+
+  function stockRows(low: Settled<number>): string[] {
+    if (!low.ok) {
+      return [failureMarkup(low, 'Stock levels are not available for your role.', 'Low stock unavailable.')];
+    }
+    const { value: count } = low;
+    if (count === 0) return [];
+    const title = inMarkup([
+      count === 1 ? '{count} item below reorder level' : '{count} items below reorder level',
+      { count },
+    ]);
+    return [rowMarkup(title, dailyButton('Open stock', 'go', shell.pageOfLowStock()))];
+  }
+
+  return {
+    renderActionCentre() {
+      const page = $('#dailyActions');
+      if (!page) return;
+      if (!$('#dailyServerActions', page)) {
+        page.innerHTML = '<div data-device-actions></div><div id="dailyServerActions" aria-live="polite"></div>';
+      }
+      write($('[data-device-actions]', page), deviceMarkup());
+      const offline = 'Connect and sign in to check current due dates and stock levels.';
+      void shell.fillFromServer($('#dailyServerActions', page), {
+        offline,
+        signedOut: offline,
+        loading: 'Checking receivables, payables and stock…',
+        failed: 'Action data unavailable',
+        read,
+        draw(sources, host) {
+          host.innerHTML = cardMarkup(serverRows(sources), 'No due dates or stock thresholds need action today.');
+        },
+      });
+    },
+  };
+}

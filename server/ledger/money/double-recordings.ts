@@ -1,0 +1,53 @@
+import { moneyWriter } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { paidOf } from './settlements.ts';
+
+/** Where the goods are written down, and where the paper is. */
+const SIDES = {
+  receivables: { formal: 'invoice', operational: 'sale', table: 'sales', number: 'invoice_no', day: 'sale_date' },
+  payables: { formal: 'bill', operational: 'purchase', table: 'purchases', number: 'bill_no', day: 'purchase_date' },
+} as const;
+
+/** The paper comes with the goods, or some days before or after them. */
+const DAYS_APART = 7;
+const MOST = 50;
+
+/**
+ * Debts that may stand in the books twice: once as what was sold or bought, and once as an invoice or a bill. Same party, same
+ * amount, close in time, and something of them still open. Each paper is shown with the nearest of its likes, the latest first.
+ */
+export function readDoubleRecordings(call: LedgerCall) {
+  return {
+    currency: call.tenant.currency,
+    receivables: { possible_duplicates: pairsOf(call, 'receivables') },
+    payables: { possible_duplicates: pairsOf(call, 'payables') },
+  };
+}
+
+function pairsOf({ book, tenant }: LedgerCall, side: keyof typeof SIDES) {
+  const { formal, operational, table, number, day } = SIDES[side];
+  const party = side === 'receivables' ? 'customer_id' : 'supplier_id';
+  // Beside MIN the other columns are of the same row.
+  const rows = book.all(
+    `SELECT p.id AS party_id, p.display_name AS party_name, f.total_minor, f.number, f.document_date AS date,
+       g.${number} AS other_number, g.${day} AS other_date, MIN(ABS(julianday(g.${day}) - julianday(f.document_date)))
+     FROM server_documents f
+     CROSS JOIN ${table} g ON g.tenant_id = f.tenant_id AND g.${party} = f.party_id AND g.total_minor = f.total_minor
+       AND g.${day} BETWEEN date(f.document_date, '-${DAYS_APART} days') AND date(f.document_date, '+${DAYS_APART} days')
+     JOIN parties p ON p.id = f.party_id
+     WHERE f.tenant_id = ? AND f.kind = '${formal}' AND f.status NOT IN ('void', 'draft')
+       AND g.status <> 'void' AND g.sync_state <> 'deleted'
+       AND ${paidOf(formal, 'f.id')} + ${paidOf(operational, 'g.id')} < 2 * f.total_minor
+     GROUP BY f.id ORDER BY f.document_date DESC, f.rowid DESC LIMIT ${MOST}`,
+    [tenant.id],
+  );
+  const money = moneyWriter({ tenant });
+  return rows.map((row) => ({
+    party_id: row.party_id,
+    party_name: row.party_name,
+    currency: tenant.currency,
+    total: money(row.total_minor),
+    operational: { number: row.other_number, date: row.other_date },
+    formal: { number: row.number, date: row.date },
+  }));
+}
