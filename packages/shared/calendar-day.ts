@@ -15,3 +15,10 @@ export function monthDays(month: unknown): { readonly start: string; readonly en
   last.setUTCMonth(last.getUTCMonth() + 1, 0);
   return { start, end: last.toISOString().slice(0, 10) };
 }
+
+/** The day that lies so many days after this one; before it for a negative number. */
+export function calendarShift(day: string, days: number): string {
+  const date = new Date(`${day}T12:00:00Z`);
+  date.setUTCDate(date.getUTCDate() + days);
+  return date.toISOString().slice(0, 10);
+}

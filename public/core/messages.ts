@@ -36,18 +36,31 @@ export function dayIn<Value>(code: LanguageCode, day: Value): Value | string {
   // A day that its month doesn't have would become one of the next month.
   if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
   try {
-    const written = write(noon, [locale, FALLBACK]);
-    return NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK]) : written;
+    const written = write(noon, [locale, FALLBACK], DAY);
+    return NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK], DAY) : written;
   } catch {
     return day;
   }
 }
 
-function write(day: Date, locales: string[]): string {
+/** "2026-03" as the language writes it in full: "March 2026". */
+export function monthIn(code: string, month: string): string {
+  const locale = (DATE_LOCALES as Readonly<Record<string, string>>)[code] ?? 'en-GB';
+  try {
+    const middle = new Date(`${month}-15T12:00:00Z`);
+    const written = write(middle, [locale, FALLBACK], MONTH);
+    return NAMELESS_MONTH.test(written) ? write(middle, [FALLBACK], MONTH) : written;
+  } catch {
+    return month;
+  }
+}
+
+const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
+const MONTH = { month: 'long', year: 'numeric' } as const;
+
+function write(day: Date, locales: string[], parts: Intl.DateTimeFormatOptions): string {
   return new Intl.DateTimeFormat(locales, {
-    day: 'numeric',
-    month: 'short',
-    year: 'numeric',
+    ...parts,
     timeZone: 'UTC',
     calendar: 'gregory',
     numberingSystem: 'latn',

@@ -66,7 +66,9 @@ import { installAttention } from './offline-app/dashboard/attention.ts';
 import { installBriefing } from './offline-app/dashboard/briefing.ts';
 import { installDashboard } from './offline-app/dashboard/dashboard.ts';
 import { installDashboardChecks } from './offline-app/dashboard/dashboard-checks.ts';
+import { installDirectorView } from './offline-app/dashboard/director-view.ts';
 import { installLedgerSource } from './offline-app/dashboard/ledger-source.ts';
+import { installTrends } from './offline-app/dashboard/trends.ts';
 import { installDelegation } from './offline-app/delegation.ts';
 import { installExactFields } from './offline-app/exact-fields.ts';
 import { installFacade } from './offline-app/facade.ts';
@@ -298,7 +300,9 @@ const SECTIONS: readonly Section[] = [
   installDashboardChecks,
   installActionCentre,
   installBriefing,
-  // Director view, board pack. Returns and document counters.
+  installDirectorView,
+  installTrends,
+  // Board pack. Returns and document counters.
   installWriteThrough,
   installUpload,
   installPull,

@@ -1,3 +1,4 @@
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { divRound, magnitude, writeDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -59,7 +60,7 @@ export function comparisonRange(range: { from: unknown; to: unknown }, mode: str
   if (mode === 'previous-year') return checkedRange(yearBefore(from), yearBefore(to));
   if (mode !== 'previous-period') throw new Error('Choose a supported comparison');
   const days = (Date.parse(to) - Date.parse(from)) / DAY_MS + 1;
-  return checkedRange(daysBefore(from, days), daysBefore(from, 1));
+  return checkedRange(calendarShift(from, -days), calendarShift(from, -1));
 }
 
 /** Compares two profit and loss answers exactly, or refuses as a whole. */
@@ -105,10 +106,6 @@ function checkedDay(value: unknown): string {
   if (day < '0001-01-01') throw new Error('Choose both dates for comparison');
   financialDate(day);
   return day;
-}
-
-function daysBefore(day: string, days: number): string {
-  return new Date(Date.parse(day) - days * DAY_MS).toISOString().slice(0, 10);
 }
 
 function yearBefore(day: string): string {

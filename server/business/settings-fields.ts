@@ -1,5 +1,5 @@
 import { normaliseIban, normaliseRaastId } from '../../public/shared/payment-ids.ts';
-import { Misfit } from '../http/read.ts';
+import { instant, Misfit } from '../http/read.ts';
 import type { Reader } from '../http/route.ts';
 import { BUSINESS_TYPES } from './business-types.ts';
 
@@ -54,6 +54,8 @@ export const SETTING_FIELDS: Readonly<Record<string, Reader<string>>> = {
   director_amber_pct: decimal(1, 50, 2),
   director_large_entry: matching(/^(?=.*[1-9])\d+(\.\d{1,4})?$/, 'must be an amount above zero', 30),
   director_large_reviewed_at: matching(/^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/, 'must be a date', 10),
+  /** The latest posting that was there to be seen then. */
+  director_large_reviewed_to: instant,
 };
 
 /** Other names of the same fact, from screens that grew apart. */

@@ -1,5 +1,7 @@
 import { day, digits, id, oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
+import { largeEntries } from '../ledger/accounts/entry-authors.ts';
+import { amount, minorOf } from '../ledger/amounts.ts';
 import { BRIEFING_LANGUAGES } from '../ledger/statements/briefing-words.ts';
 import { readDailyBriefing } from '../ledger/statements/daily-briefing.ts';
 import { readExpensePostings, readExpenses } from '../ledger/statements/expense-breakdown.ts';
@@ -25,6 +27,7 @@ const briefing = record({
   /** Sent by whoever wants to know it as it is now; it always is. */
   refresh: optional(oneOf('1')),
 });
+const controls = record({ days: digits({ min: 1, max: 31 }), threshold: amount });
 
 export default defineRoutes(
   get('/reports/daily-briefing', { apart: true, query: briefing }, (call) =>
@@ -35,5 +38,9 @@ export default defineRoutes(
     const { as_of: asOf = call.today, account_id: account, limit = 50, after = 0 } = call.query;
     const expenses = readExpenses(call, asOf);
     return account ? { ...expenses, ...readExpensePostings(call, account, asOf, { limit, after }) } : expenses;
+  }),
+  get('/reports/director-controls', { query: controls }, (call) => {
+    const { days, threshold } = call.query;
+    return { large_entries: largeEntries(call, { days, fromMinor: minorOf(call, threshold) }) };
   }),
 );

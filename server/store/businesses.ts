@@ -4,6 +4,7 @@ import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/d
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
+import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
 import { budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
@@ -252,6 +253,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   budgetsMigration,
   documentsMigration,
   stockLayersMigration,
+  entryAuthors,
   {
     id: '0000 business',
     sql: `

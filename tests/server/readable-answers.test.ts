@@ -217,6 +217,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/budgets': '?period=2026-03',
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
   '/ledger/pl': MARCH,
+  '/reports/director-controls': '?days=7&threshold=100000',
   '/reports/financial-statements': MARCH,
   '/reports/journal-lines': '?from=2026-03-01&to=2026-03-31',
   '/reports/statement-notes': MARCH,

@@ -13,8 +13,6 @@ export interface PromisedFunctions {
   // Reports, registers, dashboard
   renderPayroll(): void;
   renderBoardPack(): void;
-  renderDirectorView(fresh?: boolean): void;
-  deferDashboardTrends(): void;
   checkPayrollGate(): void;
 }
 

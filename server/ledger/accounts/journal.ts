@@ -6,6 +6,7 @@ import { checkBudgets } from '../budgets/budget-control.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
+import { keepAuthor } from './entry-authors.ts';
 import { checkPeriod } from './periods.ts';
 
 /** A journal entry to post, in the currency of the business. */
@@ -69,6 +70,7 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
 export function publishEntry(call: LedgerCall, id: string, facts: AgeingFacts = {}): void {
   checkBudgets(call, id);
   keepAgeing(call, id, facts);
+  keepAuthor(call, id);
   publishChange(call, 'journal_entry', 'CREATE', id);
 }
 

@@ -15,6 +15,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
 import { cashHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
+import { bookRead } from './book-read.ts';
 import type { DeviceFigures } from './ledger-warnings.ts';
 
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */
@@ -51,7 +52,6 @@ interface Totals {
 }
 
 const UNREAD = '—';
-const READ_AGAIN_MS = 1000;
 const NOT_HERE = 'Not available on this device yet';
 const CONTROL_NAMES: Readonly<Record<string, string>> = { '1000': 'Cash control', '1010': 'Bank control' };
 
@@ -71,11 +71,8 @@ const WAYS: Readonly<Record<string, (shell: Shell) => void>> = {
 export function installDashboard(shell: Shell): DashboardFunctions {
   const { $, D, S, platform } = shell;
   let read: Figures = {};
-  let readFor: OwnerSnapshot | undefined;
   let agedFor: OwnerSnapshot | undefined;
   let isAgeingSeen = false;
-  let isReading = false;
-  let isAskedAgain = false;
   let isBound = false;
 
   const dashboardShown = () => $('#p-dashboard')?.classList.contains('on') !== false;
@@ -83,7 +80,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   // The next business finds nothing of the last one.
   onRelease(platform.page, 'identity', () => {
     read = {};
-    readFor = agedFor = undefined;
+    agedFor = undefined;
     $('#dashAge tbody')?.replaceChildren();
     drawCards();
   });
@@ -94,55 +91,15 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   function renderDashboard(): void {
     bindCards();
-    hideEmptyParts();
     shell.refreshFromLedger();
     // The simple layout has a home of its own.
     if (shell.phoneSimple()) return;
-    if (readFor?.holds()) drawFigures();
-    else readBook();
-  }
-
-  /** It adds up the whole book, and whoever only passes by doesn't wait for it: each question is a task of its own. */
-  function readBook(): void {
-    if (isReading) {
-      isAskedAgain = true;
+    if (!book.isCurrent()) {
+      book.ask();
       return;
     }
-    isReading = true;
-    isAskedAgain = false;
-    const cards = $('#p-dashboard > .kpis');
-    cards?.setAttribute('aria-busy', 'true');
-    readFor = ownerNow();
-    const person = businessOwner(() => [S.cur]);
-    const fresh: Figures = {};
-    const steps = [() => readReadiness(fresh), ...QUESTIONS.map((ask) => () => ask(fresh))];
-    const next = () => {
-      const isWanted = person.holds() && dashboardShown();
-      const step = isWanted && steps.shift();
-      if (step) {
-        step();
-        platform.timers.after(0, next);
-        return;
-      }
-      isReading = false;
-      cards?.removeAttribute('aria-busy');
-      if (isWanted) finish(fresh);
-      else readFor = undefined;
-      // While much is downloaded the book changes all the time.
-      if (isAskedAgain) platform.timers.after(READ_AGAIN_MS, () => dashboardShown() && readBook());
-    };
-    platform.timers.nextFrame(() => platform.timers.after(0, next));
-  }
-
-  /** What nobody fills yet isn't shown empty. */
-  function hideEmptyParts(): void {
-    for (const [selector, name] of [
-      ['#secTrends', 'deferDashboardTrends'],
-      ['#dashCharts', 'deferDashboardTrends'],
-    ] as const) {
-      const place = $(selector);
-      if (place) place.hidden = !shell.offers(name);
-    }
+    drawFigures();
+    drawPanels();
   }
 
   const attempt = <Value>(ask: () => Value): Read<Value> => {
@@ -155,9 +112,9 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   let notReady: string | undefined;
   function readReadiness(fresh: Figures): void {
-    const book = attempt(() => readyBook(shell));
-    notReady = 'failure' in book ? book.failure : undefined;
-    if ('value' in book) Object.assign(fresh, book.value);
+    const state = attempt(() => readyBook(shell));
+    notReady = 'failure' in state ? state.failure : undefined;
+    if ('value' in state) Object.assign(fresh, state.value);
   }
 
   const asked = <Value>(ask: () => Value): Read<Value> =>
@@ -182,13 +139,34 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     },
   ];
 
+  const book = bookRead<Figures>(shell, {
+    place: '#p-dashboard > .kpis',
+    async read(rest) {
+      const fresh: Figures = {};
+      readReadiness(fresh);
+      for (const ask of QUESTIONS) {
+        await rest();
+        ask(fresh);
+      }
+      return fresh;
+    },
+    tell: (outcome) => outcome.ok && finish(outcome.value),
+  });
+
   function finish(fresh: Figures): void {
     read = fresh;
     drawCards();
     drawAgeing();
+    drawPanels();
     if (!known(read.expenses)) return;
     globalThis.DodevaVtartup?.mark('dashboard-usable');
     send(platform.page, 'zarlen:workspace-ready');
+  }
+
+  /** They read the same book: the cards come first. */
+  function drawPanels(): void {
+    shell.renderDirectorView();
+    shell.deferDashboardTrends();
   }
 
   /** Since when customers owe takes a large shop a while to say: only who scrolls there waits for it. */

@@ -1,4 +1,3 @@
-import { isRecord } from '../../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
@@ -10,46 +9,21 @@ import {
   refuseField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { type DirectorTargets, directorMetrics } from '../../../services/reports/director-metrics.ts';
-import { listen } from '../../../shared/events.ts';
+import { type LargeEntry, unreviewed } from '../../../services/reports/director-sources.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
+import { directorUnavailable } from '../dashboard/director-rows.ts';
 
-/** What the director view read last, and the settings of the business as the shell read them. */
-export interface DirectorState {
-  directorSettings?: Readonly<Record<string, unknown>> | null;
-  directorLast?: { readonly srv?: DirectorAnswers } | null;
-}
-
-export interface DirectorAnswers {
-  readonly state: 'offline' | 'loading' | 'ready';
-  readonly controls?: DirectorAnswer;
-}
-
-interface DirectorAnswer {
-  readonly ok: boolean;
-  readonly v?: unknown;
-  readonly reason?: string;
-}
-
-declare module '../context.ts' {
-  interface ShellStates {
-    readonly DIRECTOR_STATE: DirectorState;
-  }
-}
-
-/** An entry that somebody else posted, above the amount from which the director wants to know. */
-interface LargeEntry {
-  readonly reference?: string | null;
-  readonly memo?: string | null;
-  readonly posted_by?: string | null;
-  readonly total?: string | null;
-  readonly entry_date?: string | null;
+interface Listed {
+  readonly entries: readonly LargeEntry[];
+  readonly upTo: string | undefined;
 }
 
 type NumericTarget = Exclude<keyof DirectorTargets, 'largeEntry'>;
 
 const REVIEWED = 'director_large_reviewed_at';
+const REVIEWED_TO = 'director_large_reviewed_to';
 const WHOLE = /^\d+$/;
 const PERCENT = /^\d+(?:\.\d{1,2})?$/;
 const AMOUNT = /^(?=.*[1-9])\d+(?:\.\d{1,4})?$/;
@@ -79,10 +53,7 @@ const TARGETS: Readonly<Record<NumericTarget, readonly [label: string, low: numb
 
 /** What the lights of the director view are measured against, and the entries that it lists for review. */
 export function installDirectorForms(shell: Shell): object {
-  const { $, S, DIRECTOR_STATE: state, FORMS_STATE: FORMS, platform } = shell;
-  listen(platform.page, 'zarlen:tenant-reset', () =>
-    Object.assign(state, { directorSettings: null, directorLast: null }),
-  );
+  const { $, S, DIRECTOR_STATE: state, FORMS_STATE: FORMS } = shell;
 
   const isConnected = () => S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
 
@@ -150,15 +121,16 @@ export function installDirectorForms(shell: Shell): object {
 
   // Large entries
 
-  /** Why they can't be listed, or the entries since the last review. */
-  function largeEntries(): string | readonly LargeEntry[] {
-    const answers = state.directorLast?.srv;
-    if (answers?.state === 'offline' || (!answers && !S.online)) return 'Needs a connection';
-    if (answers?.state !== 'ready') return 'Loading…';
-    const { ok = false, v, reason } = answers.controls ?? {};
-    if (!ok || !isRecord(v) || !Array.isArray(v.large_entries)) return `Unavailable: ${reason || 'server error'}`;
-    const reviewed = String(state.directorSettings?.[REVIEWED] ?? '');
-    return v.large_entries.filter(isRecord).filter(({ entry_date }) => String(entry_date) > reviewed) as LargeEntry[];
+  /** Those since the last review, and up to when this one will reach; or why they can't be listed. */
+  function largeEntries(): Listed | { readonly reason: Phrase } {
+    const srv = state.directorLast?.srv ?? { state: S.online ? 'loading' : 'offline' };
+    if (srv.state !== 'ready' || !srv.entries.ok) return { reason: directorUnavailable(srv, 'entries') ?? 'Loading…' };
+    const { value } = srv.entries;
+    const upTo = value
+      .map(({ posted_at }) => posted_at)
+      .sort()
+      .at(-1);
+    return { entries: unreviewed(value, state.directorSettings), upTo };
   }
 
   const entryMarkup = ({ reference, memo, posted_by, total, entry_date }: LargeEntry) => html`<li>
@@ -173,8 +145,9 @@ export function installDirectorForms(shell: Shell): object {
     saveLabel: 'Mark reviewed',
 
     body() {
-      const entries = largeEntries();
-      if (typeof entries === 'string') return noteField(entries).draw('', shell);
+      const shown = largeEntries();
+      if ('reason' in shown) return noteField(shown.reason).draw('', shell);
+      const { entries } = shown;
       if (entries.length === 0) return noteField('Nothing to review.').draw('', shell);
       return html`<ul class="large-entries" data-no-i18n>${safeHtml(entries.map(entryMarkup).join(''))}</ul>
         <button type="button" class="btn" id="form-journal">${inMarkup('Open the journal')}</button>`;
@@ -190,9 +163,9 @@ export function installDirectorForms(shell: Shell): object {
         if (!isConnected()) return refuse('Connect to mark these reviewed');
         if (!leads(shell.dailyRole())) return refuse('Only owners, admins and managers review these entries');
         // Nobody has reviewed what wasn't there to be seen.
-        if (typeof shown === 'string') return refuse(shown);
-        const today = { [REVIEWED]: shell.isoToday() };
-        void saveSettings(today, 'Marked reviewed', 'Not marked reviewed. Try again.');
+        if ('reason' in shown) return refuse(shown.reason);
+        const review = { [REVIEWED]: shell.isoToday(), ...(shown.upTo && { [REVIEWED_TO]: shown.upTo }) };
+        void saveSettings(review, 'Marked reviewed', 'Not marked reviewed. Try again.');
         return true;
       };
     },

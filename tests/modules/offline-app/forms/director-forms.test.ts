@@ -32,28 +32,34 @@ test.for([
   expect(saveSettings.mock.calls).toEqual(message === 'Targets saved' ? [[targets]] : []);
 });
 
-test('large entries are marked as reviewed by who leads the business, once they were there to be seen', async () => {
-  const entry = (entry_date: string) => ({
-    reference: `JV <${entry_date}>`,
-    posted_by: 'Ali',
-    total: '500000.00',
-    entry_date,
+test('large entries are marked as reviewed by who leads the business, as far as they were there to be seen', async () => {
+  const entry = (entry_date: string, posted_at: string) => ({
+    ...{ reference: `JV <${entry_date}>`, memo: '', posted_by: 'Ali', total: '500000.00' },
+    ...{ entry_date, posted_at },
   });
-  const entries = [entry('2026-02-27'), entry('2026-03-01')];
+  // The second was posted after the review, with a date from before it.
+  const entries = [entry('2026-02-27', '2026-02-27T08:00:00.000Z'), entry('2026-02-01', '2026-03-01T09:00:00.000Z')];
   const { shell, save, said, saveSettings } = open();
   shell.openForm('dlarge');
   await save();
   expect(said()).toBe('Loading…');
   Object.assign(shell.DIRECTOR_STATE, {
-    directorSettings: { director_large_reviewed_at: '2026-02-28' },
-    directorLast: { srv: { state: 'ready', controls: { ok: true, v: { large_entries: entries } } } },
+    directorSettings: {
+      director_large_reviewed_at: '2026-02-28',
+      director_large_reviewed_to: '2026-02-27T08:00:00.000Z',
+    },
+    directorLast: { srv: { state: 'ready', entries: { ok: true, value: entries } } },
   });
   shell.openForm('dlarge');
   expect([...shell.$$('.large-entries b bdi')].map(({ textContent }) => textContent)).toEqual([
-    'JV <2026-03-01> · Ali',
+    'JV <2026-02-01> · Ali',
   ]);
   await save();
-  expect(saveSettings.mock.calls).toEqual([[{ director_large_reviewed_at: shell.isoToday() }]]);
+  const review = {
+    director_large_reviewed_at: shell.isoToday(),
+    director_large_reviewed_to: '2026-03-01T09:00:00.000Z',
+  };
+  expect(saveSettings.mock.calls).toEqual([[review]]);
   expect(said()).toBe('Marked reviewed');
 });
 

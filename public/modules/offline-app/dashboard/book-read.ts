@@ -1,0 +1,73 @@
+import { type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import type { Shell } from '../context.ts';
+
+/**
+ * What a part of the dashboard shows of the device book. Such figures add up much of it, and whoever only passes by doesn't wait
+ * for them: they are read once the page has been painted, in steps between which a tap is heard, and not again before something
+ * has changed.
+ */
+export interface BookRead {
+  /** What was told last still holds. */
+  isCurrent(): boolean;
+  /** Reads, and tells. While it reads already, it does so once more after that. */
+  ask(): void;
+}
+
+interface BookQuestion<Figures> {
+  /** What shows them, marked as busy meanwhile. */
+  readonly place: string;
+  /** What the figures go by beside the book, such as a range of days. */
+  about?(): readonly unknown[];
+  /** `rest` belongs between two questions to the book. It fails once nobody waits any more. */
+  read(rest: () => Promise<void>): Promise<Figures>;
+  tell(outcome: Settled<Figures>): void;
+}
+
+/** While much is downloaded the book changes all the time. */
+const READ_AGAIN_MS = 1000;
+
+export function bookRead<Figures>(
+  shell: Shell,
+  { place, about = () => [], read, tell }: BookQuestion<Figures>,
+): BookRead {
+  const { S, platform } = shell;
+  let readFor: OwnerSnapshot | undefined;
+  let isReading = false;
+  let isAskedAgain = false;
+  onRelease(platform.page, 'identity', () => {
+    readFor = undefined;
+  });
+
+  function ask(): void {
+    if (!isReading) void readNow();
+    else isAskedAgain = readFor?.holds() !== true;
+  }
+
+  async function readNow(): Promise<void> {
+    isReading = true;
+    isAskedAgain = false;
+    const parts = shell.$$(place);
+    for (const part of parts) part.setAttribute('aria-busy', 'true');
+    readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
+    const asker = businessOwner(() => [S.cur, ...about()]);
+    const isWanted = () => asker.holds() && shell.dashboardShown();
+    const rest = async () => {
+      await platform.timers.wait(0);
+      if (!isWanted()) throw new Error('Nobody waits for these figures any more');
+    };
+    await new Promise<void>((painted) => void platform.timers.nextFrame(painted));
+    const outcome = await settled(async () => {
+      await rest();
+      return read(rest);
+    });
+    isReading = false;
+    for (const part of parts) part.removeAttribute('aria-busy');
+    if (isWanted()) tell(outcome);
+    else readFor = undefined;
+    if (isAskedAgain) platform.timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => shell.dashboardShown() && ask());
+  }
+
+  return { isCurrent: () => !isReading && readFor?.holds() === true, ask };
+}

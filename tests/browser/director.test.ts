@@ -1,0 +1,76 @@
+import { text } from 'node:stream/consumers';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { businessDay, type Shop, test } from './harness.ts';
+
+const dayBefore = (days: number) => new Date(Date.parse(businessDay()) - days * 86_400_000).toISOString().slice(0, 10);
+
+/** Sold for 30,000 and paid 12,000 of rent, 150,000 of it by the accountant a moment ago. */
+async function trade({ owner, server }: Shop) {
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '900', purchase_price: '200' });
+  const items = [{ product_id, qty: '100', unit_price: '300' }];
+  await owner.post('/sales', { amount_received: '30000', items });
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+  const spend = (date: string, amount: string) => ({
+    ...{ date, memo: 'Rent' },
+    lines: [
+      { account_id: idOf('6000'), debit: amount, credit: '0' },
+      { account_id: idOf('1000'), debit: '0', credit: amount },
+    ],
+  });
+  await owner.post('/journal', spend(dayBefore(1), '2000'));
+  const accountant = await server.hire(owner, 'accountant');
+  await accountant.post('/journal', spend(businessDay(), '150000'));
+}
+
+const view = (page: Page) => page.locator('#directorView');
+
+test('the director sees the month against the targets, and signs off what others have posted', async ({ shop }) => {
+  await trade(shop);
+  const page = await shop.open();
+  const large = view(page).getByRole('button', { name: '1 entry above PKR 100,000 by others in 7 days' });
+  await large.click();
+  await page.locator('.large-entries').getByText('150000.00').waitFor();
+  await page.getByRole('button', { name: 'Mark reviewed' }).click();
+  await view(page).getByText('No large entries by others in 7 days').waitFor();
+
+  const margin = view(page).locator('.dfig', { hasText: 'Gross margin' });
+  await expect.poll(() => margin.locator('.dval').getAttribute('class')).toBe('dval g');
+  await view(page).getByRole('button', { name: 'Edit targets' }).click();
+  await page.getByLabel('Gross margin at least (%)').fill('50');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await margin.getByText('Gross margin at least 50%').waitFor();
+  expect(await margin.locator('.dval').getAttribute('class')).toBe('dval r');
+
+  await page.context().setOffline(true);
+  await view(page).getByText('Large entries · Needs a connection').waitFor();
+  expect(await margin.innerText()).toContain('33.3%');
+});
+
+test('the trends show the days that somebody chooses, and leave as a file', async ({ shop }) => {
+  await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dashCharts').scrollIntoViewIfNeeded();
+  const summary = page.locator('#managementPeriodSummary');
+  const lineOf = (label: string) => summary.locator('.trend-line', { hasText: label }).locator('b').innerText();
+  await expect.poll(() => lineOf('Money out')).toBe('152,000.00');
+
+  await page.fill('#trendFrom', dayBefore(40));
+  await page.click('#trendApply');
+  await page.getByText('Choose a date range of up to 31 days').waitFor();
+  await summary.getByRole('button', { name: 'Last day' }).click();
+  await expect.poll(() => lineOf('Money out')).toBe('2,000.00');
+  expect(await lineOf('Cash / bank closing')).toBe('-2,000.00');
+  expect(await page.inputValue('#trendFrom')).toBe(dayBefore(1));
+
+  const file = page.waitForEvent('download');
+  await summary.getByRole('button', { name: 'Export summary CSV' }).click();
+  const download = await file;
+  expect(download.suggestedFilename()).toBe(`Management_summary_${dayBefore(1)}_${dayBefore(1)}.csv`);
+  const [head, , spent] = (await text(await download.createReadStream())).replace(/^\uFEFF/, '').split(/\r?\n/);
+  expect(head).toBe('From,To,Currency,Metric,Amount,PreviousFrom,PreviousTo,PreviousAmount');
+  expect(spent?.replaceAll('"', '')).toBe(
+    `${dayBefore(1)},${dayBefore(1)},PKR,Recognized expenses,2000.00,${dayBefore(2)},${dayBefore(2)},0.00`,
+  );
+});
