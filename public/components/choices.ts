@@ -21,6 +21,7 @@ const PATHS = {
   suppliers: '/suppliers',
   banks: '/bank-accounts',
   products: '/products?pageSize=1000&status=active',
+  services: '/services',
 } as const;
 
 /** Of kinds that a business may have more of than are read at once, the others are found here. */

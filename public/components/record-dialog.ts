@@ -15,6 +15,8 @@ export interface RecordForm<Body> {
   readonly fields: string;
   /** What the saving button says. */
   readonly submit: string;
+  /** What the saving button says goes against the record: a warning colour, and words of its own for the way out. */
+  readonly ends?: { readonly leave: string };
   /** Makes the request of what was typed. What it refuses is said in the dialog, and nothing is sent. */
   bodyOf(typed: FormData): Body;
   /** Sends the request and checks the answer. */
@@ -92,13 +94,13 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   return form;
 }
 
-const markupOf = ({ isNew, title, fields, submit }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
+const markupOf = ({ isNew, title, fields, submit, ends }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
   html`<form class="dialog" autocomplete="off">
     <h2>${safeHtml(isNew ? icons.plus : icons.edit)} ${inMarkup(title)}</h2>
     ${safeHtml(fields)}
     <p class="report-error" role="alert" hidden></p>
     <div class="dialog__actions">
-      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
-      <button type="submit" class="btn btn--primary">${safeHtml(isNew ? icons.plus : icons.check)}${inMarkup(submit)}</button>
+      <button type="button" class="btn btn--ghost" data-close>${inMarkup(ends?.leave ?? 'Cancel')}</button>
+      <button type="submit" class="btn ${ends ? 'btn--danger' : 'btn--primary'}">${safeHtml(isNew ? icons.plus : icons.check)}${inMarkup(submit)}</button>
     </div>
   </form>`;

@@ -1,3 +1,5 @@
+import { reasonOf } from '../shared/reason-of.ts';
+
 /** Refuses what was typed into one field, and leads back to it. */
 export class WrongField extends Error {
   constructor(
@@ -5,6 +7,15 @@ export class WrongField extends Error {
     sentence: string,
   ) {
     super(sentence);
+  }
+}
+
+/** Reads what was typed into a field. What the reader refuses leads back there. */
+export function checked<Value>(field: string, read: () => Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    throw new WrongField(field, reasonOf(error));
   }
 }
 

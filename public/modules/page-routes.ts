@@ -20,6 +20,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/pos': async () => (await import('./pos.ts')).posPage,
   '/users': async () => (await import('./users.ts')).usersPage,
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
+  '/purchases': async () => (await import('./purchases.ts')).purchasesPage,
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/accounts': async () => (await import('./accounts.ts')).accountsPage,
   '/journal': async () => (await import('./journal.ts')).journalPage,

@@ -11,6 +11,8 @@ interface Location {
 export interface LocationOptions {
   /** The id of the location that was chosen before. */
   selected?: string | null;
+  /** For a form that reads its fields by their names. */
+  name?: string;
 }
 
 const UNAVAILABLE =
@@ -34,7 +36,7 @@ export function locationFieldRows(
   id: string,
   label: string,
   locations: unknown,
-  { selected }: LocationOptions = {},
+  { selected, name }: LocationOptions = {},
 ): string {
   if (!Array.isArray(locations) || locations.length === 0 || !locations.every(isLocation)) throw new Error(UNAVAILABLE);
   if (selected && !locations.some((location) => location.id === selected)) throw new Error(GONE);
@@ -42,10 +44,10 @@ export function locationFieldRows(
 
   const chosen = selected || (locations.find((location) => location.is_default) ?? locations[0])?.id;
   const options = locations.map((location) => {
-    const name = location.is_default ? `${location.name} (main)` : location.name;
-    return html`<option value="${location.id}"${location.id === chosen ? safeHtml(' selected') : ''}>${name}</option>`;
+    const text = location.is_default ? `${location.name} (main)` : location.name;
+    return html`<option value="${location.id}"${location.id === chosen ? safeHtml(' selected') : ''}>${text}</option>`;
   });
-  return html`<label class="f">${label}<select id="${id}">${safeHtml(options.join(''))}</select></label>`;
+  return html`<label class="f">${label}<select id="${id}"${safeHtml(name && html` name="${name}"`)}>${safeHtml(options.join(''))}</select></label>`;
 }
 
 function isLocation(row: unknown): row is Location {

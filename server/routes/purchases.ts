@@ -1,8 +1,10 @@
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { minorOf } from '../ledger/amounts.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
@@ -83,8 +85,12 @@ function payAtOnce(
   call: Call,
   purchaseId: string,
   date: string,
-  { id: paymentId = partId(purchaseId, 0), ...terms }: NonNullable<PurchaseBody['initial_payment']>,
+  { id: paymentId = partId(purchaseId, 0), settlement_mode, ...terms }: NonNullable<PurchaseBody['initial_payment']>,
 ) {
+  const total = String(readPurchase(call, purchaseId).total);
+  if (settlement_mode === 'full' && minorOf(call, terms.amount) !== minorOf(call, total)) {
+    refuse(422, 'PAYMENT_NOT_FULL', ['The payment must equal the total of the bill, {total}.', { total }]);
+  }
   const { currency, amount } = payDocument(call, 'purchase', purchaseId, {
     ...terms,
     id: paymentId,

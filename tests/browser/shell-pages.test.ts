@@ -64,7 +64,7 @@ test('Back brings the person to their place on the page before, and to what they
   expect(await row.evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
-test('nothing leads to a screen that this version doesn’t have, and its work is done elsewhere', async ({ shop }) => {
+test('nothing leads to a screen that this version doesn’t have', async ({ shop }) => {
   const page = await openShell(shop, { width: 360 });
   await page.click('#menuBtn');
   const offered = await page
@@ -76,10 +76,6 @@ test('nothing leads to a screen that this version doesn’t have, and its work i
     expect(await shown(page)).toBe(`p-${id}`);
     if (id !== 'dashboard') expect(await page.locator('.page.on [data-view-state="unavailable"]').count()).toBe(0);
   }
-
-  await page.click('#zarlenFab');
-  await page.getByRole('button', { name: 'Purchase' }).first().click();
-  await page.getByRole('dialog', { name: 'Receive Stock' }).waitFor();
 });
 
 test('a screen that isn’t there yet says so in the shell, and a sheet closes before the page is left', async ({

@@ -1,12 +1,12 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { adjustmentQuantity } from '../../services/inventory-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { checked } from './product-form.ts';
 
 /** Puts right by how much an item's stock is off, in the main location. */
 export function adjustModal(

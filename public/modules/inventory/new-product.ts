@@ -1,6 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { WrongField } from '../../core/wrong-field.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -9,7 +9,7 @@ import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
-import { checked, productFields, productTerms, showMargin } from './product-form.ts';
+import { productFields, productTerms, showMargin } from './product-form.ts';
 
 /** Takes a new item into the stock. `saved` gets the item as the server has it. */
 export async function openNewProduct(place: Place, saved: (product: Fields) => unknown): Promise<void> {

@@ -1,7 +1,7 @@
 import { wordOptions } from '../../components/filters.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { WrongField } from '../../core/wrong-field.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { inventoryAmount, inventoryProfit } from '../../services/inventory-values.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
@@ -81,14 +81,6 @@ export function productTerms(typed: (name: string) => string, currency: string):
   };
   if (!terms.tax_class) throw new WrongField('tax_class', OTHER_TAX);
   return terms;
-}
-
-export function checked<Value>(field: string, read: () => Value): Value {
-  try {
-    return read();
-  } catch (error) {
-    throw new WrongField(field, reasonOf(error));
-  }
 }
 
 export function showMargin(form: HTMLFormElement, currency: string): void {

@@ -31,7 +31,6 @@ interface Way {
 /** What does the work of a screen that is missing. */
 const INSTEAD: Readonly<Record<string, Way>> = {
   billsserver: { form: 'grn', formWithoutGoods: 'payout' },
-  quickpurchase: { form: 'grn', formWithoutGoods: 'payout' },
   quickexpense: { form: 'payout' },
 };
 

@@ -1,11 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { choicesOf, findAmong, offered, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { pickLines } from '../../components/line-picker.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -90,22 +90,12 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
       <label class="f">${inMarkup('Reason *')}<input name="reason" required maxlength="500" dir="auto" placeholder="e.g. Samples for a trade show"></label>
     </div>`;
 
-  function serveAdding(add: HTMLSelectElement): void {
-    const search = document.querySelector<HTMLInputElement>(`[data-narrows="${add.id}"]`);
-    const take = () => {
-      const product = products.find(({ id }) => id === add.value);
-      // What is found while somebody types isn't chosen yet.
-      if (!product || document.activeElement === search) return;
-      add.value = '';
-      if (search) search.value = '';
-      search?.dispatchEvent(new Event('input', { bubbles: true }));
-      if (lines.all().some((line) => line.product_id === product.id)) {
-        dialog.toast('That product is already on this challan', 'warn');
-      } else lines.add({ product_id: product.id, name: product.name, qty: '1' });
-    };
-    offerChoices(add, offered(products), findAmong(dialog, 'products', products));
-    add.addEventListener('change', take);
-    search?.addEventListener('blur', take);
+  function addProduct(id: string): void {
+    const product = products.find((one) => one.id === id);
+    if (!product) return;
+    if (lines.all().some((line) => line.product_id === id)) {
+      dialog.toast('That product is already on this challan', 'warn');
+    } else lines.add({ product_id: id, name: product.name, qty: '1' });
   }
 
   openHeldForm<ChallanRequest>(dialog, held, {
@@ -140,7 +130,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
         remove: 'Remove product',
       });
       const add = form.querySelector<HTMLSelectElement>('[name="add"]');
-      if (add) serveAdding(add);
+      if (add) pickLines(add, addProduct, offered(products), findAmong(dialog, 'products', products));
     },
     request(fields) {
       if (lines.all().length === 0) throw new Error('Add at least one product to dispatch');

@@ -9,6 +9,7 @@ import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { enabledModules } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -190,9 +191,6 @@ const NO_MODULES =
   'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.';
 const NEEDS_SERVICES =
   'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.';
-
-/** The shell's list follows the settings at once. */
-const enabledModules = () => globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenTenantSession?.context()?.modules;
 
 /** What the business sells, and what of it this person does. */
 function saleRights(): SaleRights {

@@ -7,6 +7,7 @@ import { pageMoney } from '../../shared/money.ts';
 import { receiptIdOf, receiptSeed } from '../../shared/receipt-ids.ts';
 import { type OfflineCreateAnswer, stampCreateBody } from '../document-identity.ts';
 import { digestOf } from '../recovery/submission-intents.ts';
+import { enabledModules } from '../session/enabled-modules.ts';
 import { type Body, checkPurchaseTerms, isPresent, linesIn, says } from './offline-body-map-values.ts';
 import { beginDurableSave } from './offline-durable-save.ts';
 import { dataUnavailable } from './offline-sales-book.ts';
@@ -34,7 +35,7 @@ export function createDurableDocuments({ page }: Pick<Platform, 'page'>, drafts:
       if (!SALE_PATH.test(path)) throw new Error('Unsupported offline sales destination');
       checkVersion(given);
       const body = stampedCopy(path, given);
-      const save = beginDurableSave('sale', body.id, drafts, () => [enabledModules().join('|')]);
+      const save = beginDurableSave('sale', body.id, drafts, () => [enabledModules()?.join('|')]);
       checkSaleTerms(body);
       await save.storeEarlier();
       if (isPresent(body.payment_splits)) {
@@ -90,7 +91,7 @@ function checkSaleTerms(body: Body): void {
       'BAD_SERVICE_LINE',
     );
   }
-  if (says(body, 'service_items') && !enabledModules().includes('services')) {
+  if (says(body, 'service_items') && !enabledModules()?.includes('services')) {
     throw refusal(
       'Service sales are not enabled for this business. Reconnect to review business access; your draft is kept.',
       'SERVICE_ACCESS_REQUIRED',
@@ -143,9 +144,5 @@ async function receiptIds({ payment_splits: splits, customer_id, payment_id }: B
     splits.map(async (_, at) => (at === 0 ? first : receiptIdOf(await digestOf(receiptSeed(first, at))))),
   );
 }
-
-/** The shell's list follows the settings at once; the sign-in has that of its day. */
-const enabledModules = (): readonly string[] =>
-  globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenTenantSession?.context()?.modules ?? [];
 
 const refusal = (message: string, code: string, status = 409) => new ApiError(message, { status, code });

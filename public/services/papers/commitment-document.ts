@@ -68,7 +68,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
   };
 }
 
-const RECEIPT_DECIDES =
+export const RECEIPT_DECIDES =
   'Final bill and tax are calculated on receipt. This order does not record a purchase or payment.';
 /** What every customer's order says of itself. */
 export const COMMITMENT =

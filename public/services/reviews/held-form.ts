@@ -10,6 +10,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
+import { keepOfflineCommand } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
@@ -67,6 +68,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   request(fields: FormData, reason: string): Request | Promise<Request>;
   /** Asked before anything is sent. */
   question?(request: Request): Question;
+  /** Lets a request that can wait for the connection do so on this device (see `offline-commands-routes.ts`). */
+  waits?(request: Request): Waiting;
   /** What the dialog shows has changed when the server refuses. Otherwise the fields can be corrected and sent anew. */
   endsWithRefusal?: boolean;
   saved(answer: unknown, sent: Request): Saved;
@@ -115,6 +118,13 @@ export interface Saved {
   after?: (() => unknown) | undefined;
 }
 
+/** How the person finds a request among the changes made offline, and what is said once it waits there. */
+export interface Waiting {
+  /** Its kind and details, joined by " · ". */
+  label: string;
+  notice: Phrase;
+}
+
 /** Where the dialog is shown, and by what it sends. A page's `dialog()` is one. */
 export interface FormPlace extends OwnedWorkflow {
   open(markup: string, options?: ModalOptions): Modal;
@@ -138,6 +148,9 @@ interface EnteredField {
 }
 
 const MAX_REASON = 1_000;
+const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
+const WAITS =
+  'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
 /** Sending it again would end in the same way. */
 const DISCARD_FIRST =
   'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.';
@@ -237,11 +250,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
     let sent: Request | undefined;
     let problem: unknown;
+    const { waits } = form;
+    let waiting: Saved | undefined;
     // What was wrong before may be right now.
     last = idle;
     const result = await submitHeld<Request & Entered>({
       ...form,
       ...texts,
+      offline: texts.offline ?? (waits && MAY_BE_SAVED),
       review: record,
       active,
       async build() {
@@ -256,13 +272,22 @@ export function openHeldForm<Request extends ReviewedRequest>(
         if (!form.question) return true;
         return confirmReviewedAction(active, { danger: form.danger ?? false, ...form.question(request) });
       },
+      ...(waits && {
+        async keep(intent) {
+          const { path, method, body, key } = intent;
+          const { label, notice } = waits(intent);
+          await keepOfflineCommand({ path, body, label, ...(method && { method }), ...(key && { key }) });
+          waiting = { text: WAITS, notice };
+        },
+      }),
       send(intent) {
         sent = intent;
         return sendThrough(place, intent);
       },
     });
     if (!active()) return;
-    if (result.end === 'saved' && sent) conclude(endOf(result.answer, sent));
+    if (waiting) conclude(waiting);
+    else if (result.end === 'saved' && sent) conclude(endOf(result.answer, sent));
     else if (result.end === 'approval') finish(result.message);
     else if (result.end === 'invalid') last = { sentences: [result.message], isFailure: true };
     else if (result.end === 'refused') {

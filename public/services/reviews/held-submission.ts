@@ -32,6 +32,11 @@ export interface HeldSubmission<Request extends ReviewedRequest> {
   active(): boolean;
   /** Refuses an offline device before anything else; without it the way to the server decides. */
   offline?: string | undefined;
+  /**
+   * Without a connection, keeps a new request on this device, from where it is sent later. `offline` is said then only of one
+   * that was sent before: it may be saved already.
+   */
+  keep?: ((intent: ReviewIntent<Request>) => Promise<unknown>) | undefined;
   /** Reads the form. What this throws is told to the person, and nothing is kept. */
   build(): Request | Promise<Request>;
   /** The last question; without it the person's press was the confirmation. */
@@ -51,7 +56,7 @@ export interface HeldSubmission<Request extends ReviewedRequest> {
  * What became of a press on the button.
  * - `nothing`: another sending is under way, the form has gone, or the person said no.
  * - `invalid`: nothing was sent, and nothing is kept.
- * - `saved`: the server's answer proves it.
+ * - `saved`: the server's answer proves it, or the request waits on this device (`keep`).
  * - `approval`: a manager decides; nothing is left to send.
  * - `refused`: nothing was saved, and the request is dropped.
  * - `held`: it may be saved. The next press sends the very same request.
@@ -83,7 +88,7 @@ export async function submitHeld<Request extends ReviewedRequest>(
 async function attempt<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
-  const { review, offline, unconfirmed, unverified = unconfirmed } = submission;
+  const { review, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
     // Nobody needs to read that the form was closed.
@@ -95,7 +100,7 @@ async function attempt<Request extends ReviewedRequest>(
     if (review.intent === settled) review.intent = null;
   };
 
-  if (offline && isOffline()) {
+  if (offline && isOffline() && (review.intent || !keep)) {
     // The server may be back, and then the next tap goes through.
     globalThis.networkManager?.scheduleImmediateCheck();
     return review.intent ? hold(review.intent, offline) : { end: 'invalid', message: offline };
@@ -104,6 +109,17 @@ async function attempt<Request extends ReviewedRequest>(
   if ('end' in intent) return intent;
   review.intent = intent;
   review.refresh?.();
+
+  if (keep && isOffline()) {
+    try {
+      return { end: 'saved', answer: await keep(intent) };
+    } catch (error) {
+      // It went nowhere.
+      return { end: 'refused', message: reasonOf(error) };
+    } finally {
+      drop(intent);
+    }
+  }
 
   let answer: unknown;
   try {

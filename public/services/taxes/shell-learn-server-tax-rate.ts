@@ -11,6 +11,7 @@ import type { BusinessSettings, ReviewedTaxRate, ShellSettings, TaxLocation } fr
 import type { Uploader } from '../../shared/uploader.ts';
 import type { OfflineSalesDesk } from '../offline/offline-sales.ts';
 import type { SalesConfiguration } from '../offline/offline-sales-caches.ts';
+import { enabledModules } from '../session/enabled-modules.ts';
 import {
   hasZeroTaxCode,
   isStdReviewMissing,
@@ -195,8 +196,7 @@ async function keepCatalogue(uploader: Uploader, sales: OfflineSalesDesk, book: 
 }
 
 function lacksServices(book: LocalBook): boolean {
-  const modules = globalThis.__ZARLEN_MODULES__ ?? globalThis.ZarlenTenantSession?.context()?.modules ?? [];
-  if (!modules.includes('services')) return false;
+  if (!enabledModules()?.includes('services')) return false;
   const key = offlineSalesKeys.services(book.identity.tenantId);
   return book.raw().get('SELECT 1 FROM settings WHERE key = ?', [key]) === undefined;
 }

@@ -27,6 +27,8 @@ const initialPayment = record({
   amount,
   cash_account_id: optional(id),
   payment_method: optional(text(20)),
+  /** What was meant to settle the whole bill must be all of it. */
+  settlement_mode: optional(oneOf('partial', 'full')),
   reference: optional(text(200)),
 });
 

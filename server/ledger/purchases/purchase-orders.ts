@@ -56,6 +56,8 @@ interface OrderLine {
   readonly ordered_qty: string;
   readonly unit_cost_minor: number;
   readonly tax_ppm: number;
+  /** That of the product, where the order has none of its own. */
+  readonly tax_code?: string;
   readonly expense_account_id: string | null;
 }
 
@@ -103,6 +105,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
       ordered_qty: textOf(qtyToScaled(qty)),
       unit_cost_minor: unitCostMinor,
       tax_ppm: taxPpm,
+      tax_code: taxCode ?? (isZeroRated(call, productId) ? 'ZERO' : 'STD'),
       expense_account_id: expenseAccountId ?? null,
     };
   });
@@ -125,6 +128,9 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
   });
   return { id, replayed: false };
 }
+
+const isZeroRated = ({ book }: LedgerCall, productId = '') =>
+  book.get("SELECT 1 FROM server_products WHERE id = ? AND tax_class = 'zero'", [productId]) !== undefined;
 
 const worth = (line: OrderLine) => exactMoneyTimesQty(line.unit_cost_minor, qtyToScaled(line.ordered_qty));
 const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
@@ -155,8 +161,6 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   const order = readOwn<Order>(call, 'purchase_order', orderId);
   if (order.status === 'cancelled') refuse(409, 'ORDER_CANCELLED', `${order.number} was cancelled.`);
   const received = receivedOf(call, orderId);
-  // A rate that has changed since the order is that of the day on which the goods come.
-  const rule = taxRuleOn(call, order.content.tax_code ?? 'STD', date);
   const lines = items.map(({ lineId, qty }) => {
     const line = order.content.lines.find((one) => one.id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
@@ -168,13 +172,14 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
         { name: line.name, count: textOf(left) },
       ]);
     }
-    return { ...line, qty: textOf(scaled), tax_ppm: rule?.rate_ppm ?? line.tax_ppm };
+    const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
+    // A rate that has changed since the order is that of the day on which the goods come.
+    const taxRatePpm = taxRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
+    return { ...line, qty: textOf(scaled), tax: { taxCode, taxRatePpm } };
   });
-  const rates = new Set(lines.map(({ tax_ppm }) => tax_ppm));
+  const taxes = new Set(lines.map(({ tax }) => JSON.stringify(tax)));
   // One rate taxes the delivery as a whole, as its bill does.
-  const [documentRate] = rates.size === 1 ? rates : [];
-  const taxOf = ({ tax_ppm }: OrderLine) =>
-    documentRate === undefined ? { taxRatePpm: tax_ppm, taxCode: order.content.tax_code } : {};
+  const documentTax = taxes.size === 1 ? lines[0]?.tax : undefined;
   const bill: Purchase = {
     id,
     supplierId: order.partyId,
@@ -182,12 +187,18 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     purchaseDate: date,
     currency: call.tenant.currency,
     discountMinor: 0,
-    taxCode: order.content.tax_code,
-    taxRatePpm: documentRate,
+    ...documentTax,
     priceMode: order.content.price_mode,
     items: lines.flatMap((line) =>
       line.product_id
-        ? [{ productId: line.product_id, qty: line.qty, unitCostMinor: line.unit_cost_minor, ...taxOf(line) }]
+        ? [
+            {
+              productId: line.product_id,
+              qty: line.qty,
+              unitCostMinor: line.unit_cost_minor,
+              ...(!documentTax && line.tax),
+            },
+          ]
         : [],
     ),
     services: lines.flatMap((line) =>
@@ -198,18 +209,14 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
               qty: line.qty,
               unitCostMinor: line.unit_cost_minor,
               expenseAccountId: line.expense_account_id ?? undefined,
-              ...taxOf(line),
+              ...(!documentTax && line.tax),
             },
           ]
         : [],
     ),
     papers: { notes },
   };
-  // Whether the supplier's prices hold their tax was settled by the order, however the business states its own.
-  postPurchaseBill(call, bill, (code) => {
-    const onTheDay = taxRuleOn(call, code, date);
-    return onTheDay && { ...onTheDay, mode: order.content.price_mode };
-  });
+  postPurchaseBill(call, bill);
   const content: Delivery = {
     purchase_id: id,
     order_no: order.number,
@@ -356,12 +363,7 @@ function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
         expense_account_id: line.expense_account_id,
       };
     }),
-    deliveries: followersOf<Delivery>(call, 'delivery_note', id).map((note) => ({
-      id: note.id,
-      dn_no: note.number,
-      delivery_date: note.date,
-      purchase_id: note.content.purchase_id,
-    })),
+    delivery_notes: followersOf<Delivery>(call, 'delivery_note', id).map((note) => tellDelivery(call, note)),
   };
 }
 

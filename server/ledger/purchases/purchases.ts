@@ -65,15 +65,16 @@ interface Details extends PurchasePapers {
 }
 
 /**
- * Posts what was bought: goods into stock, services to their expenses, both with the tax that can't be claimed back. Unless
- * something else was agreed, the tax rules are those of its day.
+ * Posts what was bought: goods into stock, services to their expenses, both with the tax that can't be claimed back. The tax
+ * rules are those of its day. Whether the supplier's prices hold their tax is up to the supplier, however the business states
+ * its own.
  */
-export function postPurchaseBill(
-  call: LedgerCall,
-  purchase: Purchase,
-  taxRule: TaxRules = (code) => taxRuleOn(call, code, purchase.purchaseDate),
-): Posted {
+export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
+  const taxRule: TaxRules = (code) => {
+    const rule = taxRuleOn(call, code, purchase.purchaseDate);
+    return rule && { ...rule, mode: purchase.priceMode || rule.mode };
+  };
   if (services.length === 0 && discountMinor === 0) {
     // The entry reads from the papers when it is due.
     if (!findDocument(call, 'purchase', plain.id))

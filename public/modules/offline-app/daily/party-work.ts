@@ -1,5 +1,3 @@
-import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
-import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import type { DailyAction, DailyActions } from './daily-actions.ts';
 
@@ -45,7 +43,6 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     if (!shell.dailyMayCreate('purchase') || !shell.moduleIsEnabled('purchasing')) {
       return shell.toast('Purchasing is unavailable for this business');
     }
-    if (shell.callIfThere('hasScreen', 'purchases') === false) return receiveFrom(party);
     if (!party.uid || !party.sy) return shell.toast('Sync this supplier before creating a purchase');
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       return shell.toast('Connect and sign in to create a purchase');
@@ -53,15 +50,6 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     HAND_OFF_STATE.pendingSupplierPurchase = handOver(party.uid);
     shell.forgetMountedModules('purchases');
     shell.go('purchases');
-  }
-
-  /** Where there is no screen for purchases, goods are written down as they come in. */
-  function receiveFrom({ c: code }: Party): void {
-    shell.go('billsserver');
-    const supplier = $<HTMLSelectElement>(`#${fieldId('supplier')}`);
-    if (!supplier) return;
-    supplier.value = code;
-    supplier.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   function dailyCallParty(key: string) {

@@ -1,0 +1,83 @@
+import type { TrustedMarkup } from '../core/markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../core/phrases.ts';
+import { isOffline } from '../core/state.ts';
+import { html, safeHtml } from '../core.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import { actionButton, serveActions } from './actions.ts';
+import type { Dialog } from './page.ts';
+import { factList } from './record-view.ts';
+
+/** The paper that goes with goods. It posts nothing. */
+export interface GoodsNote {
+  readonly title: string;
+  readonly number: string;
+  readonly facts: Parameters<typeof factList>[0];
+  /** What the note says of itself. */
+  readonly about: readonly Phrase[];
+  readonly label: string;
+  /** The first names the goods; the others are figures. */
+  readonly columns: readonly string[];
+  readonly lines: readonly (readonly [name: string, ...figures: (string | TrustedMarkup)[]])[];
+  /** On the button that prints it. */
+  readonly print: string;
+}
+
+/** Shows such a note as it is printed. */
+export function openGoodsNote(dialog: Dialog, note: GoodsNote): void {
+  const { el } = dialog.open(markupOf(note));
+  const problem = part(el, '[data-problem]');
+  serveActions(dialog, el, {
+    async print() {
+      problem.hidden = true;
+      try {
+        await printReviewedReport(part(el, '[data-note]'), {
+          ready: true,
+          isCurrent: dialog.active,
+          getSettings: () => dialog.get('/settings'),
+          offline: isOffline(),
+        });
+      } catch (error) {
+        if (!dialog.active()) return;
+        problem.hidden = false;
+        tell(problem, 'Print unavailable:', reasonOf(error));
+      }
+    },
+  });
+}
+
+function markupOf({ title, number, facts, about, label, columns, lines, print }: GoodsNote): string {
+  const head = columns.map(
+    (column, at) => html`<th scope="col" class="${at === 0 ? '' : 'num'}">${inMarkup(column)}</th>`,
+  );
+  const rows = lines.map(
+    ([name, ...figures]) =>
+      html`<tr><td>${ownText(name)}</td>${safeHtml(figures.map((figure) => html`<td class="num">${ownText(figure)}</td>`).join(''))}</tr>`,
+  );
+  return html`<div class="dialog">
+    <div class="dialog" data-note>
+      <div class="dialog__head">
+        <h2 class="stmt-head">${inMarkup(title)} <bdi class="nowrap" data-no-i18n>${number}</bdi></h2>
+        <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
+      </div>
+      <div class="facts">${safeHtml(factList(facts))}</div>
+      <p class="muted">${safeHtml(about.map((sentence) => html`${inMarkup(sentence)}`).join(' '))}</p>
+      <div class="table-wrap" role="region" tabindex="0" aria-label="${label}"><table class="table">
+        <thead><tr>${safeHtml(head.join(''))}</tr></thead>
+        <tbody>${safeHtml(rows.join(''))}</tbody>
+      </table></div>
+    </div>
+    <p class="report-error" data-problem role="alert" hidden></p>
+    <div class="dialog__actions">
+      ${safeHtml(actionButton('print', print, { icon: 'printer', isMain: true }))}
+    </div>
+  </div>`;
+}
+
+/** A count of goods, of which only the word is translated. */
+export const unitsOf = (quantity: string): TrustedMarkup =>
+  safeHtml(html`<bdi data-no-i18n>${quantity}</bdi> ${inMarkup('units')}`);
+
+/** A day as papers write it. */
+export const dayOnPaper = (day: string): TrustedMarkup => safeHtml(html`<time dir="ltr" data-no-i18n>${day}</time>`);

@@ -1,0 +1,121 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { definePage, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import type { Register } from '../components/register.ts';
+import { openTabs, tabBar } from '../components/tabs.ts';
+import { part } from '../core/part.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
+import { takeCommandDraft } from '../services/command-draft-handoff.ts';
+import { isDocumentId } from '../services/document-identity.ts';
+import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
+import { listen } from '../shared/events.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import { deliveryList } from './purchases/delivery-list.ts';
+import type { PurchaseInstruction } from './purchases/instruction.ts';
+import { openNewPurchase } from './purchases/new-purchase.ts';
+import { orderList } from './purchases/order-list.ts';
+import { fetchOrder } from './purchases/order-record.ts';
+import { ORDER_STATE_WORDS } from './purchases/order-states.ts';
+import { openOrder } from './purchases/order-view.ts';
+import { drawPurchase } from './purchases/purchase-page.ts';
+import { openReceipt } from './purchases/receive-order.ts';
+
+const TABS = [
+  ['pos', 'Purchase Orders'],
+  ['dns', 'Delivery Notes'],
+] as const;
+
+const LISTS = {
+  pos: {
+    open: orderList,
+    filters: () =>
+      searchField('Search purchase orders', 'Search orders by PO # or supplier...') +
+      filterChoice('status', 'Filter purchase orders by status', [['all', 'All Statuses'], ...ORDER_STATE_WORDS]),
+  },
+  dns: {
+    open: deliveryList,
+    filters: () => searchField('Search delivery notes', 'Search delivery notes by DN #, PO #, carrier...'),
+  },
+} as const;
+
+const OPERATIONS = ['purchase.create', 'service.purchase', 'purchase.order', 'purchase.receive'] as const;
+
+/** What is bought from suppliers: at once, or ordered and received in parts. */
+export const purchasesPage = definePage(async (page) => {
+  const { root, params } = page;
+  const id = params.get('id');
+  if (id) return drawPurchase(page, id);
+  const instruction = await takeCommandDraft(OPERATIONS, params);
+  if (instruction) return finishInstruction(page, instruction);
+
+  const head = pageHead({
+    title: 'Purchase Orders & Deliveries',
+    about: 'Manage supplier orders, receive partial stock shipments, and track delivery notes',
+    buttons:
+      actionButton('new-purchase', 'New Purchase', { icon: 'plus', isMain: true, posts: '/purchases' }) +
+      actionButton('new-order', 'New Purchase Order', { icon: 'plus', posts: '/purchase-orders' }),
+  });
+  root.innerHTML = html`${safeHtml(head)}<div data-offline></div>
+    ${safeHtml(tabBar('Purchase Orders & Deliveries', TABS, params.get('tab')))}<div data-list></div>`;
+  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['purchase', 'purchase order'] });
+
+  let list: Register;
+  const reload = () => list.reload();
+  const show = (tab: string) => {
+    const { open, filters } = LISTS[tab === 'dns' ? 'dns' : 'pos'];
+    const host = part(root, '[data-list]');
+    host.innerHTML = html`${safeHtml(filterBar(filters()))}<section class="card"></section>`;
+    const asked = watchFilters(part(host, 'form'), () => list.load());
+    list = open(page, part(host, '.card'), asked);
+    return list.load();
+  };
+  serveActions(page, root, {
+    'new-purchase': () => openNewPurchase(page, { isDirect: true }, reload),
+    'new-order': () => openNewPurchase(page, { isDirect: false }, reload),
+  });
+  await openTabs(part(root, '.tabs'), show);
+  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && reload()), {
+    signal: page.signal,
+  });
+  if (!page.active()) return;
+  // The list is there, whatever becomes of what was asked for besides.
+  await openAsked(page, reload).catch((error) => page.toast(reasonOf(error), 'error'));
+});
+
+/** What other screens send people here for. A page that is drawn anew doesn't open it again. */
+async function openAsked(page: Page, reload: () => unknown): Promise<void> {
+  const take = (name: string) => {
+    const value = page.params.get(name);
+    page.params.delete(name);
+    return value;
+  };
+  const [orderId, supplierId, mode, action] = ['orderId', 'supplierId', 'mode', 'action'].map(take);
+  const given = take('sessionGeneration');
+  if (orderId) {
+    if (!isDocumentId(orderId)) throw new Error('Selected purchase order identifier is invalid.');
+    openOrder(page, await fetchOrder(page, orderId), reload);
+  }
+  const generation = globalThis.ZarlenTenantSession?.generation();
+  if (supplierId && (generation === undefined || String(generation) === given)) {
+    await openNewPurchase(page, { isDirect: mode === 'purchase', supplierId }, reload);
+  }
+  if (action !== 'new') return;
+  // Whoever asks for a new purchase again gets one.
+  page.root.dataset.readingFailed = '';
+  await openNewPurchase(page, { isDirect: true }, reload);
+}
+
+/** The form that an instruction was made for, and nothing else. */
+async function finishInstruction(page: Page, instruction: PurchaseInstruction): Promise<void> {
+  page.root.innerHTML = html`<h1 class="page-title">${inMarkup('Review purchase draft')}</h1>
+    <p class="muted">${inMarkup('Nothing records until you confirm the existing purchase form.')}</p>`;
+  const { operation, order_id } = instruction;
+  const done = () => location.assign('#/purchases');
+  if (operation === 'purchase.receive') {
+    const order = await fetchOrder(page, String(order_id));
+    return openReceipt(page, order, done, instruction);
+  }
+  await openNewPurchase(page, { isDirect: operation !== 'purchase.order', instruction }, done);
+}

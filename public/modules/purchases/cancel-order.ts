@@ -1,0 +1,33 @@
+import type { Page } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { WrongField } from '../../core/wrong-field.ts';
+import { html } from '../../core.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+
+const MIN_REASON = 8;
+
+/** Nothing more comes of an order. What came of it stays. */
+export function openCancelOrder(page: Page, id: string, cancelled: () => unknown): void {
+  const dialog = page.dialog();
+  openRecordDialog(dialog, {
+    isNew: false,
+    title: 'Cancel purchase order',
+    fields: html`<p>${inMarkup('Cancellation stops further receipts against this order. Existing bills remain posted.')}</p>
+      <label class="f">${inMarkup('Reason for cancellation')}<textarea name="reason" rows="3" required minlength="${MIN_REASON}" maxlength="2000" dir="auto"></textarea></label>`,
+    submit: 'Cancel order',
+    ends: { leave: 'Keep order' },
+    bodyOf(typed) {
+      const reason = String(typed.get('reason')).trim();
+      if (reason.length >= MIN_REASON) return { reason };
+      throw new WrongField('reason', 'Give a cancellation reason of at least eight characters');
+    },
+    async save(body) {
+      const answer = fieldsOf(await dialog.post(`/purchase-orders/${encodeURIComponent(id)}/cancel`, body));
+      if (answer.id === id && answer.status === 'cancelled') return;
+      throw new Error('Cancellation confirmation is unavailable; reload the order');
+    },
+    saved: 'Purchase order cancelled',
+    changed: cancelled,
+  });
+}

@@ -1,0 +1,42 @@
+import { dayOnPaper, openGoodsNote, unitsOf } from '../../components/goods-note.ts';
+import type { Place } from '../../components/page.ts';
+import { fmt } from '../../core.ts';
+import { readGoodsReceivedNote } from '../../services/purchase-values.ts';
+import { validators } from '../../services/response-validators.ts';
+
+/** Shows what came with one delivery, as it is printed. */
+export async function openDelivery(page: Place, id: string): Promise<void> {
+  const dialog = page.dialog();
+  const answer = validators.itemWithChildren(
+    await dialog.get(`/delivery-notes/${encodeURIComponent(id)}`),
+    'Delivery note',
+  );
+  const note = readGoodsReceivedNote(answer);
+  if (note.id !== id) throw new Error('The selected delivery note is unavailable');
+  const { asOf, currency, carrier_name: carrier, tracking_no: tracking, notes } = note;
+  openGoodsNote(dialog, {
+    title: 'Goods received note',
+    number: note.dn_no,
+    facts: [
+      ['Supplier', note.supplier_name || '—'],
+      ['Bill Reference:', note.order_no],
+      ['Purchase date', dayOnPaper(asOf)],
+      ['Received Date', dayOnPaper(note.received)],
+      ['Currency', currency],
+      ...(carrier ? [['Carrier:', carrier] as const] : []),
+      ...(tracking ? [['Tracking #:', tracking] as const] : []),
+      ...(notes ? [['Receiving Notes / Remarks:', notes] as const] : []),
+    ],
+    about: [
+      'This note records arrival against an existing purchase. It does not post another bill, stock receipt or payment.',
+    ],
+    label: 'Received goods',
+    columns: ['Product', 'Qty Received', 'Purchase unit cost'],
+    lines: note.lines.map(({ product_name: name, quantity, cost }) => [
+      name,
+      unitsOf(quantity),
+      fmt.money(cost, currency, asOf),
+    ]),
+    print: 'Print goods received note',
+  });
+}

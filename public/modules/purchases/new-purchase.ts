@@ -1,0 +1,138 @@
+import { serveActions } from '../../components/actions.ts';
+import { type Choice, findAmong, offered } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { pickLines } from '../../components/line-picker.ts';
+import type { Page } from '../../components/page.ts';
+import { setHidden } from '../../core/attributes.ts';
+import { part } from '../../core/part.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { orderConfirmation } from '../../services/order-preview.ts';
+import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
+import { purchaseConfirmation } from '../../services/purchase-values.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { openNewProduct } from '../inventory/new-product.ts';
+import { openNewService } from '../services/new-service.ts';
+import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
+import { fieldsFor, priceOf } from './purchase-fields.ts';
+import { type PurchaseLine, productLine, purchaseColumns, serviceLine } from './purchase-line.ts';
+import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
+import { dayOf, purchaseTerms } from './purchase-terms.ts';
+import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './purchase-words.ts';
+import { followSupplierTax } from './supplier-tax.ts';
+
+/** Buys from a supplier, or orders there. `saved` follows an order. */
+export async function openNewPurchase(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
+  const { isDirect, supplierId, instruction } = start;
+  const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, instruction));
+  const kind = isDirect ? 'purchase' : 'purchase-order';
+  // An instruction is a purchase of its own: the one that was open before waits.
+  const held = heldRecord<PurchaseRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
+  const currency = summaryCurrency() ?? '';
+  const lists = await readLists(dialog, start);
+  const { suppliers, products, services, sources, taxes } = lists;
+  const isKept = held.intent !== null;
+  const instructed = instruction && !isKept ? instructedLines(instruction, { ...lists, currency }) : [];
+  if (supplierId && !isKept && !suppliers.some(({ id }) => id === supplierId)) {
+    throw new Error('Supplier is unavailable in this business. Sync and try again.');
+  }
+  dialog.assertActive();
+
+  let form: HTMLFormElement;
+  let lines: LineEditor<PurchaseLine>;
+  const day = () => part<HTMLInputElement>(form, '[name="day"]').value;
+
+  function add(record: Choice | undefined, lineOf: typeof productLine): void {
+    if (!record || held.intent || held.busy) return;
+    const known = lines.all().find(({ product_id, service_id }) => (product_id ?? service_id) === record.id);
+    try {
+      if (known) known.qty = stepSaleQuantity(known.qty, 1) ?? known.qty;
+      else lines.add(lineOf(record, currency, dayOf(day())));
+    } catch (error) {
+      dialog.toast(reasonOf(error), 'error');
+    }
+    lines.refresh();
+  }
+  const pick = (records: readonly Choice[], lineOf: typeof productLine) => (id: string) =>
+    add(
+      records.find((one) => one.id === id),
+      lineOf,
+    );
+
+  const { el } = openHeldForm<PurchaseRequest>(dialog, held, {
+    title: isDirect ? 'New Purchase' : 'New Purchase Order',
+    fields: fieldsFor(start, lists, currency),
+    ...(instruction && { note: toldOf(instruction, isDirect) }),
+    texts: {
+      send: isDirect ? 'Post Purchase' : 'Create Purchase Order',
+      retry: isDirect ? 'Retry same purchase' : 'Retry same purchase order',
+      held: 'Retry keeps the original purchase terms. Review the supplier documents before adding another.',
+      unconfirmed: 'Purchase confirmation is incomplete; keep this form and retry',
+      ...(instruction && {
+        offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
+      }),
+    },
+    ready(opened) {
+      form = opened;
+      lines = lineEditor<PurchaseLine>(part(form, '[data-lines]'), {
+        columns: purchaseColumns({ isDirect, currency, day, expenseAccounts: expensesOf(lists) }),
+        lines: held.intent?.lines ?? instructed,
+        remove: 'Remove line item',
+      });
+      const textOf = priceOf(currency);
+      const [goods, work] = ['add_product', 'add_service'].map((name) =>
+        form.querySelector<HTMLSelectElement>(`[name="${name}"]`),
+      );
+      const find = findAmong(dialog, 'products', products, { textOf });
+      if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
+      if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
+      followSupplierTax(form, taxes, 'day', isKept);
+    },
+    preview(shown) {
+      setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
+      return true;
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const terms = purchaseTerms({ isDirect, currency, lines: lines.all(), taxes, typed });
+      const payment =
+        isDirect && instruction?.initial_payment
+          ? paymentTerms(typed, sources, { currency, day: typed('day'), reference: instruction.reference })
+          : undefined;
+      return {
+        path: isDirect ? '/purchases' : '/purchase-orders',
+        body: { ...terms, ...(payment && { initial_payment: payment }) },
+        ...(!isDirect && { key: terms.id }),
+        lines: lines.all(),
+        supplier: suppliers.find(({ id }) => id === terms.supplier_id)?.name ?? '',
+      };
+    },
+    ...(isDirect && instruction?.initial_payment ? { question: (sent) => questionOf(sent, sources) } : {}),
+    ...(!instruction && { waits: (sent) => waitingOf(sent, isDirect) }),
+    accepts(answer, { body }) {
+      if (!isDirect) return orderConfirmation(answer, String(body.id)) !== '';
+      const date = String(body.purchase_date);
+      purchaseConfirmation(answer, String(body.id), currency, date);
+      if (body.initial_payment) isPaymentPosted(fieldsOf(answer), fieldsOf(body.initial_payment), currency, date);
+      return true;
+    },
+    saved(answer, { body }) {
+      if (isDirect) return posted(fieldsOf(answer), body, currency);
+      const number = orderConfirmation(answer, String(body.id));
+      return { notice: ['Purchase order {number} created', { number }], after: saved };
+    },
+  });
+
+  serveActions(dialog, el, {
+    'new-item': () => openNewProduct(page, (product) => addNew(product, products, productLine)),
+    'new-service': () => openNewService(page, (service) => addNew(service, undefined, serviceLine)),
+  });
+
+  function addNew(record: Fields, among: Choice[] | undefined, lineOf: typeof productLine): void {
+    const choice = { ...record, id: String(record.id), name: String(record.name) };
+    among?.push(choice);
+    add(choice, lineOf);
+  }
+}

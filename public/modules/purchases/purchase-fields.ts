@@ -1,0 +1,95 @@
+import { actionButton } from '../../components/actions.ts';
+import { type Choice, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { locationFieldRows } from '../../services/location-field.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import type { MoneySource } from '../sales/new-sale/receipts.ts';
+import { isQuoted } from './purchase-line.ts';
+import { type Lists, type PurchaseStart, uses } from './purchase-lists.ts';
+
+const PRICE_MODES = [
+  ['exclusive', 'No · add tax'],
+  ['inclusive', 'Yes · tax included'],
+] as const;
+
+export function fieldsFor(start: PurchaseStart, lists: Lists, currency: string): string {
+  const { isDirect, supplierId, instruction } = start;
+  const { suppliers, products, services, locations, taxes } = lists;
+  const supplier = String(instruction?.party_id ?? supplierId ?? '');
+  const day = String(instruction?.date ?? fiscalToday());
+  const percent = instruction?.tax_percent ?? '';
+  const codes = taxes.codes.map(({ code, name }) => {
+    const chosen = safeHtml(percent !== '' && code === 'STD' ? 'selected' : '');
+    return html`<option value="${code}" data-no-i18n ${chosen}>${code} · ${name}</option>`;
+  });
+  const place =
+    Array.isArray(locations) && locations.length > 0
+      ? locationFieldRows('poLocation', 'Receive into', locations, { name: 'warehouse_id' })
+      : '';
+  const text = (name: string, label: string, value: unknown = '') =>
+    html`<label class="f">${inMarkup(label)}<input name="${name}" inputmode="decimal" autocomplete="off" required value="${value}" data-no-voice></label>`;
+  const billed = html`<label class="f">${inMarkup('Due Date (optional)')}<input type="date" name="due_date"></label>
+    <label class="f">${inMarkup('Supplier invoice number (optional)')}<input name="supplier_bill_no" maxlength="200" dir="auto"></label>`;
+  const hidden = (name: string, value: string) => html`<input type="hidden" name="${name}" value="${value}">`;
+  const taxed = html`<div class="grid2">
+      <label class="f">${inMarkup('Tax code')}<select name="tax_code" required>
+        <option value="" data-i18n="Choose supplier tax treatment…">${say('Choose supplier tax treatment…')}</option>${safeHtml(codes.join(''))}</select></label>
+      <div class="fields">
+        <label class="f">${inMarkup('Price includes tax')}<select name="price_mode">${wordOptions(PRICE_MODES)}</select></label>
+        ${safeHtml(text('tax_rate', 'Tax rate (%)', percent))}
+      </div>
+    </div>`;
+  const untaxed = hidden('tax_code', '') + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
+  const picker = (name: string, label: string, none: string, choices: readonly Choice[], add: string) =>
+    html`<div class="field-row">${safeHtml(recordChoice(name, label, choices, { none, textOf: priceOf(currency) }) + add)}</div>`;
+  const [newItem, newService] = [
+    actionButton('new-item', 'New Item', { icon: 'plus', posts: '/products' }),
+    actionButton('new-service', 'New Service', { icon: 'plus', posts: '/services' }),
+  ];
+  return html`<div class="grid2">
+      ${safeHtml(recordChoice('supplier_id', 'Supplier', suppliers, { none: 'Select supplier...', isRequired: true, saved: { id: supplier } }))}
+      <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}"></label>
+    </div>
+    ${safeHtml(isDirect ? html`<div class="fields">${safeHtml(place + billed)}</div>` : '')}
+    ${safeHtml(taxes.codes.length > 0 ? taxed : untaxed)}
+    <p class="muted" data-treatment aria-live="polite"></p>
+    ${safeHtml(uses('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}
+    ${safeHtml(uses('services') ? picker('add_service', 'Add service', 'Select service to add...', services, newService) : '')}
+    <div data-lines></div>
+    <p class="totals__row">${inMarkup('Line Total')} <span class="muted">${inMarkup('Calculated by server')}</span></p>
+    <p class="muted" data-no-lines>${inMarkup('No items added yet. Select a product or service above.')}</p>
+    ${safeHtml(isDirect ? html`<div class="fields">${safeHtml(text('discount', 'Purchase discount', instruction?.discount ?? '0'))}</div>` : '')}
+    ${safeHtml(isDirect && instruction?.initial_payment ? paymentFields(fieldsOf(instruction.initial_payment), lists.sources) : '')}
+    <label class="f">${inMarkup('Order Notes / Supplier Instructions')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Optional notes...">${instruction?.memo ?? ''}</textarea></label>`;
+}
+
+function paymentFields({ amount, settlement_mode, cash_account_id }: Fields, sources: readonly MoneySource[]): string {
+  const options = sources.map(({ id, name, code, method }) => {
+    const chosen = safeHtml(id === cash_account_id ? 'selected' : '');
+    return html`<option value="${id}" data-no-i18n ${chosen}>${name} (${code}) · ${method}</option>`;
+  });
+  const modes = [
+    ['partial', 'Partial; remainder on credit'],
+    ['full', 'Full; must equal final total'],
+  ] as const;
+  return html`<div class="fields">
+      <label class="f">${inMarkup('Amount paid now')}<input name="payment_amount" inputmode="decimal" autocomplete="off" required value="${amount}" data-no-voice></label>
+      <label class="f">${inMarkup('Settlement')}<select name="payment_mode">${wordOptions(modes, String(settlement_mode))}</select></label>
+      <label class="f">${inMarkup('Actual cash / bank account')}<select name="payment_source" required>${safeHtml(options.join(''))}</select></label>
+    </div>
+    <p class="muted">${inMarkup(
+      'The purchase and this payment intent save together. If approval is required, stock and the full supplier payable are recorded, but cash is not paid until an authorized reviewer approves. No provider transfer is initiated.',
+    )}</p>`;
+}
+
+/** A product or service as the form offers it. */
+export const priceOf = (currency: string) => (record: Choice) => {
+  if (!('purchase_price_exact' in record)) {
+    return `${record.name} · ${isQuoted(record) ? say('Quote required') : fmt.money(String(record.price_exact), currency)}`;
+  }
+  const { name, sku, purchase_price_exact: cost } = record;
+  return `${name} (${sku || say('No SKU')}) · ${fmt.money(String(cost), currency)}`;
+};

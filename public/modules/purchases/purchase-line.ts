@@ -1,0 +1,81 @@
+import type { Choice } from '../../components/choices.ts';
+import type { LineColumn } from '../../components/line-editor.ts';
+import { say } from '../../core/phrases.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { pageMoney } from '../../shared/money.ts';
+
+/** What is bought, on one line: goods for the stock, or work that is an expense. Texts as typed. */
+export interface PurchaseLine {
+  readonly line_type: 'product' | 'service';
+  readonly product_id?: string;
+  readonly service_id?: string;
+  readonly name: string;
+  qty: string;
+  unit_price: string;
+  /** What the list said when the line was added. */
+  readonly unit_cost: string;
+  /** Of a service; empty for goods. */
+  expense_account_id: string;
+}
+
+export const isWork = ({ line_type }: Pick<PurchaseLine, 'line_type'>): boolean => line_type === 'service';
+
+/** An amount in the decimals that its currency has on that day. */
+export function purchaseAmount(amount: unknown, currency: string, day: string): string {
+  const minor = amountMinor(amount, currency, day);
+  if (minor < 0n) throw new Error('Purchase price cannot be negative');
+  return pageMoney().format(minor, currency, day);
+}
+
+export function productLine({ id, name, purchase_price_exact }: Choice, currency: string, day: string): PurchaseLine {
+  const price = purchaseAmount(purchase_price_exact, currency, day);
+  return { ...newLine, line_type: 'product', product_id: id, name, unit_price: price, unit_cost: price };
+}
+
+/** Work that is priced for each job begins without a price. */
+export function serviceLine(service: Choice, currency: string, day: string): PurchaseLine {
+  const { id, name, price_exact, expense_account_id } = service;
+  const price = isQuoted(service) ? '' : purchaseAmount(price_exact, currency, day);
+  const account = String(expense_account_id ?? '');
+  const line = { ...newLine, service_id: id, name, unit_price: price, unit_cost: price, expense_account_id: account };
+  return { ...line, line_type: 'service' };
+}
+
+export const isQuoted = ({ price_exact, pricing_model }: Choice): boolean =>
+  price_exact == null || pricing_model === 'quote';
+
+const newLine = { qty: '1', expense_account_id: '' };
+
+interface Terms {
+  readonly isDirect: boolean;
+  readonly currency: string;
+  day(): string;
+  /** As `offered` gives them. */
+  readonly expenseAccounts: readonly (readonly [id: string, name: string])[];
+}
+
+export const purchaseColumns = ({
+  isDirect,
+  currency,
+  day,
+  expenseAccounts,
+}: Terms): readonly LineColumn<PurchaseLine>[] => [
+  {
+    label: 'Product / Service',
+    isText: true,
+    show: (line) => `${line.name}\n${say(isWork(line) ? 'Service · no stock movement' : 'Product')}`,
+  },
+  {
+    label: 'Expense account',
+    field: 'expense_account_id',
+    choices: (line) => (isWork(line) ? [['', say('Choose expense account')], ...expenseAccounts] : undefined),
+    show: () => say('Inventory'),
+  },
+  { label: isDirect ? 'Qty' : 'Order Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
+  {
+    label: 'Unit Cost',
+    field: 'unit_price',
+    check: ({ unit_price: price }) => purchaseAmount(price, currency, day()),
+  },
+];

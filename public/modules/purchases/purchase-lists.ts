@@ -1,0 +1,52 @@
+import { type Choice, choicesOf, offered } from '../../components/choices.ts';
+import type { Dialog } from '../../components/page.ts';
+import { validators } from '../../services/response-validators.ts';
+import { enabledModules } from '../../services/session/enabled-modules.ts';
+import { type MoneySource, readSource } from '../sales/new-sale/receipts.ts';
+import type { PurchaseInstruction } from './instruction.ts';
+import { readSupplierTaxes, type SupplierTaxes } from './supplier-tax.ts';
+
+export interface PurchaseStart {
+  /** The goods are here: a bill is posted at once. Otherwise they are ordered. */
+  readonly isDirect: boolean;
+  readonly supplierId?: string | undefined;
+  readonly instruction?: PurchaseInstruction | undefined;
+}
+
+/** What the business has to choose from. */
+export interface Lists {
+  readonly suppliers: readonly Choice[];
+  readonly products: Choice[];
+  readonly services: readonly Choice[];
+  readonly accounts: readonly Choice[];
+  readonly locations: unknown;
+  readonly sources: readonly MoneySource[];
+  readonly taxes: SupplierTaxes;
+}
+
+export async function readLists(dialog: Dialog, { isDirect, instruction }: PurchaseStart): Promise<Lists> {
+  const buysGoods = uses('inventory') && instruction?.operation !== 'service.purchase';
+  const [suppliers, products, services, accounts, taxes, locations, sources] = await Promise.all([
+    choicesOf(dialog, 'suppliers'),
+    buysGoods ? choicesOf(dialog, 'products') : [],
+    uses('services') ? choicesOf(dialog, 'services') : [],
+    choicesOf(dialog, 'accounts'),
+    readSupplierTaxes(dialog),
+    isDirect && buysGoods ? dialog.get('/locations') : [],
+    instruction?.initial_payment ? dialog.get('/payment-sources') : [],
+  ]);
+  return {
+    ...{ suppliers, services, accounts, taxes, locations },
+    products: [...products],
+    sources: validators.array(sources, 'GET /payment-sources').map(readSource),
+  };
+}
+
+/** What a business doesn't use is neither read nor offered. */
+export const uses = (module: 'inventory' | 'services'): boolean => enabledModules()?.includes(module) ?? true;
+
+export const expensesOf = ({ accounts }: Lists) =>
+  offered(
+    accounts.filter(({ type }) => type === 'Expense'),
+    { textOf: ({ code, name }) => `${code} · ${name}` },
+  ).map(([id, text]) => [id, text] as const);

@@ -1,0 +1,41 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import {
+  bindReviewedDocumentActions,
+  reviewedDocumentActions,
+  reviewedDocumentBody,
+} from '../../services/merchant-document-actions.ts';
+import { purchaseDocumentContent } from '../../services/papers/purchase-document.ts';
+import { reportSources } from '../../services/report-document-access.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+
+/** One posted purchase, as its paper has it. */
+export async function drawPurchase(page: Page, id: string): Promise<void> {
+  const { root } = page;
+  if (!isDocumentId(id)) throw new Error('Selected purchase identifier is invalid.');
+  const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
+  const purchase = await read();
+  const { supplier_id: supplier } = fieldsOf(purchase);
+  const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
+  root.innerHTML = html`<section class="card dialog">
+    ${safeHtml(reviewedDocumentBody(purchaseDocumentContent(purchase, id)) + reviewedDocumentActions('Print purchase'))}
+    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : ''))}</div>
+  </section>`;
+  bindReviewedDocumentActions(root, {
+    isCurrent: page.active,
+    getSource: read,
+    getContent: (record) => purchaseDocumentContent(record, id),
+    getSettings: () => page.get('/settings'),
+    reportPaths: reportSources('pur-sum'),
+  });
+  serveActions(page, root, {
+    back() {
+      const navigation = globalThis.DodevaVearchNavigation;
+      if (navigation) navigation.back();
+      else location.assign('#/purchases');
+    },
+  });
+}

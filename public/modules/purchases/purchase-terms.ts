@@ -1,0 +1,91 @@
+import { percentUnits } from '../../../packages/shared/exact-text.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { financialDate } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+import { isWork, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
+import type { SupplierTaxes } from './supplier-tax.ts';
+
+interface Entered {
+  readonly isDirect: boolean;
+  readonly currency: string;
+  readonly lines: readonly PurchaseLine[];
+  readonly taxes: Pick<SupplierTaxes, 'ruleOn'>;
+  typed(name: string): string;
+}
+
+/** Orders keep the rate of each line in hundredths of a percent. */
+const PPM_OF_ORDER = 100n;
+
+/** The request that the filled form comes to: a bill that is posted at once, or an order. Refuses what can't be posted. */
+export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Entered): Fields & { readonly id: string } {
+  if (lines.length === 0) throw new WrongField('add_product', 'Please add at least one product or service line');
+  if (lines.some((line) => isWork(line) && !line.expense_account_id)) {
+    throw new Error('Choose an expense account for every service line');
+  }
+  const day = checked('day', () => dayOf(typed('day')));
+  const due = typed('due_date') && checked('due_date', () => dayOf(typed('due_date')));
+  const exact = lines.map((line) => ({
+    ...line,
+    qty: saleQuantity(line.qty),
+    unit_price: purchaseAmount(line.unit_price, currency, day),
+  }));
+  if (due && due < day) throw new WrongField('due_date', 'Due date cannot precede the purchase date');
+  const { problem } = taxes.ruleOn(typed('tax_code'), day);
+  if (problem) throw new WrongField('tax_code', problem);
+  const ppm = checked('tax_rate', () => rateOf(typed('tax_rate'), isDirect));
+
+  const terms = {
+    id: newDocumentId(),
+    currency,
+    supplier_id: typed('supplier_id'),
+    ...(typed('tax_code') && { tax_code: typed('tax_code') }),
+    price_mode: typed('price_mode'),
+    notes: typed('notes'),
+  };
+  if (!isDirect) {
+    const tax_percent = typed('tax_rate');
+    return { ...terms, order_date: day, items: exact.map((line) => ({ ...orderedLine(line), tax_percent })) };
+  }
+  const optional = {
+    due_date: due,
+    supplier_bill_no: typed('supplier_bill_no'),
+    warehouse_id: typed('warehouse_id'),
+  };
+  return {
+    ...terms,
+    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== '')),
+    purchase_date: day,
+    discount: checked('discount', () => purchaseAmount(typed('discount') || '0', currency, day)),
+    tax_rate_ppm: Number(ppm),
+    items: exact
+      .filter((line) => !isWork(line))
+      .map(({ product_id, qty, unit_price: unit_cost }) => ({ product_id, qty, unit_cost })),
+    service_items: exact.filter(isWork).map(({ service_id, qty, unit_price: unit_cost, expense_account_id }) => ({
+      ...{ service_id, qty, unit_cost, expense_account_id },
+    })),
+  };
+}
+
+/** Only work has an account of its own. */
+function orderedLine({ expense_account_id, ...line }: PurchaseLine): Fields {
+  return isWork(line) ? { ...line, expense_account_id } : line;
+}
+
+export function dayOf(typed: string): string {
+  const day = financialDate(typed || undefined);
+  if (!day) throw new Error('Choose the document date');
+  return day;
+}
+
+/** Parts per million. */
+function rateOf(typed: string, isDirect: boolean): bigint {
+  if (!/^\d+(\.\d{1,4})?$/.test(typed)) throw new Error('Enter a tax rate from 0 to 100 percent');
+  const ppm = percentUnits(typed, 4);
+  if (ppm === undefined) throw new Error('Tax cannot exceed 100 percent');
+  if (!isDirect && ppm % PPM_OF_ORDER !== 0n) {
+    throw new Error('Purchase order rates support two decimal places; use a direct purchase for finer rates');
+  }
+  return ppm;
+}

@@ -1,0 +1,152 @@
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { locationFieldRows } from '../../services/location-field.ts';
+import { fulfilmentQuantity } from '../../services/pos-cart-values.ts';
+import { purchaseConfirmation } from '../../services/purchase-values.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import type { PurchaseInstruction } from './instruction.ts';
+import { isReceivable, type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';
+import { dayOf } from './purchase-terms.ts';
+
+type Line = OrderedLine & { qty: string };
+
+interface ReceiptRequest extends ReviewedRequest {
+  readonly lines: readonly Line[];
+}
+
+/** Under which what is held of a receipt is found. */
+export const receiptKind = (orderId: string): string => `purchase-receipt:${orderId}`;
+
+/** Takes in what came of an order, all or a part of it. Its bill is posted by that. */
+export async function openReceipt(
+  page: Page,
+  given: Fields,
+  received: () => unknown,
+  instruction?: PurchaseInstruction,
+): Promise<void> {
+  const order = readOrder(given);
+  const { id, order_no, currency, date, supplier } = order;
+  const calls = instruction && commandReviewTransport(instruction.command_review_id, instruction);
+  const dialog = page.dialog(calls);
+  const held = heldRecord<ReceiptRequest>(receiptKind(id));
+  const first = held.intent?.lines ?? openLines(order, instruction);
+  const locations = await dialog.get('/locations');
+  let lines: LineEditor<Line>;
+
+  openHeldForm<ReceiptRequest>(dialog, held, {
+    title: 'Receive Purchase Order / Post Bill',
+    terms: html`<p>${inMarkup(['PO Reference: {number} | Supplier: {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
+    fields: html`<div class="fields">
+        <label class="f">${inMarkup('Receipt / Bill Date')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
+        ${safeHtml(locationFieldRows('dnLocation', 'Receive into', locations, { name: 'warehouse_id' }))}
+      </div>
+      <h3>${inMarkup('Items to Receive (Partial Delivery Supported)')}</h3>
+      <div data-lines></div>
+      <label class="f">${inMarkup('Receipt / Bill Notes')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Inspection notes, box damage, partial delivery reason..."></textarea></label>`,
+    texts: {
+      send: 'Confirm Receipt & Post Bill',
+      retry: 'Retry same receipt',
+      held: 'These are the original reviewed receipt terms. Check current orders before another receipt.',
+      unconfirmed: 'Purchase confirmation is incomplete; keep this form and retry',
+    },
+    ready(form) {
+      lines = lineEditor<Line>(part(form, '[data-lines]'), {
+        columns: [
+          {
+            label: 'Product',
+            isText: true,
+            show({ name, kind, number, price }) {
+              const cost = fmt.money(price, currency, date);
+              return `${name}\n${kind} · ${say(['Line {number}', { number }])} · ${cost}`;
+            },
+          },
+          { label: 'Ordered', show: ({ ordered }) => ordered },
+          { label: 'Prev. Received', show: (line) => line.received },
+          { label: 'Remaining', show: ({ remaining }) => remaining },
+          { label: 'Receiving Now', field: 'qty', check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining) },
+        ],
+        lines: first,
+      });
+    },
+    request(fields) {
+      const items = lines.all().flatMap(({ id: order_line_id, product_id, service_id, qty, remaining }) => {
+        const qty_receiving = fulfilmentQuantity(qty, remaining);
+        return qty_receiving ? [{ product_id, service_id, order_line_id, qty_receiving }] : [];
+      });
+      if (items.length === 0) throw new Error('Enter a receiving quantity above zero for at least one item');
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const place = typed('warehouse_id');
+      return {
+        path: `/purchase-orders/${encodeURIComponent(id)}/receive`,
+        lines: lines.all(),
+        body: {
+          id: newDocumentId(),
+          purchase_date: checked('purchase_date', () => dayOf(typed('purchase_date'))),
+          currency,
+          ...(place && { warehouse_id: place }),
+          notes: typed('notes'),
+          items,
+        },
+      };
+    },
+    ...(instruction && {
+      question: () => ({
+        title: 'Confirm purchase order receipt',
+        message: say([RECEIVE, { number: order_no }]),
+        confirmText: 'Confirm receipt',
+      }),
+    }),
+    accepts: (answer, { body }) => purchaseConfirmation(answer, String(body.id), currency, body.purchase_date) !== '',
+    saved(answer, { body }) {
+      const day = String(body.purchase_date);
+      const number = purchaseConfirmation(answer, String(body.id), currency, day);
+      const { total, totalMinor } = fieldsOf(answer);
+      const amount = String(total ?? pageMoney().format(String(totalMinor), currency, day));
+      const values = { number, total: fmt.money(amount, currency, day), date: fmt.date(day) };
+      const notice: Phrase = [
+        'Bill {number} posted. Products updated in stock; services posted to expense.',
+        { number },
+      ];
+      return { text: ['Purchase posted: {number} · {total} · {date}', values], notice, after: received };
+    },
+  });
+}
+
+const RECEIVE =
+  'Receive these quantities against {number}? The linked supplier purchase will post using actual order prices and dated tax. No payment is recorded.';
+
+/** All that is still to come, or what an instruction says of it. */
+function openLines(order: OrderRecord, instruction?: PurchaseInstruction): Line[] {
+  if (!instruction) return order.items.map((line) => ({ ...line, qty: line.remaining }));
+  const { currency, source_reference, items } = instruction;
+  const isSame = currency === summaryCurrency() && currency === order.currency && source_reference === order.order_no;
+  if (!isSame || !isReceivable(order)) throw new Error('Review the actual receivable order again.');
+  const lines = order.items.map((line) => ({ ...line, qty: '0' }));
+  for (const quote of Array.isArray(items) ? items.map(fieldsOf) : []) {
+    const { product_id, service_id, order_line_id, qty } = quote;
+    const meant = lines.filter(
+      (line) =>
+        (product_id ? line.product_id === product_id : line.service_id === service_id) &&
+        (!order_line_id || line.id === order_line_id),
+    );
+    const [line, ...others] = meant;
+    if (!line || others.length > 0 || line.qty !== '0') {
+      throw new Error('Choose unique items on the actual purchase order.');
+    }
+    const now = fulfilmentQuantity(qty, line.remaining);
+    if (!now) throw new Error('Enter the actual delivered quantity.');
+    line.qty = now;
+  }
+  return lines;
+}

@@ -1,0 +1,71 @@
+import type { Rows, TaxLocationRow, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import type { Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { tell } from '../../core/phrases.ts';
+import { purchaseTaxPercent } from '../../services/purchase-values.ts';
+import { validators } from '../../services/response-validators.ts';
+import { purchaseTaxReview, type TaxCodeRow } from '../../services/tax-review-policy.ts';
+
+/** What the business knows of taxes, by the codes under which suppliers charge them. */
+export interface SupplierTaxes {
+  readonly codes: readonly TaxCodeRow[];
+  /** The rule of a code on a day, or the problem with it. */
+  ruleOn(code: string, day: string): SupplierRule;
+}
+
+interface SupplierRule {
+  readonly rate: TaxRateRow | null;
+  readonly problem: string | null;
+  /** How the tax is booked. */
+  readonly explanation?: string;
+}
+
+/** Until a business has set up its taxes, it buys as it is billed. */
+const UNTAXED: SupplierRule = {
+  rate: null,
+  problem: null,
+  explanation:
+    'No taxes are set up for this business yet, so the prices count as they stand on the bill. Set them up under Settings → Accounting & Taxes.',
+};
+
+export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<SupplierTaxes> {
+  const [codes, rates, location] = await Promise.all([get('/tax/codes'), get('/tax/rates'), get('/tax/location')]);
+  const known = validators.array(codes, 'GET /tax/codes') as TaxCodeRow[];
+  const dated = validators.array(rates, 'GET /tax/rates') as Rows<TaxRateRow>;
+  const { history } = validators.requiredObject(location, 'GET /tax/location', ['history']);
+  const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
+  if (known.length === 0) return { codes: known, ruleOn: () => UNTAXED };
+  return {
+    codes: known.filter(({ active }) => active !== false),
+    ruleOn: (code, day) => purchaseTaxReview(places, dated, known, day, code),
+  };
+}
+
+/**
+ * Has the rate and the price mode of a form follow the supplier's code and the day. A rate that somebody typed stays, and so
+ * does all that a held request says.
+ */
+export function followSupplierTax(
+  form: HTMLFormElement,
+  { ruleOn }: SupplierTaxes,
+  dayField: string,
+  isHeld: boolean,
+): void {
+  const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
+  const [code, day, rate, mode] = [field('tax_code'), field(dayField), field('tax_rate'), field('price_mode')];
+  let isTyped = rate.value !== '';
+
+  function follow(): void {
+    const { rate: rule, problem, explanation } = ruleOn(code.value, day.value);
+    if (!isTyped) rate.value = rule ? purchaseTaxPercent(rule.rate_ppm) : '';
+    if (rule) mode.value = rule.mode;
+    // It begins with the registration of the buyer, a sentence of its own.
+    tell(part(form, '[data-treatment]'), ...(problem ?? explanation ?? '').split(/(?<=^Buyer [^.]*\.) /));
+  }
+
+  rate.addEventListener('input', () => {
+    isTyped = true;
+  });
+  for (const followed of [code, day]) followed.addEventListener('input', follow);
+  if (!isHeld) follow();
+}

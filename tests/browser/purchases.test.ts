@@ -1,0 +1,140 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
+
+/** A shop that buys rice from a mill, and its page for purchases. */
+async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'manager') {
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+  const { id: mill } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const goods = { sku: 'R-5', opening_qty: '10', purchase_price: '60', selling_price: '100' };
+  const { id: rice } = await owner.post('/products', { name: 'Rice', ...goods });
+  const page = await open({ signedIn: role === 'owner' });
+  if (role === 'manager') {
+    const manager = await server.hire(owner, 'manager');
+    await page.fill('#inEmail', manager.email);
+    await page.fill('#inPass', manager.password);
+    await page.press('#inPass', 'Enter');
+  }
+  await page.locator(role === 'manager' ? '#meChip' : '#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/purchases';
+  });
+  await page.getByText('No purchase orders found').waitFor();
+  return { page, mill, rice };
+}
+
+/** The server takes the first such write, and its answer never comes. */
+async function cutFirstAnswer(page: Page, path: string): Promise<(string | null)[]> {
+  const sent: (string | null)[] = [];
+  await page.route(path, async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    sent.push(route.request().postData());
+    if (sent.length > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  return sent;
+}
+
+test('what is ordered comes in two deliveries, each posted once and taxed as on its day', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  const { page, rice } = await openPurchases(shop, 'manager');
+
+  const orders = await cutFirstAnswer(page, '**/api/purchase-orders');
+  await page.getByRole('button', { name: 'New Purchase Order' }).click();
+  const form = page.getByRole('dialog', { name: 'New Purchase Order' });
+  await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+  await form.getByLabel('Tax code').selectOption('STD');
+  expect(await form.getByLabel('Tax rate (%)').inputValue()).toBe('18');
+  // Chosen twice, it is one line.
+  const add = form.getByLabel('Add product');
+  await add.selectOption(rice);
+  await add.focus();
+  await add.selectOption(rice);
+  const line = form.getByRole('group', { name: 'Line 1' });
+  expect(await line.getByLabel('Order Qty').inputValue()).toBe('2');
+  await line.getByLabel('Order Qty').fill('10');
+  await line.getByLabel('Unit Cost').fill('65.5');
+  await form.getByRole('button', { name: 'Create Purchase Order' }).click();
+  const again = form.getByRole('button', { name: 'Retry same purchase order' });
+  await again.waitFor();
+  expect(await line.getByLabel('Unit Cost').isDisabled()).toBe(true);
+  await again.click();
+  const row = page.locator('[data-record]');
+  await row.getByText('0 / 10 units · 0%').waitFor();
+  expect(new Set(orders).size).toBe(1);
+
+  const receipts = await cutFirstAnswer(page, '**/api/purchase-orders/*/receive');
+  await row.getByRole('button', { name: 'Receive' }).click();
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  const now = receipt.getByLabel('Receiving Now');
+  await now.fill('10.5');
+  await receipt.getByText('Quantity exceeds the unfulfilled remainder').waitFor();
+  await now.fill('4');
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
+  await receipt.getByRole('button', { name: 'Retry same receipt' }).waitFor();
+  // Whoever comes back finds the very same receipt.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('tab', { name: 'Purchase Orders' }).click();
+  await row.getByRole('button', { name: 'Retry same receipt' }).click();
+  expect(await now.inputValue()).toBe('4');
+  await receipt.getByRole('button', { name: 'Retry same receipt' }).click();
+  await receipt.getByText('Purchase posted: BILL-000001 · PKR 309.16').waitFor();
+  await receipt.getByRole('button', { name: 'Done' }).click();
+  await row.getByText('Partial (4/10)').waitFor();
+  expect(receipts.length).toBeLessThan(3);
+
+  // The rate has changed by the time the rest comes.
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: businessDay() });
+  await row.getByRole('button', { name: 'View Details' }).click();
+  const order = page.getByRole('dialog', { name: 'Purchase Order PO-000001' });
+  await order.getByText('Issued Delivery Notes (1)').waitFor();
+  await order.getByRole('button', { name: 'View Delivery Note' }).click();
+  const note = page.getByRole('dialog', { name: 'Goods received note GRN-000001' });
+  await note.getByText('4 units').waitFor();
+  await note.getByRole('button', { name: 'Close' }).click();
+  await order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
+  expect(await now.inputValue()).toBe('6');
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
+  await receipt.getByText('BILL-000002 · PKR 432.30').waitFor();
+  await receipt.getByRole('button', { name: 'Done' }).click();
+  await row.getByText('Fully Received').waitFor();
+  expect(await row.getByRole('button', { name: /Receive|Cancel/ }).count()).toBe(0);
+  expect((await owner.get(`/products/${rice}`)).stock_qty_exact).toBe('20');
+
+  await page.getByRole('tab', { name: 'Delivery Notes' }).click();
+  await page.getByText('GRN-000002').waitFor();
+});
+
+test('a purchase that is written down without a connection is posted once it is back, and only once', async ({
+  shop,
+}) => {
+  shop.expectError(/./);
+  const { page, rice } = await openPurchases(shop, 'owner');
+  const form = page.getByRole('dialog', { name: 'New Purchase' });
+  // Whoever asks for a new purchase gets one, also the second time.
+  for (const isFirst of [true, false]) {
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('quickpurchase'));
+    await form.waitFor();
+    if (!isFirst) continue;
+    await form.getByRole('button', { name: 'Cancel' }).click();
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('stock'));
+  }
+  await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+  await form.getByLabel('Tax code').selectOption('STD');
+  await form.getByLabel('Add product').selectOption(rice);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await form.getByText('Not posted yet.').waitFor();
+  await form.getByRole('button', { name: 'Close' }).click();
+  const waits = page.locator('.page.on').getByText('Waiting to upload', { exact: true });
+  await waits.waitFor();
+  await page.context().setOffline(false);
+  await page.locator('.page.on').getByText('BILL-000001').waitFor();
+  const bought: Answer[] = await shop.owner.get('/purchases');
+  expect(bought.map(({ total }) => total)).toEqual(['70.80']);
+});
