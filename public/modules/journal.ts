@@ -9,6 +9,7 @@ import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
+import { PHONE } from '../core/widths.ts';
 import { fmt, html, icons, safeHtml, ui } from '../core.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { typedNumber } from '../services/exact-input.ts';
@@ -61,11 +62,11 @@ async function registerPage(page: Page): Promise<void> {
     empty: () => ({
       icon: 'book',
       title: 'No matching journal entries',
-      hint: 'Try clearing or adjusting your search filters',
+      hint: isFiltered() ? 'Try clearing or adjusting your search filters' : '',
     }),
     failure: renderReportFailure,
     about(list) {
-      setHidden(summary, !list || Object.keys(wanted()).length === 0);
+      setHidden(summary, !list || !isFiltered());
       const count = list?.total ?? 0;
       tell(summary, ['Found {count} journal entry records matching active filters.', { count: fmt.num(count) }]);
     },
@@ -83,6 +84,7 @@ async function registerPage(page: Page): Promise<void> {
     const all = { ...others, min_amount: typedNumber(min_amount), max_amount: typedNumber(max_amount) };
     return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== ''));
   };
+  const isFiltered = () => Object.keys(wanted()).length > 0;
   serveActions(page, root, {
     new: () => jeModal(page, entries.reload),
     view: (id) => viewJE(page, id, { changed: entries.reload }),
@@ -166,15 +168,16 @@ async function checkAnomalies(page: Page): Promise<readonly Anomaly[]> {
 function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fieldsOf>[]): string {
   const rows = found.map(({ id, entry_date: date, debit, credit, reference, reason }) => {
     const amount = (value: unknown) => fmt.money(String(value), undefined, String(date));
-    return html`<p data-record="${id}">
+    return html`<div class="toolbar" data-record="${id}">
       ${safeHtml(rowAction('view', ['Entry #{number}', { number: String(reference || id) }]))}
-      ${dateMarkup(date)} — ${inMarkup(['Dr {debit} · Cr {credit}', { debit: amount(debit), credit: amount(credit) }])}
+      ${dateMarkup(date)} ${inMarkup(['Dr {debit} · Cr {credit}', { debit: amount(debit), credit: amount(credit) }])}
       ${badge(String(reason), 'danger')}
-    </p>`;
+    </div>`;
   });
   const title =
     count === 1 ? '{count} Suspicious Journal Pattern Detected' : '{count} Suspicious Journal Patterns Detected';
-  return html`<details ${safeHtml(found.length > MOST_OPEN ? '' : 'open')}>
+  const isOpen = found.length <= MOST_OPEN && !matchMedia(PHONE).matches;
+  return html`<details ${safeHtml(isOpen ? 'open' : '')}>
     <summary>${safeHtml(icons.alert)} <b>${inMarkup('Audit Alert:')}</b> ${inMarkup([title, { count }])} ${badge('Background Check Active')}</summary>
     <p class="muted">${inMarkup('Automated journal analysis flagged the following entries for potential duplicate posting or non-business hours creation:')}</p>
     ${safeHtml(rows.join(''))}
@@ -199,11 +202,12 @@ function pageMarkup(): string {
     amount('min_amount', 'Min Amount', 'Min Amount'),
     amount('max_amount', 'Max Amount', 'Max Amount'),
     actionButton('clear', 'Clear', { hint: 'Reset filters' }),
+    html`<span class="muted" role="status" data-summary hidden></span>`,
   );
   return html`${safeHtml(head)}
     <section class="card" data-anomalies hidden></section>
     ${safeHtml(filters)}
-    <section class="card"><p class="muted" role="status" data-summary hidden></p><div data-list></div></section>`;
+    <section class="card" data-list></section>`;
 }
 
 // What a reviewed instruction leads to, over whatever page is shown

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test } from './harness.ts';
+import { openScreen } from './screen-kit.ts';
 
 /** A manager at one of the pages of the books. */
 async function open(shop: Shop, hash: string): Promise<Page> {
@@ -163,4 +164,57 @@ test('an account is opened once with what it holds, changed, and deleted while n
   await expect.poll(() => drawer.count()).toBe(0);
   await page.getByRole('button', { name: 'Open Account: 1025 Safe' }).click();
   expect(await known.getByRole('button', { name: 'Delete' }).isDisabled()).toBe(true);
+});
+
+test('what an instruction came to is posted once, by the server alone and under its review', async ({ shop }) => {
+  const { owner } = shop;
+  const idOf = await codes(shop);
+  const [bank, capital] = [idOf('1010'), idOf('3000')];
+  const draft = (await owner.post('/ai-entry/commands/reviews', {
+    operation: 'opening.review',
+    method: 'POST',
+    path: '/opening-balances',
+    body: {},
+  })) as { id: string };
+  const page = await openScreen(shop, '<p>Books</p>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  const instruct = (more: object) =>
+    page.evaluate((instruction) => kit.openJournalCommandDraft(instruction), { command_review_id: draft.id, ...more });
+  await expect(instruct({ posting_endpoint: '/sales' })).rejects.toThrow('Unsupported posting endpoint.');
+
+  const lines = [
+    { account_id: bank, debit: '900' },
+    { account_id: capital, credit: '900' },
+  ];
+  await instruct({ posting_endpoint: '/opening-balances', date: '2026-03-01', memo: 'Began', lines });
+  const form = page.getByRole('dialog', { name: 'Opening Balance Journal' });
+  expect(await form.locator(`option[value="${idOf('4000')}"]`).count()).toBe(0);
+  const reviews: (string | undefined)[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/api/opening-balances')) reviews.push(request.headers()['x-command-review-id']);
+  });
+  shop.expectError(/ERR_FAILED|status of 409/);
+  const sent = await cutFirstAnswer(page, '**/api/opening-balances');
+  await form.getByRole('button', { name: 'Post Entry' }).click();
+  await page.getByRole('button', { name: 'Post entry', exact: true }).click();
+  await form.getByRole('button', { name: 'Retry same entry' }).click();
+  await page.getByText('Entry posted').waitFor();
+  expect([new Set(sent).size, new Set(reviews).size, reviews[0]]).toEqual([1, 1, expect.any(String)]);
+  const [entry, ...others] = await owner.get('/journal');
+  expect([entry, others]).toMatchObject([{ date: '2026-03-01', total: '900.00', source_type: 'opening_balance' }, []]);
+
+  const { id, reference } = await owner.post('/journal', { lines });
+  const review = (source: object) =>
+    page.evaluate((instruction) => kit.openJournalReviewDraft(instruction), {
+      command_review_id: draft.id,
+      source_id: id,
+      action: 'reverse',
+      ...source,
+    });
+  await expect(review({ source_reference: 'JV-9' })).rejects.toThrow('The actual manual journal changed');
+  await review({ source_reference: reference });
+  await page.getByRole('button', { name: 'Reverse only' }).click();
+  await page.getByRole('button', { name: 'Post reversal' }).click();
+  await page.getByText('Reversal posted', { exact: true }).waitFor();
+  expect(await owner.post(`/journal/${id}/reverse`, {})).toMatchObject({ already_reversed: true });
 });

@@ -55,6 +55,8 @@ export interface JournalPosterNeeds {
   notify(message: string): void;
   /** Posts into the device book; true once that is stored. */
   postLocal?(spec: JournalSpec & { id: string }): Promise<boolean>;
+  /** Whether an entry that wasn't confirmed as stored may stand in the device book all the same; otherwise it may be mended. */
+  mayBeHere?(): Promise<boolean>;
   onState?(state: PostingState, packet: JournalPacket | undefined): void;
 }
 
@@ -143,8 +145,16 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
   async function postHere(spec: JournalSpec, terms: string): Promise<boolean> {
     local ??= { id: needs.newUid(), terms };
     enter('local-pending');
-    const saved = (await needs.postLocal?.({ ...spec, id: local.id })) === true;
-    if (saved) enter('local-confirmed');
+    let saved = false;
+    try {
+      saved = (await needs.postLocal?.({ ...spec, id: local.id })) === true;
+    } finally {
+      if (saved) enter('local-confirmed');
+      else if ((await needs.mayBeHere?.().catch(() => true)) === false) {
+        local = undefined;
+        enter('draft');
+      }
+    }
     return saved && isCurrent();
   }
 

@@ -137,6 +137,20 @@ test('what was begun on this device stays here, under one id', async () => {
   expect(posted).toEqual([]);
 });
 
+test('what the device book refused can be mended, and goes to the server once that is there again', async () => {
+  const refusal = new Error('Entry was not posted: CASH_ACCOUNT_INACTIVE');
+  const postLocal = vi
+    .fn(async () => true)
+    .mockRejectedValueOnce(refusal)
+    .mockRejectedValueOnce(refusal);
+  const { post, state, ids } = poster([{}], { postLocal, mayBeHere: async () => false });
+  state.online = false;
+  await expect(post(rent)).rejects.toThrow('not posted');
+  await expect(post(dearer)).rejects.toThrow('not posted');
+  state.online = true;
+  expect([await post(rent), ids().length]).toEqual([true, 1]);
+});
+
 test('what the server may have never goes into the device book as well', async () => {
   const postLocal = vi.fn(async () => true);
   const { post, state } = poster([failure(0)], { postLocal });

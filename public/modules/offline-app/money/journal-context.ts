@@ -69,6 +69,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       refresh: () => shell.pullNow(),
       notify: (message) => shell.toast(message),
       postLocal: (spec) => postHere(form, spec),
+      mayBeHere: async () => (await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal()) !== undefined,
       onState: (state, packet) => status.isConnected && tell(status, ...statusOf(state, packet)),
     });
     return async (spec) => {

@@ -1,6 +1,7 @@
 import { html } from '../../../core/markup.ts';
 import { tell } from '../../../core/phrases.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
+import { jvControlKind } from '../../../services/ledger/shell-journal-voucher.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
@@ -33,8 +34,6 @@ const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
 ]);
 
 const MONEY = 'Bank & Cash';
-/** They take a party, and are moved by its documents. */
-const CONTROL = ['Accounts Receivable', 'Accounts Payable'];
 
 const SHEET = sheet(
   'moneyJournalSheet',
@@ -70,7 +69,8 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     const heads = shell.uniqueAccounts();
     const sources = heads.filter(({ s }) => s === MONEY);
     const others = heads.filter(
-      ({ k, s }) => k === wanted.class && s !== MONEY && !CONTROL.includes(s) && (!wanted.sub || s === wanted.sub),
+      (head) =>
+        head.k === wanted.class && head.s !== MONEY && !jvControlKind(head) && (!wanted.sub || head.s === wanted.sub),
     );
     shell.closeSheets();
     if (sources.length === 0 || others.length === 0) {
@@ -88,8 +88,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
   }
 
   function refusalNow(): string | null {
-    const role = globalThis.ZarlenUploader?.session()?.role ?? globalThis.ZarlenTenantSession?.context()?.role ?? '';
-    if (!leads(role.toLowerCase())) return 'Your role cannot create this entry';
+    if (!leads(shell.dailyRole())) return 'Your role cannot create this entry';
     if (!globalThis.Money) return 'Exact currency amounts are unavailable on this device';
     return shell.shellExponent() === null ? 'The business currency is unavailable' : null;
   }

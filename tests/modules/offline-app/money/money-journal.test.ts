@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installSheets } from '../../../../public/modules/offline-app/frame/sheets.ts';
 import { installMoneyJournal } from '../../../../public/modules/offline-app/money/money-journal.ts';
+import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { openShell } from '../shell.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -12,7 +13,12 @@ function openJournal(role = 'owner') {
   Reflect.deleteProperty(globalThis, 'DodevaVhellDismissal');
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ role }) });
   const [openForm, fillJournalVoucher] = [vi.fn(), vi.fn()];
-  const shell = openShell('', [installSheets, installMoneyJournal, () => ({ openForm, fillJournalVoucher, jvMinor })]);
+  const shell = openShell('', [
+    installCreateRights,
+    installSheets,
+    installMoneyJournal,
+    () => ({ openForm, fillJournalVoucher, jvMinor }),
+  ]);
   const field = (id: string) => shell.$<HTMLInputElement>(`#moneyJournal${id}`);
   return {
     shell,
