@@ -205,7 +205,7 @@ async function earlierResult(
   }
   const { submission } = outcome;
   if (submission.state !== 'missing') return { answer: { ...storedAnswer(submission, request), replayed: true } };
-  if (canReplayMissing(request)) return { applied };
+  if (mayBeSentAgain(request)) return { applied };
   throw unconfirmed(NEVER_ARRIVED);
 }
 
@@ -355,6 +355,13 @@ export function canReplayMissing({ path, method, body }: SubmissionRequest): boo
   const repeatable = submissionRoute(path, method)?.route.repeatable ?? false;
   return repeatable && isRecord(body) && Boolean(body.id);
 }
+
+/** These are taken back once: a repeat gets what the document shows already, whatever the server still knows of the request. */
+const TAKES_BACK = /^\/(?:sales|purchases|payments)\/[^/]+\/reverse$/;
+
+/** True for a request that can't be done twice, though the server has no record of it. */
+export const mayBeSentAgain = (request: SubmissionRequest): boolean =>
+  canReplayMissing(request) || TAKES_BACK.test(request.path);
 
 /** The id of the record that a write made. */
 export function submissionOutcomeIdentity(path: string, answer: unknown): unknown {

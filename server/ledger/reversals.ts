@@ -31,9 +31,12 @@ export function reverseTrade(
   if (follower) {
     refuse(409, 'DOCUMENT_IN_USE', `${follower.number} belongs to this ${kind}. Take it back first.`);
   }
-  for (const payment of withPayments ? ownPayments(call, kind, id) : []) {
-    reversePayment(call, payment, { memo: reversal.memo });
+  const payments = ownPayments(call, kind, id);
+  // It may have come in while the person was reading what the reversal does.
+  if (kind === 'sale' && payments.length > 0 && !withPayments) {
+    refuse(409, 'HAS_PAYMENTS', 'This sale was paid. Reverse it together with the money taken for it.');
   }
+  for (const payment of withPayments ? payments : []) reversePayment(call, payment, { memo: reversal.memo });
   const voided = voidDocument(call, kind, id, reversal);
   if (kind === 'purchase') reopenOrder(call, id);
   return voided;

@@ -28,7 +28,7 @@ async function trade({ owner }: Shop) {
   });
   const { id: receipt } = await owner.post('/payments', { party_id: ayesha, amount: '75.25' });
   await owner.post('/payments', { party_id: karim, direction: 'disbursement', amount: '1000' });
-  return { sale, receipt, purchase };
+  return { sale, receipt, purchase, product_id };
 }
 
 test('the registers show what was sold, bought, paid and posted, the latest first', async ({ shop }) => {
@@ -42,10 +42,10 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#invTable'))
     .toEqual([
-      [dated('INV-000002'), 'Ayesha', '—', '3,003.5', sent, expect.stringContaining('Return')],
+      [dated('INV-000002'), 'Ayesha', '—', '3,003.50', sent, expect.stringContaining('Return')],
       [dated('INV-000001'), 'Ayesha', '—', '300.35', sent, expect.stringContaining('Return')],
     ]);
-  expect(await page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.6 receivable');
+  expect(await page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.60 receivable');
   await go(page, 'bills');
   await expect
     .poll(() => rows(page, '#billTable'))
@@ -132,6 +132,43 @@ test('a sale, a purchase and a payment are reversed once, also when the answer i
     expect(await shop.owner.get('/ledger/trial-balance')).toEqual(before);
     expect(await shop.owner.get(path)).toMatchObject({ status: 'void' });
   }
+});
+
+test('a reversal that never reached the server goes out again, and is given up where the server refuses it by then', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|status of 409/);
+  const { sale, product_id } = await trade(shop);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'invoices');
+  const dialog = page.getByRole('dialog').last();
+  const press = (name: string) => dialog.getByRole('button', { name }).click();
+  const reverse = async (number: string) => {
+    await page.locator('#invTable tr', { hasText: number }).getByRole('button', { name: 'Reverse' }).click();
+    await dialog.getByLabel('Written reason').fill('Entered twice');
+    // Some of it was paid.
+    await dialog.getByRole('checkbox').check();
+    await page.route('**/reverse', (route) => route.abort(), { times: 1 });
+    await press('Review and confirm');
+    await press('Reverse sale');
+    await dialog.getByRole('button', { name: 'Retry same reversal' }).waitFor();
+  };
+  await reverse('INV-000001');
+  await press('Retry same reversal');
+  await press('Done');
+
+  await reverse('INV-000002');
+  await shop.owner.post('/returns', { sale_id: sale, reason: 'Damaged', items: [{ product_id, qty: '1' }] });
+  await press('Retry same reversal');
+  await dialog.getByText('SRN-000001 belongs to this sale.').waitFor();
+  await press('Cancel');
+  const row = page.locator('#invTable tr', { hasText: 'INV-000002' });
+  await row.getByRole('button', { name: 'Reverse', exact: true }).waitFor();
+  expect((await shop.owner.get('/sales')).map((one: { status: string }) => one.status).sort()).toEqual([
+    'posted',
+    'void',
+  ]);
 });
 
 test('goods that come back are posted once, also when the answer is lost, and the registers say so', async ({

@@ -99,6 +99,7 @@ test('the till sells, once, and the papers say what was sold', async ({ server }
 
   const reversal = { reason: 'Wrong customer', with_payments: true, expected_reversal_date: '2026-03-10' };
   const path = `/sales/${credit.id}/reverse`;
+  await expect(owner.post(path, { reason: 'Wrong customer' })).rejects.toMatchObject({ code: 'HAS_PAYMENTS' });
   confirmResult(await owner.post(path, reversal), { path, body: reversal });
   expect(await owner.post(path, reversal)).toMatchObject({ replayed: true, already_reversed: true });
   expect(await owner.get('/sales?status=void')).toMatchObject([{ id: credit.id }]);

@@ -1438,6 +1438,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sale cannot be posted yet.': 'فروخت ابھی درج نہیں ہو سکتی۔',
   'The tax rules have changed. Nothing was posted. Check the new total before you complete the sale.':
     'ٹیکس کے اصول بدل گئے ہیں۔ کچھ درج نہیں ہوا۔ فروخت مکمل کرنے سے پہلے نئی رقم دیکھ لیں۔',
+  'This sale was paid. Reverse it together with the money taken for it.':
+    'اس فروخت کی رقم مل چکی ہے۔ اسے ملی ہوئی رقم کے ساتھ منسوخ کریں۔',
   'Open tax reviews': 'ٹیکس کی جانچ کھولیں',
   'Confirm tax registration and review the applicable rules in Settings before posting. Your draft is kept.':
     'پہلے سیٹنگز میں ٹیکس کی رجسٹریشن بتائیں اور اصول جانچیں۔ آپ کا بل محفوظ ہے۔',

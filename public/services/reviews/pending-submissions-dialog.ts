@@ -10,7 +10,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import { releaseRequest } from '../live-sale-review.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
-import { canReplayMissing, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
+import { mayBeSentAgain, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
 import { summaryOf } from './pending-submissions-summary.ts';
 
 /** How the dialog reaches the server. */
@@ -107,7 +107,7 @@ function intentCard(
     );
     const submission = 'submission' in outcome ? outcome.submission : undefined;
     const isMissing = 'missing' in outcome || submission?.state === 'missing';
-    if (submission && submission.state !== 'completed' && !(isMissing && canReplayMissing(intent))) {
+    if (submission && submission.state !== 'completed' && !(isMissing && mayBeSentAgain(intent))) {
       throw new Error(
         'Server outcome is unconfirmed. Keep this intent for authorized reconciliation; no new posting was sent.',
       );

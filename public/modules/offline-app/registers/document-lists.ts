@@ -5,9 +5,9 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { ledgerAmount } from '../../../services/ledger/ledger-statement.ts';
 import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { isUnsent } from './reversals.ts';
@@ -83,9 +83,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return ({ cust, sup, party }) => (sup ? names[1]?.get(sup) : names[0]?.get(cust ?? '')) ?? (party || NONE);
   }
 
+  /** Whole amounts without their zeros, and others as they are written: 1,000 and 3,003.50. */
   function amountOf({ amt, amtm }: Row): string {
-    if (isSignedDigits(amtm)) return ledgerAmount(shell.majorOf(amtm));
-    return amt === undefined ? NONE : ledgerAmount(String(amt));
+    const minor = isSignedDigits(amtm) ? amtm : amt === undefined ? null : shell.toMinor(amt);
+    return documentMoney.amount(minor === null ? (amt ?? NONE) : shell.majorOf(minor)).replace(/\.0+$/, '');
   }
 
   /** Negative and positive are told apart by more than the colour. */
@@ -127,7 +128,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       <td><b>${ownText(nameOf(row))}</b></td>
-      <td>${type === 'payment' ? inMarkup(row.mode || NONE) : dueMarkup(row)}</td>
+      ${safeHtml(type === 'payment' ? html`<td>${inMarkup(row.mode || NONE)}</td>` : dueCell(row))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
       <td><div class="row-actions">${safeHtml((standing === 'returned' ? '' : returnMarkup(row)) + reverseMarkup(register, row))}</div></td>
@@ -146,7 +147,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
   /** A till writes the day of the sale in words: nobody waits for that money. */
-  const dueMarkup = ({ due }: Row) => (isCalendarDay(due) ? inMarkup(['Due {date}', { date: due }]) : NONE);
+  const dueCell = ({ due }: Row) =>
+    isCalendarDay(due)
+      ? html`<td>${inMarkup(['Due {date}', { date: due }])}</td>`
+      : html`<td class="none">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
@@ -172,7 +176,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const counted: Phrase = [count, { count: rows }];
     if (!open || !shell.canonicalFiguresReady()) return [counted];
     try {
-      const amount = ledgerAmount(shell.majorOf(shell.accountNaturalMinor(open.code)));
+      const amount = documentMoney.amount(shell.majorOf(shell.accountNaturalMinor(open.code)));
       return [counted, '·', [open.text, { amount }]];
     } catch {
       // The list is whole without it.
