@@ -13,7 +13,7 @@ import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { createBill } from './pos/bill.ts';
 import { bindCheckout } from './pos/checkout.ts';
-import { createGoods, type Goods } from './pos/goods.ts';
+import { createGoods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
@@ -40,7 +40,13 @@ export const posPage = definePage(async (opened) => {
   page.assertActive();
   const bill = createBill(page);
   const goods = createGoods(page, bill);
-  const readTax = async () => bill.setTax(await readRules(page));
+  let isTaxRead = false;
+  const readTax = async () => {
+    bill.setTax(await readRules(page));
+    isTaxRead = true;
+  };
+  const beginTax = () =>
+    readTax().catch((error: unknown) => bill.setTax(error instanceof Error ? error : new Error(String(error))));
   const complete = bindCheckout(page, bill, goods, {
     offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
     transport: page,
@@ -51,20 +57,23 @@ export const posPage = definePage(async (opened) => {
   bindKeys(page, bill, goods, complete);
 
   // The till is there before the server has said how its sales are taxed.
-  readTax().catch((error: unknown) => bill.setTax(error instanceof Error ? error : new Error(String(error))));
+  void beginTax();
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
-  keepFresh(page, goods);
+  keepFresh(page, () => {
+    void goods.refresh();
+    if (!isTaxRead) void beginTax();
+  });
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
     if (page.active()) firstFocus(page.root, goods.search);
   });
 });
 
 /** The owner changes prices while the till is open, and a tile is sold at what it shows. */
-function keepFresh({ signal }: Page, { refresh }: Goods): void {
+function keepFresh({ signal }: Page, refresh: () => void): void {
   const { page, timers } = browserPlatform();
   const look = () => {
-    if (page.document.visibilityState === 'visible') void refresh();
+    if (page.document.visibilityState === 'visible') refresh();
   };
   signal.addEventListener('abort', timers.every(REFRESH_EVERY_MS, look), { once: true });
   listen(page, 'visibilitychange', look, { signal });

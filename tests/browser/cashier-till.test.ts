@@ -264,7 +264,13 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
 }) => {
   shop.expectError(/status of 422/);
   const till = await openTill(shop);
+  // They couldn't be read when the till was opened, either.
+  await till.route('**/api/tax/rates', (route) => route.abort(), { times: 1 });
+  await till.reload();
   await till.locator('.till [data-product]', { hasText: 'Tea' }).click();
+  await expect.poll(() => till.locator('#till-problem').innerText()).not.toBe('');
+  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect.poll(() => till.locator('#till-problem').innerText()).toBe('');
   await till.locator('[data-exact]').click();
   await register(shop.owner, { STD: '18' });
   await till.locator('[data-complete]').click();
