@@ -8,26 +8,11 @@ import { cellAmount, statementHeader } from '../components/statements/statement-
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, icons, safeHtml } from '../core.ts';
-import { amountMinor, financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
+import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { validators } from '../services/response-validators.ts';
-import { fieldsOf, isText, refuse } from '../services/values/answer-reading.ts';
+import { refuse } from '../services/values/answer-reading.ts';
+import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
-
-const KINDS = {
-  customer: {
-    label: 'Customer receivables',
-    title: 'Customer receivables aging',
-    bands: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
-  },
-  supplier: {
-    label: 'Supplier payables',
-    title: 'Supplier payables aging',
-    bands: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
-  },
-} as const;
-
-type Kind = keyof typeof KINDS;
 
 const COLUMNS = [
   'Current / up to 30 overdue',
@@ -37,18 +22,11 @@ const COLUMNS = [
   'Total outstanding',
 ] as const;
 
-interface AgingRow {
-  readonly id: string;
-  readonly party: string;
-  /** The four bands and the total, as they came. */
-  readonly amounts: readonly string[];
-}
-
 /** Who owes the business, or is owed by it, at the end of a day and for how long. The ledger says it; nothing is worked out here. */
 export const agingReportsPage = definePage(async function readOnlyAging(page) {
   const { root, params } = page;
   const asked = params.get('type') || 'customer';
-  if (!isKind(asked)) throw new Error('Choose customer or supplier aging.');
+  if (!isAgingKind(asked)) throw new Error('Choose customer or supplier aging.');
   const currency = summaryCurrency();
   root.innerHTML = pageMarkup(asked, params.get('as_of_date') ?? fiscalToday());
   const [kindField, dayField] = [
@@ -61,13 +39,10 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
   const { load } = ownStatement(page, host, async ({ get }) => {
     host.innerHTML = html`<p role="status">${inMarkup('Loading actual aging…')}</p>`;
     const [kind, day] = [kindField.value, dayField.value];
-    if (!isKind(kind) || financialDate(day) !== day) refuse('Choose a supported report and valid closing date.');
+    if (!isAgingKind(kind) || financialDate(day) !== day) refuse('Choose a supported report and valid closing date.');
     const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);
-    const { rows } = validators.object(answer, 'Aging report', { rows: [] });
-    const parties = validators
-      .requiredArray(rows, 'Aging rows')
-      .map((row, at) => readRow(row, at, { kind, day, currency }));
-    host.innerHTML = statementHeader({ title: inMarkup(KINDS[kind].title), currency: currency ?? '', asOf: day });
+    const parties = readAging(answer, { kind, day, currency });
+    host.innerHTML = statementHeader({ title: inMarkup(AGING[kind].title), currency: currency ?? '', asOf: day });
     drawParties(host, parties, { day, currency: currency ?? '' });
     pinStatementEdges(host);
   });
@@ -75,26 +50,6 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
   part(root, '#agingRefresh').addEventListener('click', load);
   await load();
 }, fromServer);
-
-const isKind = (kind: string): kind is Kind => Object.hasOwn(KINDS, kind);
-
-interface Asked {
-  readonly kind: Kind;
-  readonly day: string;
-  readonly currency: string | undefined;
-}
-
-/** One row that doesn't add up stops the whole report. */
-function readRow(answer: unknown, at: number, { kind, day, currency }: Asked): AgingRow {
-  const row = fieldsOf(answer);
-  const party = row[`${kind}_name`];
-  if (!isText(party)) refuse('The actual party label is unavailable.');
-  const amounts = [...KINDS[kind].bands, 'total'].map((name) => row[name]);
-  const minor = amounts.map((amount) => amountMinor(amount, currency, day));
-  const total = minor.pop();
-  if (minor.reduce((sum, band) => sum + band, 0n) !== total) refuse('Aging buckets do not match the actual total.');
-  return { id: String(row[`${kind}_id`] ?? at), party, amounts: amounts.map(String) };
-}
 
 function drawParties(
   host: HTMLElement,
@@ -129,12 +84,12 @@ function drawParties(
   );
 }
 
-function pageMarkup(kind: Kind, day: string): string {
+function pageMarkup(kind: string, day: string): string {
   const head = pageHead({
     title: 'Receivables and payables aging',
     about: 'Actual ledger charges and applied credits at the selected closing date.',
   });
-  const kinds = Object.entries(KINDS).map(([name, { label }]) => [name, label] as const);
+  const kinds = Object.entries(AGING).map(([name, { label }]) => [name, label] as const);
   return html`${safeHtml(head)}
     <div class="toolbar" role="group" aria-label="Aging report">
       <label class="f">${inMarkup('Report')}<select id="agingKind">${wordOptions(kinds, kind)}</select></label>

@@ -4,6 +4,7 @@ import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
@@ -11,24 +12,8 @@ import { fmt, html, safeHtml } from '../core.ts';
 import { isDocumentId } from '../services/document-identity.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { validators } from '../services/response-validators.ts';
 import { type AssetDraft, reviewAsset } from '../services/reviews/asset-review.ts';
-import { isFilledText, isText, must, optional, recordOf } from '../services/values/answer-reading.ts';
-
-const LACKING = 'An asset of the register is incomplete';
-const text = must(isFilledText, LACKING);
-const perhaps = optional(must(isText, LACKING));
-
-const readAsset = recordOf(
-  {
-    ...{ id: text, asset_code: text, name: text, category: perhaps, purchase_date: text, currency: text, status: text },
-    ...{ cost: text, accumulated_depreciation: text, book_value: text, monthly_depreciation: text },
-    ...{ disposal_date: perhaps, disposal_entry_id: perhaps },
-  },
-  LACKING,
-);
-
-type FixedAssetRow = ReturnType<typeof readAsset>;
+import { type FixedAssetRow, readAssets } from './ledger/asset-rows.ts';
 
 interface AssetList extends Listed<FixedAssetRow> {
   readonly totals: Readonly<Record<string, string>>;
@@ -55,9 +40,7 @@ export const fixedAssetsPage = definePage(async (page) => {
     async read() {
       const { status = 'all' } = filters?.() ?? {};
       const query = status === 'all' ? '' : `?status=${status}`;
-      const all = validators
-        .paginated(await page.get(`/fixed-assets${query}`), 'GET /fixed-assets')
-        .rows.map(readAsset);
+      const all = readAssets(await page.get(`/fixed-assets${query}`));
       if (selected === undefined) return { rows: all, totals: totalsOf(all) };
       const rows = all.filter(({ id }) => id === selected);
       if (rows.length !== 1) throw new Error('The selected asset is unavailable in this business.');
@@ -153,7 +136,7 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
 ]);
 
 function stateMarkup({ status, disposal_date: date, disposal_entry_id: entry }: FixedAssetRow) {
-  if (status === 'active') return safeHtml(html`<span class="badge badge--ok">${inMarkup('Active')}</span>`);
+  if (status === 'active') return badge('Active', 'ok');
   const journal =
     entry && html`<a href="#/journal?id=${encodeURIComponent(entry)}">${inMarkup('Open disposal journal')}</a>`;
   return safeHtml(

@@ -54,7 +54,7 @@ export const ledgerPage = definePage(async (page) => {
       icons.download,
     ),
   });
-  root.innerHTML = `${head}${tabBar('Financial Statements', TABS, params.get('tab'))}<div data-statement></div>`;
+  root.innerHTML = `${head}${tabBar('Financial Statements', TABS, params.get('tab'))}<section class="card"><div data-statement></div></section>`;
   const updateMenu = bindExportMenu(root);
   const items = [...root.querySelectorAll<HTMLButtonElement>('.export-menu__item')];
   for (const button of root.querySelectorAll<HTMLElement>('[data-tab]')) {
@@ -83,7 +83,7 @@ export const ledgerPage = definePage(async (page) => {
   function show(chosen: string): Promise<void> {
     tab = chosen;
     // What still comes for the other tab finds its place gone.
-    const own = element('section', { class: 'card' });
+    const own = element('div', {});
     own.innerHTML = loadingMarkup();
     host.replaceWith(own);
     host = own;

@@ -8,6 +8,8 @@ import {
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { readAging } from '../../public/modules/ledger/aging-rows.ts';
+import { readAssets } from '../../public/modules/ledger/asset-rows.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
@@ -133,6 +135,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
   '/fiscal-periods/policy': isPeriodPolicy,
+  '/fixed-assets': readAssets,
   '/invoices': readInvoiceList,
   '/invoices/:id': readInvoiceDetail,
   '/jobs/:id': (answer, id) => readServiceRecord(answer, id, false),
@@ -169,6 +172,8 @@ const READERS: Readonly<Record<string, Reader>> = {
       business: 'Corner shop',
     }),
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
+  '/reports/customer-aging': (answer) => readAging(answer, { kind: 'customer', day: answer.as_of, currency: 'PKR' }),
+  '/reports/supplier-aging': (answer) => readAging(answer, { kind: 'supplier', day: answer.as_of, currency: 'PKR' }),
   '/reports/collections': balancesIn('total_receivable'),
   '/reports/supplier-collections': balancesIn('total_payable'),
   '/reports/daily-briefing': (answer) => readDailyBriefing(answer, 'PKR').facts,

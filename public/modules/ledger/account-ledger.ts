@@ -38,6 +38,7 @@ export async function drawGL({ page, host, params, open, report }: StatementTab)
     const totals = validators.object(ledger.totals, `${name}.totals`, { debit: '', credit: '', closing_balance: '' });
     const figure = reportMoney(ledger, 'gl', range, accountId);
     showStatement(host, ledgerMarkup({ ledger, totals, accounts, accountId, range }, figure));
+    part(host, '[name="account"]').ariaLabel = say('Ledger account');
     drawRows(part(host, '[data-postings]'), rows, (row) => postingMarkup(row, figure), {
       textOf: ({ reference, memo, date }) => `${reference} ${memo} ${date}`,
     });
@@ -73,7 +74,7 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
       saved: { id: accountId, name: String(fieldsOf(ledger.account).name ?? '—') },
       textOf: (choice) => `${nameOf(choice)} (${say(String(choice.type))})`,
     }),
-  )}${safeHtml(dateField('glFrom', 'From', 'From', from) + dateField('glTo', 'To', 'To', to))}`;
+  )}${safeHtml(dateField('glFrom', 'From date', 'From date', from) + dateField('glTo', 'To date', 'To date', to))}`;
   const header = statementHeader({
     title: inMarkup('General Ledger'),
     currency: String(ledger.currency),
@@ -90,7 +91,7 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
   ] as const;
   const cards = facts.map(
     ([label, amount]) =>
-      html`<div class="stmt-card"><h3>${inMarkup(label)}</h3><p class="stmt-card__figure num" data-no-i18n>${figure(amount)}</p></div>`,
+      html`<div class="stmt-card"><h3>${inMarkup(label)}</h3><p class="stmt-card__figure"><span class="num" data-no-i18n>${figure(amount)}</span></p></div>`,
   );
   const columns = COLUMNS.map(
     (title, at) => html`<th scope="col" class="${at > 2 ? 'num' : ''}">${inMarkup(title)}</th>`,

@@ -20,7 +20,7 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
   const cell = (amount: string | null, day: string) =>
     html`<td class="num">${amount === null ? inMarkup('Unavailable') : ownText(cellAmount(amount, currency, day))}</td>`;
   const columns = ['Current period', 'Prior period', 'Variance', 'Variance %'];
-  return html`<section class="card">
+  return html`<section>
     <h3>${inMarkup('Comparative P&L')}</h3>
     <p>${inMarkup('Current period')}: ${days(range)}<br>${inMarkup('Prior period')}: ${days(priorRange)}<br>
       ${inMarkup('Amounts in')} ${ownText(currency)}</p>

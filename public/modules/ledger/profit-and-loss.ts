@@ -173,7 +173,7 @@ function profitLossMarkup(statement: Fields, figure: CellFigure, { range, preset
   const card = (label: string, amount: unknown, below: string, belowAmount: unknown, color?: Tone) =>
     html`<div class="stmt-card">
       <h3>${inMarkup(label)}</h3>
-      <p class="stmt-card__figure num ${color ? `stmt-${color}` : ''}" data-no-i18n>${figure(amount)}</p>
+      <p class="stmt-card__figure"><span class="num ${color ? `stmt-${color}` : ''}" data-no-i18n>${figure(amount)}</span></p>
       <p class="muted">${inMarkup(below)}: ${ownText(figure(belowAmount))}</p>
     </div>`;
 
@@ -215,7 +215,7 @@ function controlsMarkup({ from = '', to = '' }: StatementScope, preset: Preset |
       html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${inMarkup(name)}</button>`,
   );
   return html`<div class="preset-chips" role="group" aria-label="Statement period">${safeHtml(presets.join(''))}</div>
-    ${safeHtml(dateField('plFrom', 'From', 'From', from) + dateField('plTo', 'To', 'To', to))}
+    ${safeHtml(dateField('plFrom', 'From date', 'From date', from) + dateField('plTo', 'To date', 'To date', to))}
     <label class="f">${inMarkup('Compare')}<select id="plCompare" aria-label="Compare">${wordOptions(MODES, mode)}</select></label>
     <button type="button" class="btn" id="plRefresh" aria-label="Refresh figures" title="Refresh figures">${safeHtml(icons.refresh)}</button>`;
 }

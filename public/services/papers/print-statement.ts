@@ -92,10 +92,15 @@ function copyOf(root: HTMLElement): HTMLElement {
   // A copy forgets what was chosen.
   const shown = [...root.querySelectorAll<HTMLInputElement | HTMLSelectElement>(controls)];
   copy.querySelectorAll(controls).forEach((control, at) => {
+    // With its name, which the words below say again.
+    const field = control.closest('.f, label') ?? control;
     const scope = root.ownerDocument.createElement('p');
     scope.className = 'statement-scope';
     scope.textContent = scopeOf(shown[at]);
-    control.replaceWith(scope);
+    // Who searched for a choice has found it, and what is shown needs no word.
+    if (control.matches('[data-narrows]')) control.remove();
+    else if (control.matches('[type="checkbox"]')) field.remove();
+    else field.replaceWith(scope);
   });
   for (const idle of copy.querySelectorAll(
     'button, .dialog__actions, .report-cell-label, .preset-chips, .date-field__text',

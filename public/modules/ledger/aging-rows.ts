@@ -1,0 +1,49 @@
+import { sum } from '../../../packages/shared/decimal.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
+import { fieldsOf, isText, refuse } from '../../services/values/answer-reading.ts';
+
+export const AGING = {
+  customer: {
+    label: 'Customer receivables',
+    title: 'Customer receivables aging',
+    bands: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
+  },
+  supplier: {
+    label: 'Supplier payables',
+    title: 'Supplier payables aging',
+    bands: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
+  },
+} as const;
+
+type AgingKind = keyof typeof AGING;
+
+export const isAgingKind = (kind: string): kind is AgingKind => Object.hasOwn(AGING, kind);
+
+export interface AgingRow {
+  readonly id: string;
+  readonly party: string;
+  /** The four bands and the total, as they came. */
+  readonly amounts: readonly string[];
+}
+
+interface Asked {
+  readonly kind: AgingKind;
+  readonly day: string;
+  readonly currency: string | undefined;
+}
+
+/** One party whose bands don't add up stops the whole report. */
+export function readAging(answer: unknown, { kind, day, currency }: Asked): AgingRow[] {
+  const { rows } = validators.object(answer, 'Aging report', { rows: [] });
+  return validators.requiredArray(rows, 'Aging rows').map((value, at) => {
+    const row = fieldsOf(value);
+    const party = row[`${kind}_name`];
+    if (!isText(party)) refuse('The actual party label is unavailable.');
+    const amounts = [...AGING[kind].bands, 'total'].map((name) => row[name]);
+    const bands = amounts.map((amount) => amountMinor(amount, currency, day));
+    const total = bands.pop();
+    if (sum(bands) !== total) refuse('Aging buckets do not match the actual total.');
+    return { id: String(row[`${kind}_id`] ?? at), party, amounts: amounts.map(String) };
+  });
+}
