@@ -61,13 +61,15 @@ test('each statement opens from the menu as itself, and follows the books and th
   await page.locator('.page.on #tbAsOf').fill(businessDay());
   await page.locator('.page.on').getByRole('link', { name: 'Accounts Receivable' }).click();
   await row(page, 'Period totals').getByText('225.00').waitFor();
+  await page.locator('.page.on').getByRole('link', { name: 'Open journal entry' }).first().click();
+  await page.getByRole('dialog').getByText('Accounts Receivable').first().waitFor();
 });
 
 test('an asset is worn down month by month and disposed of, and customers age as the ledger says', async ({ shop }) => {
   await openTrade(shop);
   await shop.owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const page = await shop.open();
-  await goTo(page, '#/fixed-assets');
+  await page.locator('[data-go="assetsregister"]').first().click();
   await page.getByRole('button', { name: 'Add Asset' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('Asset name').fill('Van');

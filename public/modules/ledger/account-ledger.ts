@@ -9,6 +9,8 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { viewJE } from '../journal/entry-view.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, rangeText, type StatementScope, statementRange } from './statement-scope.ts';
 import { type StatementRequest, type StatementTab, showStatement } from './statement-tab.ts';
@@ -50,6 +52,13 @@ export async function drawGL({ page, host, params, open, report }: StatementTab)
     else if (field === 'glTo') range = { ...range, to: value };
     else accountId = value;
     return load();
+  });
+  // Who looks at an entry goes on reading here.
+  host.addEventListener('click', (event) => {
+    const link = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-entry]') : null;
+    if (!link || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    event.preventDefault();
+    viewJE(page, link.dataset.entry ?? '').catch((error) => page.toast(reasonOf(error), 'error'));
   });
   await load();
 }
@@ -126,7 +135,7 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
   const id = String(entry_id ?? journal_entry_id ?? '');
   const entry = isDocumentId(id)
     ? safeHtml(
-        html`<a href="#/journal?id=${encodeURIComponent(id)}" title="${id}" aria-label="${say('Open journal entry')}" data-no-i18n>…${id.slice(-8)}</a>`,
+        html`<a href="#/journal?id=${encodeURIComponent(id)}" data-entry="${id}" title="${id}" aria-label="${say('Open journal entry')}" data-no-i18n>…${id.slice(-8)}</a>`,
       )
     : inMarkup('Journal identity unavailable');
   const below =

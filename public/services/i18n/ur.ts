@@ -5636,7 +5636,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 zero-balance account hidden': 'صفر بقایا والا 1 کھاتہ چھپا ہے',
   '{count} zero-balance accounts hidden': 'صفر بقایا والے {count} کھاتے چھپے ہیں',
   Liabilities: 'دینداریاں',
-  Income: 'آمدنی',
   'Other accounts': 'دوسرے کھاتے',
   'Retained earnings brought forward': 'پچھلے سالوں کا جمع منافع',
   'Profit for the current year': 'اس سال کا منافع',

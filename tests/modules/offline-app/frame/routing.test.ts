@@ -51,21 +51,21 @@ test('a screen of the server is drawn again after the book changed, with the que
     opened.push([name, params].join(' '));
     body.append(name);
   };
-  vi.stubGlobal('ZarlenModules', { routes: { '/ledger': screen('ledger'), '/sales/new': screen('sale') } });
+  vi.stubGlobal('ZarlenModules', { routes: { '/aging-reports': screen('aging'), '/sales/new': screen('sale') } });
   const visit = async (...target: Parameters<typeof shell.go>) => {
     shell.go(...target);
     await platform.settle();
     shell.go('dashboard');
   };
-  await visit('generalledger');
-  await visit('generalledger');
+  await visit('agingreports');
+  await visit('agingreports');
   await visit('salesnew');
   shell.persist();
-  await visit('generalledger', false, '#/ledger?tab=gl&acc=1000');
+  await visit('agingreports', false, '#/aging-reports?type=supplier');
   await visit('salesnew');
   // The menu leads to the page as a whole, not to the record that a link has opened there.
-  await visit('generalledger');
-  expect(opened).toEqual(['ledger tab=gl', 'sale ', 'ledger tab=gl&acc=1000', 'ledger tab=gl']);
+  await visit('agingreports');
+  expect(opened).toEqual(['aging ', 'sale ', 'aging type=supplier', 'aging ']);
 });
 
 test('a customer chosen in this business waits for the sale form; one of the last business is dropped', () => {
