@@ -294,18 +294,14 @@ function fieldsMarkup({ date, reference, referencePlaceholder, memo }: EntryDraf
       <progress max="100" aria-hidden="true"></progress>
     </div>
     <div data-lines></div>
-    <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>
-    <p class="report-error" role="alert" data-problem hidden></p>`;
+    <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>`;
 }
 
-function showBalance(form: HTMLFormElement, { isReady, label, difference, share, problem = '' }: Weighed): void {
+function showBalance(form: HTMLFormElement, { isReady, label, difference, share }: Weighed): void {
   const state = part(form, '[data-balance]');
   // A screen reader says it again whenever it is written.
   if (state.textContent !== say(label)) tell(state, label);
   const size = difference === undefined ? '—' : `${isReady ? '✓' : 'Δ'} ${difference}`;
   part(form, '[data-difference]').textContent = size;
   part<HTMLProgressElement>(form, 'progress').value = share;
-  const line = part(form, '[data-problem]');
-  line.hidden = problem === '';
-  tell(line, problem);
 }

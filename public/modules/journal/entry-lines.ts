@@ -31,13 +31,12 @@ export interface EntryGround {
 /** How far the entry is, for the meter above its lines. */
 export interface Weighed {
   readonly isReady: boolean;
+  /** What is wrong, or still missing. */
   readonly label: Phrase;
   /** Between the sides, as plain text; absent while a figure can't be read. */
   readonly difference?: string;
   /** How much of the larger side the smaller one makes up: 0 to 100. */
   readonly share: number;
-  /** What is wrong with one of the lines. */
-  readonly problem?: string;
 }
 
 export const partyKindOf = (role: unknown): PartyKind | null => jvControlKind({ role });
@@ -53,7 +52,7 @@ export function weigh(lines: readonly EntryLine[], { roleOf, currency, day }: En
     }
   };
   const { debit, credit, isUnreadable } = jvTotals(lines, { readAmount });
-  if (isUnreadable) return { isReady: false, label: 'Check the amounts', share: 0 };
+  if (isUnreadable) return stopped('Check the amounts');
   for (const line of lines) {
     const sides = jvSides(line, readAmount);
     const isEmpty = !line.ac && !line.dr.trim() && !line.cr.trim();
@@ -63,30 +62,25 @@ export function weigh(lines: readonly EntryLine[], { roleOf, currency, day }: En
     if (roleOf(line.ac) === SystemAccount.Inventory) return stopped(NO_STOCK_BY_HAND);
   }
 
-  const isBalanced = debit === credit && debit > 0n;
-  const partyless = lines.findIndex((line) => partyKindOf(roleOf(line.ac)) && !line.pt && hasAmount(line));
   const [smaller, larger] = debit < credit ? [debit, credit] : [credit, debit];
-  const isReady = isBalanced && partyless < 0;
-  return {
-    isReady,
-    label: isReady
-      ? 'Balanced — ready to post'
-      : isBalanced
-        ? [
-            `Line {number} needs the ${partyKindOf(roleOf(lines[partyless]?.ac ?? ''))} it belongs to`,
-            { number: partyless + 1 },
-          ]
-        : larger === 0n
-          ? 'Enter debits and credits'
-          : 'Unbalanced',
+  const state = {
+    isReady: false,
     difference: pageMoney().format(larger - smaller, currency, day),
     share: larger === 0n ? 0 : Number((smaller * 100n) / larger),
   };
+  if (larger === 0n) return { ...state, label: 'Enter debits and credits' };
+  if (debit !== credit) return { ...state, label: 'Unbalanced' };
+  for (const [at, { ac, pt, ...sides }] of lines.entries()) {
+    const owner = partyKindOf(roleOf(ac));
+    if (!owner || pt || !hasAmount(sides)) continue;
+    return { ...state, label: [`Line {number} needs the ${owner} it belongs to`, { number: at + 1 }] };
+  }
+  return { ...state, isReady: true, label: 'Balanced — ready to post' };
 }
 
-const stopped = (problem: string): Weighed => ({ isReady: false, label: 'Unbalanced', share: 0, problem });
+const stopped = (label: string): Weighed => ({ isReady: false, label, share: 0 });
 
-const hasAmount = ({ dr, cr }: EntryLine) => isPositiveDecimal(dr) || isPositiveDecimal(cr);
+const hasAmount = ({ dr, cr }: Pick<EntryLine, 'dr' | 'cr'>) => isPositiveDecimal(dr) || isPositiveDecimal(cr);
 
 /** The lines as the server gets them; those without an amount stay behind. */
 export const postingLines = (lines: readonly EntryLine[]) =>

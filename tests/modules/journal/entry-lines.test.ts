@@ -30,13 +30,9 @@ test.each<[string, EntryLine[], object]>([
     { isReady: false, label: 'Check the amounts' },
   ],
   ['a negative amount', [cash, line('capital', '-100', '')], { isReady: false, label: 'Check the amounts' }],
-  ['no account', [cash, line('', '', '100')], { isReady: false, problem: SIDES }],
-  [
-    'both sides on one line',
-    [line('cash', '100', '100'), line('capital', '', '0')],
-    { isReady: false, problem: SIDES },
-  ],
-  ['stock', [cash, line('stock', '', '100')], { isReady: false, problem: expect.stringContaining('Inventory') }],
+  ['no account', [cash, line('', '', '100')], { isReady: false, label: SIDES }],
+  ['both sides on one line', [line('cash', '100', '100'), line('capital', '', '0')], { isReady: false, label: SIDES }],
+  ['stock', [cash, line('stock', '', '100')], { isReady: false, label: expect.stringContaining('Inventory') }],
   [
     'a balance of nobody',
     [cash, line('debtors', '', '100')],
