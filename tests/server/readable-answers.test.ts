@@ -62,6 +62,7 @@ import { readConfiguration } from '../../public/services/rights/business-feature
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { readSearchResults } from '../../public/services/search/header-search-records.ts';
 import { readServiceRecord } from '../../public/services/service-record-contract.ts';
+import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import {
   readTaxAccounts,
   readTaxCodes,
@@ -187,6 +188,8 @@ const READERS: Readonly<Record<string, Reader>> = {
     const paper = buildStatementDocument(document as unknown as Document, { statements, notes });
     return [...paper.querySelectorAll('.statement-document__total')];
   },
+  '/reports/tax': (answer) =>
+    readTaxCashTax(answer, 'PKR', { from: '2026-03-01', to: '2026-03-31' }).reconciled && [answer],
   '/returns': ({ rows }) => listAmounts(rows, 'total'),
   '/returns/:id': (answer, id) => readReturnDocument(answer, id).items,
   '/sales': (answer, _id, shop) =>
@@ -227,6 +230,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/reports/journal-lines': '?from=2026-03-01&to=2026-03-31',
   '/reports/statement-notes': MARCH,
   '/reports/statement-notes/history': '?from=2026-03-01&to=2026-03-31&note_key=basis',
+  '/reports/tax': '?month=2026-03',
   '/search': '?q=rice',
   '/sync/manifest': '?upto=1',
   '/tax/rate-reviews': '?date=2026-03-10',

@@ -3,6 +3,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { groupThousands } from '../../../public/shared/pay-block.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
+import { shift } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import { moneyAccounts } from '../money/bank-accounts.ts';
 import { readDues } from '../money/collections.ts';
@@ -34,7 +35,7 @@ export function readDailyBriefing(
   call: ReadCall,
   { lang, date }: { lang: BriefingLanguage; date?: string | undefined },
 ) {
-  const day = date ?? dayBefore(call.today);
+  const day = date ?? shift(call.today, { days: -1 });
   if (day > call.today) refuse(422, 'FUTURE_DAY', 'Choose a day that has come.');
   const { currency } = call.tenant;
   const money = moneyWriter(call);
@@ -133,9 +134,3 @@ function duesOf(call: ReadCall, type: PartyType) {
 
 /** What has no due date comes last. */
 const dayOf = ({ dueDate }: { readonly dueDate: string | null }) => dueDate ?? '9999-12-31';
-
-function dayBefore(day: string): string {
-  const date = new Date(`${day}T00:00:00Z`);
-  date.setUTCDate(date.getUTCDate() - 1);
-  return date.toISOString().slice(0, 10);
-}

@@ -1,0 +1,67 @@
+import { expect } from 'vitest';
+import { readTaxAttention } from '../../public/services/reports/business-checks.ts';
+import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
+import { installPageMoney } from '../shared/money/fixture.ts';
+import { type Answer, test } from './harness.ts';
+
+installPageMoney('PKR');
+
+test('the tax of a month comes by its rates, and agrees with the tax accounts', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'registered' });
+  for (const tax_code of ['STD', 'STDP']) {
+    await owner.post('/tax/rates', { tax_code, rate_percent: '17', mode: 'exclusive', valid_from: '2026-01-01' });
+  }
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '90', purchase_price: '5' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+
+  const sell = (tax_rate_ppm: number, qty = '1') =>
+    owner.post('/sales', { customer_id: party_id, tax_rate_ppm, items: [{ product_id, qty, unit_price: '100.01' }] });
+  const sale = await sell(170_000, '3');
+  await sell(0);
+  const mistake = await sell(170_000);
+  await owner.post(`/sales/${mistake.id}/reverse`, { reason: 'Wrong price' });
+  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id, qty: '1' }] });
+  await owner.post('/purchases', {
+    supplier_id,
+    items: [{ product_id, qty: '1', unit_cost: '50', tax_code: 'STDP', tax_rate_ppm: 170_000 }],
+  });
+  // What is paid to the state is no tax of the month.
+  await owner.post('/journal', {
+    lines: [
+      { account_id: idOf('2100'), debit: '9', credit: '0' },
+      { account_id: idOf('1000'), debit: '0', credit: '9' },
+    ],
+  });
+
+  const scope = { from: '2026-03-01', to: '2026-03-31' };
+  const report = await owner.get('/reports/tax?month=2026-03');
+  expect(readTaxCashTax(report, 'PKR', scope)).toMatchObject({
+    output: {
+      rates: [
+        { rate: '17%', rate_bps: '1700', taxable: '200.02', tax: '34.01', documents: 2 },
+        { rate: '0%', taxable: '100.01', tax: '0.00', documents: 1 },
+      ],
+    },
+    input: { rates: [{ rate: '17%', taxable: '50.00', tax: '8.50', documents: 1 }] },
+    net_tax: '25.51',
+    reconciled: true,
+    tax_country: 'PK',
+    ledger: { output_tax: '34.01', input_tax: '8.50', paid_and_adjusted: '9.00' },
+  });
+  expect(readTaxAttention(report, 'PKR', '2026-03')).toEqual({ ...scope, needsReview: false });
+
+  // What is taken back later counts there, and the month that was reported stays as it was.
+  const late = await sell(170_000);
+  const march = await owner.get('/reports/tax?month=2026-03');
+  server.pass({ days: 30 });
+  const again = await server.signIn(owner);
+  await again.post(`/sales/${late.id}/reverse`, { reason: 'Wrong price' });
+  expect(await again.get('/reports/tax?month=2026-03')).toEqual(march);
+  expect(await again.get('/reports/tax?month=2026-04')).toMatchObject({
+    output: { taxable: '-100.01', tax: '-17.00' },
+    reconciled: true,
+  });
+});
