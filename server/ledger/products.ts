@@ -18,6 +18,10 @@ import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
 import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
+const LOW = `SELECT p.id FROM products p LEFT JOIN (
+    SELECT product_id, SUM(qty_delta_scaled) AS held FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
+  ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)`;
+
 export const PRODUCTS = listOf(
   'products',
   {
@@ -31,6 +35,8 @@ export const PRODUCTS = listOf(
     order: 'r.name COLLATE NOCASE, r.id',
     filters: {
       status: [oneOf('active', 'archived', 'all'), "? IN ('all', iif(r.active = 1, 'active', 'archived'))"],
+      /** Only what is at its minimum or below. */
+      low: [oneOf('1'), `? AND r.track_stock = 1 AND r.id IN (${LOW})`],
       /** Where `sellable_qty` is counted: the main place, unless one is named. */
       location: [id],
     },
@@ -43,10 +49,7 @@ export const PRODUCTS = listOf(
 );
 
 /** The goods that are at their minimum or below. */
-export const lowStock = (call: ReadCall) =>
-  PRODUCTS.rows(call, { status: 'active' }).filter(
-    ({ track_stock, stock_qty, min_stock }) => track_stock && qtyToScaled(stock_qty) <= qtyToScaled(min_stock),
-  );
+export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
 
 /** What can be sold at a place, of all products in use. */
 export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {

@@ -1,3 +1,4 @@
+import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import {
@@ -38,6 +39,10 @@ export function briefingMarkup({ dailyDate, pageOfLowStock, time }: Needs, brief
   const note = (phrase: Phrase) => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
   const step = (content: TrustedMarkup, page: string) =>
     html`<button type="button" class="daily-row" data-go="${wayTo(page)}"><span class="daily-grow">${content}</span></button>`;
+
+  /** What every book starts with has its name in every language. */
+  const nameOf = (account: string) =>
+    DEFAULT_CHART.some(({ name }) => name === account) ? inMarkup(account) : ownText(account);
 
   function stateOf({ dueDate }: UnpaidDocument): TrustedMarkup {
     if (!dueDate) return inMarkup('No due date');
@@ -93,7 +98,7 @@ export function briefingMarkup({ dailyDate, pageOfLowStock, time }: Needs, brief
   return [
     html`<h3>${inMarkup('Current position')} · ${dailyDate(today)}</h3>`,
     grid([
-      ...snapshot.cash_accounts.map(({ name, balance }) => figure(ownText(name), money(balance), 'cashbook')),
+      ...snapshot.cash_accounts.map(({ name, balance }) => figure(nameOf(name), money(balance), 'cashbook')),
       figure('Total cash and bank', money(snapshot.liquid_total), 'cashbook'),
     ]),
     grid([

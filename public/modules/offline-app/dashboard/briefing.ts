@@ -155,9 +155,11 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   function drawHead(card: HTMLElement, reported: string): void {
     const field = $<HTMLInputElement>('[data-briefing-date]', card);
     if (field) {
-      field.max = shell.isoToday();
-      // Somebody may be typing there.
-      if (field !== document.activeElement) field.value = day || reported;
+      // Somebody may be typing there, and would begin anew.
+      if (field !== document.activeElement) {
+        field.max = shell.isoToday();
+        field.value = day || reported;
+      }
     }
     const language = $<HTMLSelectElement>('[data-briefing-lang]', card);
     if (language) language.value = languageNow();

@@ -60,10 +60,13 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     root.classList.toggle('workspace-collapsed');
     drawers(false, false);
   });
-  onTap('#rmenuBtn', () => drawers(false, !isOpen('#rside')));
-  onTap('#bellBtn', () => {
+  function showAccount(): void {
     drawers(false, true);
     shell.callIfThere('renderAttentionNow');
+  }
+  onTap('#rmenuBtn', () => (isOpen('#rside') ? drawers(false, false) : showAccount()));
+  onTap('#bellBtn', () => {
+    showAccount();
     $('#rside .attention-list')?.scrollIntoView({ block: 'nearest' });
   });
   $('#scrim')?.addEventListener('click', () => drawers(false, false));
