@@ -1,12 +1,11 @@
 import { actionButton, serveActions } from '../components/actions.ts';
-import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { type Filters, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { say, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
-import { browserPlatform } from '../platform/browser-platform.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { loadAllFromOfflineStore } from '../services/offline-store.ts';
 import { validators } from '../services/response-validators.ts';
@@ -14,14 +13,13 @@ import { type Fields, fieldsOf } from '../services/values/answer-reading.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
 import { categoriesModal } from './inventory/categories.ts';
 import { csvImportModal } from './inventory/csv-import.ts';
-import { openProduct } from './inventory/edit-product.ts';
 import { chosenGoods, type Goods, readGoods } from './inventory/goods.ts';
 import { goodsTable, type ShownGoods } from './inventory/goods-table.ts';
-import { openNewProduct } from './inventory/new-product.ts';
 import { productChanges } from './inventory/product-changes.ts';
+import { productModal } from './inventory/product-editor.ts';
 import { profitCalculatorModal } from './inventory/profit-calculator.ts';
 import { historyModal } from './inventory/stock-history.ts';
-import { showStockLedger } from './inventory/stock-ledger.ts';
+import { stockLedgerPage } from './inventory/stock-ledger.ts';
 
 interface ShownList extends Listed<ShownGoods> {
   readonly total: number;
@@ -31,17 +29,11 @@ interface ShownList extends Listed<ShownGoods> {
 
 const PAGE_SIZE = 25;
 
-/**
- * The goods of the business come in one answer, which a phone takes seconds to get in a large shop. It serves for turning
- * pages, and for other filters that are chosen soon after.
- */
-const SERVES_MS = 60_000;
-
 /** What the business sells and has in stock. The address may name one item, whose movements are shown then. */
 export const inventoryPage = definePage(async (page) => {
   const { root, params } = page;
   const id = params.get('id');
-  if (id) return showStockLedger(page, id);
+  if (id) return stockLedgerPage(page, id);
 
   const currency = summaryCurrency() ?? '';
   const [categories = [], places = []] = await Promise.all(
@@ -53,30 +45,24 @@ export const inventoryPage = definePage(async (page) => {
   const table = goodsTable(currency, categories);
   const count = part(root, '.page-sub');
 
-  let answer: { readonly path: string; readonly at: number; readonly goods: readonly Goods[] } | undefined;
-  const { clock } = browserPlatform();
-
-  async function goodsAt(path: string, isAtPlace: boolean): Promise<readonly Goods[]> {
-    if (answer?.path !== path || clock.now() - answer.at > SERVES_MS) {
-      const rows = path ? await page.get(path) : await loadAllFromOfflineStore('products');
-      answer = { path, at: clock.now(), goods: readGoods(rows, { isAtPlace }) };
-    }
-    return answer.goods;
-  }
-
   const list: Register = openRegister<ShownList>(page, part(root, '[data-list]'), {
     async read(number) {
       const { q = '', warehouse = '', ...choice } = filters();
       const isLocal = isOffline();
       if (isLocal && warehouse) throw new Error('Location stock is unavailable offline; clear the location filter');
-      const asked = new URLSearchParams({ q, all: choice.status === 'active' ? '0' : '1' });
-      if (warehouse) asked.set('location', warehouse);
-      const goods = await goodsAt(isLocal ? '' : `/products?${asked}`, warehouse !== '');
-      const found = chosenGoods(goods, isLocal ? { ...choice, q } : choice, currency);
       const place = places.find((one) => String(one.id) === warehouse);
-      const start = (number - 1) * PAGE_SIZE;
-      const rows = found.slice(start, start + PAGE_SIZE).map((item) => ({ ...item, place }));
-      return { rows, total: found.length, pageSize: PAGE_SIZE, isLocal };
+      const show = (goods: readonly Goods[], total: number) => {
+        return { rows: goods.map((item) => ({ ...item, place })), total, pageSize: PAGE_SIZE, isLocal };
+      };
+      const answer = isLocal ? await loadAllFromOfflineStore('products') : await page.get(pathOf(filters(), number));
+      if (!Array.isArray(answer)) {
+        const { rows, total } = validators.paginated(answer, 'GET /products');
+        return show(readGoods(rows, { isAtPlace: warehouse !== '' }), total);
+      }
+      // All of them: what was asked for is chosen here.
+      const goods = readGoods(answer, { isAtPlace: warehouse !== '' });
+      const found = chosenGoods(goods, isLocal ? { ...choice, q } : choice, currency);
+      return show(found.slice((number - 1) * PAGE_SIZE, number * PAGE_SIZE), found.length);
     },
     draw: table.draw,
     empty() {
@@ -94,16 +80,13 @@ export const inventoryPage = definePage(async (page) => {
       tell(count, [found.isLocal ? `${about} (LOCAL)` : about, { count: fmt.num(found.total) }]);
     },
     actions: {
-      edit: ({ id, record }) => openProduct(page, { ...record, id }, reload),
+      edit: ({ id, record }) => productModal(page, { ...record, id }, reload),
       adjust: ({ id, name }) => adjustModal(page, { id, name }, reload),
       history: ({ id }) => historyModal(page, id),
       ...productChanges(page, () => reload()),
     },
   });
-  const reload = (): Promise<void> => {
-    answer = undefined;
-    return list.reload();
-  };
+  const { reload } = list;
   let asked = '';
   const filters = watchFilters(part(root, 'form'), () => {
     const before = asked;
@@ -114,7 +97,7 @@ export const inventoryPage = definePage(async (page) => {
   asked = withoutOrder(filters());
 
   serveActions(page, root, {
-    add: () => openNewProduct(page, reload),
+    add: () => productModal(page, null, reload),
     categories: () => categoriesModal(page, page.redraw),
     calculator: () => profitCalculatorModal(page),
     import: () => csvImportModal(page, reload),
@@ -123,10 +106,18 @@ export const inventoryPage = definePage(async (page) => {
   const isNew = params.has('new');
   // A page that is drawn anew doesn't open it again.
   params.delete('new');
-  if (isNew && page.active()) await openNewProduct(page, reload);
+  if (isNew && page.active()) await productModal(page, null, reload);
 }, fromServer);
 
-const withoutOrder = ({ sort: _, ...question }: Readonly<Record<string, string>>) => JSON.stringify(question);
+/** Servers that give no pages of goods answer with all of them. */
+function pathOf({ q = '', warehouse, status, ...choice }: Filters, page: number): string {
+  const asked = new URLSearchParams({ q, all: status === 'active' ? '0' : '1' });
+  const more = { location: warehouse, status, ...choice, page: String(page), pageSize: String(PAGE_SIZE) };
+  for (const [name, value] of Object.entries(more)) if (value) asked.set(name, value);
+  return `/products?${asked}`;
+}
+
+const withoutOrder = ({ sort: _, ...question }: Filters) => JSON.stringify(question);
 
 function pageMarkup(params: Page['params'], categories: readonly Fields[], places: readonly Fields[]): string {
   const asked = (name: string) => params.get(name) ?? '';
@@ -147,7 +138,7 @@ function pageMarkup(params: Page['params'], categories: readonly Fields[], place
     filterChoice('status', 'Status', STATES),
     filterChoice('sort', 'Sort', ORDERS),
   );
-  return html`${safeHtml(head + toolbar)}<section class="card" data-list></section>`;
+  return html`${safeHtml(head + toolbar)}<section class="card goods-list" data-list></section>`;
 }
 
 const STOCK_LEVELS = [

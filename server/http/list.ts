@@ -1,6 +1,6 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
-import { day, digits, optional, record, text } from './read.ts';
+import { day, digits, oneOf, optional, record, text } from './read.ts';
 import type { Call, ReadCall, Reader } from './route.ts';
 
 /**
@@ -32,6 +32,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   tell: (call: ReadCall, asked: Asked<Filters>) => (row: SqlRow) => Told,
 ): Listing<Told, Filters> {
   const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
+  const orders = terms.orders ?? {};
   const own = Object.entries<Filter>(filters ?? {});
   const searched = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
   const isCode = `? COLLATE NOCASE IN (${codes.join(', ')})`;
@@ -68,16 +69,20 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     if (to) conditions.push([`${terms.day} <= ?`, to]);
     for (const [name, [, sql, bind]] of own) {
       const value = given[name];
-      if (sql && value !== undefined) conditions.push([`(${sql})`, bind ? bind(call, String(value)) : value]);
+      if (!sql || value === undefined) continue;
+      if (typeof sql === 'function') conditions.push(sql(String(value), given));
+      else conditions.push([`(${sql})`, bind ? bind(call, String(value)) : value]);
     }
     return [conditions.map(([sql]) => sql).join(' AND '), ...conditions.flatMap(([, ...bound]) => bound)];
   }
 
   /** The rows are chosen first, so that costly columns are worked out for them alone. */
-  function read({ book }: ListCall, q: string | undefined, [found, ...values]: Condition, size: number, skip: number) {
+  function read({ book }: ListCall, asked: Asked, [found, ...values]: Condition, size: number, skip: number) {
+    const { q, sort = '' } = asked;
     const isExact = q && codes.length > 0;
-    const ranked = isExact ? `${isCode} DESC, ${order}` : order;
-    const rank = isExact ? [q.trim()] : [];
+    const [chosen, ...bound] = orders[sort]?.(asked) ?? [];
+    const ranked = [isExact && `${isCode} DESC`, chosen, order].filter(Boolean).join(', ');
+    const rank = [...(isExact ? [q.trim()] : []), ...bound];
     return book.all(
       `SELECT ${columns} FROM ${table} r ${join}
        WHERE r.rowid IN (SELECT r.rowid ${found} ORDER BY ${ranked} LIMIT ? OFFSET ?) ORDER BY ${ranked}`,
@@ -87,13 +92,13 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
 
   function rows(call: ReadCall, asked: Asked<Filters> = {}): Told[] {
     const { limit = terms.day ? LATEST : ALL, pageSize = limit, offset = 0 } = asked;
-    return read(call, asked.q, matching(call, asked), pageSize, offset).map(tell(call, asked));
+    return read(call, asked, matching(call, asked), pageSize, offset).map(tell(call, asked));
   }
 
   function page(call: ReadCall, asked: Asked<Filters> = {}): Page<Told> {
     const { limit = LATEST, pageSize = limit, page = 1, offset = (page - 1) * pageSize } = asked;
     const found = matching(call, asked);
-    const rows = read(call, asked.q, found, pageSize, offset);
+    const rows = read(call, asked, found, pageSize, offset);
     // A page that isn't full is the last one.
     const isLast = rows.length < pageSize && (rows.length > 0 || offset === 0);
     const [sql, ...values] = found;
@@ -117,6 +122,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
       pageSize: optional(size),
       limit: optional(size),
       offset: optional(digits()),
+      ...(terms.orders && { sort: optional(oneOf(...Object.keys(orders))) }),
       ...Object.fromEntries(own.map(([name, [reader]]) => [name, optional(reader)])),
     }) as Reader<Asked<Filters>>,
     page,
@@ -154,6 +160,8 @@ export interface Terms<Filters> {
   readonly day?: string;
   /** For lists without a day. */
   readonly order?: string;
+  /** Others that somebody may choose by `sort`, each before the usual one. */
+  readonly orders?: Readonly<Record<string, (asked: Given) => Condition>>;
   readonly filters?: Filters;
   /** Further figures over all pages, by name: `{ posted: "COALESCE(SUM(r.total_minor), 0)" }`. */
   readonly totals?: Readonly<Record<string, string>>;
@@ -161,11 +169,11 @@ export interface Terms<Filters> {
 
 /**
  * `bind` turns what was read into what the column holds, such as an amount into minor units. Without SQL it only matters to
- * what is told.
+ * what is told. A condition that goes by other filters, too, is a function.
  */
 export type Filter = readonly [
   reader: Reader<string | number>,
-  sql?: string,
+  sql?: string | ((value: string, asked: Given) => Condition),
   bind?: (call: ListCall, text: string) => SqlValue,
 ];
 
@@ -177,6 +185,7 @@ type Asked<Filters extends Record<string, Filter> = Record<never, Filter>> = {
   readonly pageSize?: number | undefined;
   readonly limit?: number | undefined;
   readonly offset?: number | undefined;
+  readonly sort?: string | undefined;
 } & { readonly [Name in keyof Filters]?: ReturnType<Filters[Name][0]> | undefined };
 
 interface Page<Row> {
@@ -189,7 +198,9 @@ interface Page<Row> {
 }
 
 type ListCall = Pick<Call, 'book' | 'tenant'>;
-type Condition = readonly [sql: string, ...values: SqlValue[]];
+/** What somebody asked for, by its name. */
+export type Given = Readonly<Record<string, string | number | undefined>>;
+export type Condition = readonly [sql: string, ...values: SqlValue[]];
 
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;

@@ -6,7 +6,7 @@ import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isOtherItem, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
-import { listOf } from '../http/list.ts';
+import { type Condition, type Given, listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { ReadCall } from '../http/route.ts';
@@ -39,17 +39,51 @@ export const PRODUCTS = listOf(
       low: [oneOf('1'), `? AND r.track_stock = 1 AND r.id IN (${LOW})`],
       /** Where `sellable_qty` is counted: the main place, unless one is named. */
       location: [id],
+      category: [id, 'r.category_id = ?'],
+      /** `low`: there is some, but no more than the minimum. With a location, what lies there counts. */
+      stock: [
+        oneOf('low', 'out'),
+        (level: string, { location }: Given): Condition => {
+          const [onHand, ...place] = stockAt(location);
+          const isLow = `${onHand} BETWEEN 1 AND COALESCE(r.reorder_level_scaled, 0)`;
+          return [level === 'low' ? isLow : `${onHand} <= 0`, ...place];
+        },
+      ],
+    },
+    orders: {
+      name: () => ['r.name COLLATE NOCASE'],
+      selling_price: () => ['r.selling_price_minor'],
+      stock_qty: ({ location }) => stockAt(location),
+      created_at: () => ['s.created_at DESC'],
     },
   },
   (call, asked) => {
-    const stock = stockOnHand(call, asked.location ?? mainPlace(call));
+    const place = String(asked.location ?? mainPlace(call));
     const money = moneyWriter(call);
-    return (row) => toldTo(call.role, tellProduct(row, stock.get(row.id), money));
+    const { pageSize = Number.POSITIVE_INFINITY } = asked;
+    // The stock of everything takes longer than that of a few.
+    const stock = pageSize > FEW ? stockOnHand(call, place) : undefined;
+    return (row) =>
+      toldTo(call.role, tellProduct(row, stock ? stock.get(row.id) : onHandOf(call, row.id, place), money));
   },
 );
 
 /** The goods that are at their minimum or below. */
 export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
+
+const FEW = 100;
+
+/** What there is of a row's product, as SQL. */
+const stockAt = (placeId?: string | number): Condition => {
+  const ofProduct = "m.product_id = r.id AND m.sync_state <> 'deleted'";
+  const sum = (where: string) => `COALESCE((SELECT SUM(m.qty_delta_scaled) FROM stock_movements m WHERE ${where}), 0)`;
+  return placeId === undefined ? [sum(ofProduct)] : [sum(`${ofProduct} AND m.warehouse_id = ?`), placeId];
+};
+
+function onHandOf({ book, tenant }: LedgerCall, productId: unknown, placeId: string): OnHand {
+  const onHand = (place?: string) => localStockOnHandScaled(book, String(productId), tenant.id, place);
+  return { everywhere: onHand(), here: onHand(placeId) };
+}
 
 /** What can be sold at a place, of all products in use. */
 export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
@@ -64,9 +98,7 @@ export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
 
 /** One product with its stock. */
 export function readProduct(call: LedgerCall, id: string) {
-  const { book, tenant } = call;
-  const onHand = (placeId?: string) => localStockOnHandScaled(book, id, tenant.id, placeId);
-  return tellProduct(liveProduct(call, id), { everywhere: onHand(), here: onHand(mainPlace(call)) }, moneyWriter(call));
+  return tellProduct(liveProduct(call, id), onHandOf(call, id, mainPlace(call)), moneyWriter(call));
 }
 
 export function liveProduct(call: LedgerCall, id: string): SqlRow {

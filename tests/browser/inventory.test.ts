@@ -134,7 +134,8 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   ]);
 });
 
-test('an owner adds an item of the server from the shell, and edits it there', async ({ shop }) => {
+test('an owner adds an item of the server from the shell, and finds it without a connection too', async ({ shop }) => {
+  shop.expectError(/device is offline|when fetching the script|net::ERR_/);
   const page = await shop.open({ width: 360 });
   await expect.poll(() => page.evaluate(() => globalThis.D !== undefined)).toBe(true);
   await page.click('#zarlenFab');
@@ -149,4 +150,14 @@ test('an owner adds an item of the server from the shell, and edits it there', a
   await dialog.waitFor({ state: 'detached' });
   const item = () => page.evaluate(() => globalThis.D?.items.find(({ n }) => n === 'Ghee')?.c ?? '');
   await expect.poll(item, { timeout: 20_000 }).toBe('ITEM-000001');
+
+  const go = (id: string) => page.evaluate((id) => globalThis.ZarlenOpeningBooks?.go?.(id), id);
+  await go('inventoryregister');
+  const register = page.locator('#p-inventoryregister');
+  await register.getByText('1 product', { exact: true }).waitFor();
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await register.getByRole('searchbox').fill('ghee');
+  await register.getByText('1 product (LOCAL)').waitFor();
+  await register.getByText('PKR 550.00').waitFor();
 });

@@ -101,6 +101,38 @@ test('the stock of one item is put right once, and its history names the documen
   expect(rows.map((row: Answer) => [row.code, row.net_debit])).toContainEqual(['5100', '100.00']);
 });
 
+test('a large stock is looked through page by page, by what lies in one place too', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
+  const { id: drinks } = await owner.post('/categories', { name: 'Drinks' });
+  const add = async (name: string, opening_qty: string, selling_price: string, more = {}) =>
+    (await owner.post('/products', { ...tea, name, opening_qty, selling_price, ...more })).id;
+  const milk = await add('milk', '20', '9.50', { category_id: drinks });
+  await add('Juice', '5', '10', { category_id: drinks });
+  await add('Soap', '0', '100');
+  const [main] = await owner.get('/locations');
+  const items = [{ product_id: milk, qty: '4' }];
+  await owner.post('/stock-transfers', { from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Shelf', items });
+
+  const found = async (query: string) => {
+    const { rows, total } = await owner.get(`/products?page=1&pageSize=2&${query}`);
+    return [total, ...rows.map(({ name }: Answer) => name)];
+  };
+  const cases: [query: string, ...found: unknown[]][] = [
+    ['sort=name', 3, 'Juice', 'milk'],
+    ['sort=selling_price', 3, 'milk', 'Juice'],
+    ['sort=stock_qty', 3, 'Soap', 'Juice'],
+    [`sort=stock_qty&location=${godown}`, 3, 'Juice', 'Soap'],
+    [`category=${drinks}`, 2, 'Juice', 'milk'],
+    ['stock=low', 1, 'Juice'],
+    ['stock=out', 1, 'Soap'],
+    [`stock=low&location=${godown}`, 1, 'milk'],
+  ];
+  for (const [query, ...expected] of cases) expect([query, ...(await found(query))]).toEqual([query, ...expected]);
+  const { rows } = await owner.get(`/products?page=1&pageSize=2&stock=low&location=${godown}`);
+  expect(rows).toMatchObject([{ stock_qty: '20', sellable_qty: '4' }]);
+});
+
 test('the minimum stock is edited on a device and on the server, and both have the later one', async ({ server }) => {
   const owner = await server.signUp();
   const { till, rice } = await openShop(owner);

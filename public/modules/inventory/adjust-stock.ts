@@ -28,7 +28,7 @@ export function adjustModal(
     texts: {
       send: 'Apply',
       retry: 'Retry same adjustment',
-      held: 'Keep the original adjustment for retry, or look at the stock history first.',
+      held: 'This adjustment is not confirmed. Retry it as it is; do not enter it again.',
       unconfirmed: 'Stock adjustment confirmation is incomplete; retry this correction',
     },
     request(fields) {

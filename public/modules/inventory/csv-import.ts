@@ -2,7 +2,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { csvText } from '../../services/files/csv-text.ts';
@@ -105,7 +105,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       // The same file again is the same import, as long as nobody knows what became of it.
       chosen = held.intent && isSameImport(held.intent, read) ? held.intent : read;
     } catch (error) {
-      const message = `The file could not be read as CSV: ${reasonOf(error)}`;
+      const message = say(['The file could not be read as CSV: {reason}', { reason: reasonOf(error) }]);
       showProblems(problems, { errors: [{ line: 1, message }], warnings: [], rows: [], records: 0 });
     }
     draw();
@@ -174,7 +174,7 @@ function showProblems(place: HTMLElement, { errors, warnings, rows, records }: P
   const list = (kind: string, found: readonly CsvProblem[]) => {
     const lines = found.slice(0, PROBLEMS_SHOWN).map(({ line, column, message }) => {
       const at: Phrase = column ? ['Line {line} · {column}:', { line, column }] : ['Line {line}:', { line }];
-      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} ${inMarkup(message)}</li>`;
+      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi></li>`;
     });
     return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);
   };

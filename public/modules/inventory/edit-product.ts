@@ -9,10 +9,13 @@ import { type HeldRecord, newRequestId, openHeldForm } from '../../services/revi
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { productFields, productTerms, showMargin } from './product-form.ts';
 
+/** An item as the server tells it. */
+export type ProductRecord = Fields & { readonly id: string };
+
 /** Changes what is said of an item. Its stock changes by documents alone. `saved` gets the item as the server has it. */
 export async function openProduct(
   place: Place,
-  product: Fields & { readonly id: string },
+  product: ProductRecord,
   saved: (product: Fields) => unknown,
 ): Promise<void> {
   const dialog = place.dialog();

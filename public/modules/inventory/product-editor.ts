@@ -1,17 +1,21 @@
-import { anyPlace, fromServer } from '../../components/page.ts';
+import { anyPlace, fromServer, type Place } from '../../components/page.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type Fields, fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 import type { ProductEditor } from '../../shared/product-editor.ts';
-import { openProduct } from './edit-product.ts';
+import { openProduct, type ProductRecord } from './edit-product.ts';
 import { openNewProduct } from './new-product.ts';
 
-/** The editor for who has no page of the kit around it, such as the stock screens of the shell. */
+/** The editor of one item, or of a new one for null. `saved` gets the item as the server has it. */
+export const productModal = (
+  place: Place,
+  product: ProductRecord | null,
+  saved: (product: Fields) => unknown,
+): Promise<void> => (product ? openProduct(place, product, saved) : openNewProduct(place, saved));
 
+/** For who has no page of the kit around it, such as the stock screens of the shell. */
 export const openProductEditor: ProductEditor['openProductEditor'] = async (product, saved, isCurrent) => {
-  const place = anyPlace(fromServer(), isCurrent);
-  if (product) await openProduct(place, identified(fieldsOf(product)), saved);
-  else await openNewProduct(place, saved);
+  await productModal(anyPlace(fromServer(), isCurrent), product && identified(fieldsOf(product)), saved);
 };
 
 export const openProductEditorByIdentity: ProductEditor['openProductEditorByIdentity'] = async (
@@ -26,12 +30,12 @@ export const openProductEditorByIdentity: ProductEditor['openProductEditorByIden
   const found = validators.array(answer, 'GET /products').map(fieldsOf);
   const [product, ...others] = found.filter((row) => row.id === id);
   if (!product || others.length > 0) return refuse('Selected item is unavailable. Refresh Stock before editing.');
-  await openProduct(place, identified(product), saved);
+  await productModal(place, identified(product), saved);
 };
 
 const UNKNOWN = 'Selected item identity is unavailable.';
 
-function identified(product: Fields): Fields & { readonly id: string } {
+function identified(product: Fields): ProductRecord {
   const { id } = product;
   return typeof id === 'string' ? { ...product, id } : refuse(UNKNOWN);
 }

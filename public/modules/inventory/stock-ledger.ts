@@ -11,7 +11,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { drawMovements, movementsPath, readMovements } from './stock-history.ts';
 
 /** What there is of one item now, and how it came to that. Only the server's own answer counts here. */
-export async function showStockLedger(page: Page, id: string): Promise<void> {
+export async function stockLedgerPage(page: Page, id: string): Promise<void> {
   const { root } = page;
   root.dataset.productId = id;
   serveActions(page, root, {
