@@ -1,32 +1,36 @@
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, ownText, type Phrase, tell } from '../core/phrases.ts';
+import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
 import { isOffline } from '../core/state.ts';
 import { html, safeHtml } from '../core.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { actionButton, serveActions } from './actions.ts';
+import type { Identified } from './draw-rows.ts';
 import type { Dialog } from './page.ts';
+import { type Column, recordTable } from './record-table.ts';
 import { factList } from './record-view.ts';
 
 /** The paper that goes with goods. It posts nothing. */
-export interface GoodsNote {
+export interface GoodsNote<Line extends object> {
   readonly title: string;
   readonly number: string;
   readonly facts: Parameters<typeof factList>[0];
   /** What the note says of itself. */
   readonly about: readonly Phrase[];
+  /** What the table of the goods is called. */
   readonly label: string;
-  /** The first names the goods; the others are figures. */
-  readonly columns: readonly string[];
-  readonly lines: readonly (readonly [name: string, ...figures: (string | TrustedMarkup)[]])[];
+  readonly columns: readonly Column<Line>[];
+  readonly lines: readonly Line[];
   /** On the button that prints it. */
   readonly print: string;
 }
 
 /** Shows such a note as it is printed. */
-export function openGoodsNote(dialog: Dialog, note: GoodsNote): void {
+export function openGoodsNote<Line extends object>(dialog: Dialog, note: GoodsNote<Line>): void {
   const { el } = dialog.open(markupOf(note));
+  const lines = recordTable<Line & Identified>(note.label, note.columns);
+  lines.draw(part(el, '[data-note]'), { rows: note.lines.map((line, at) => ({ ...line, id: String(at) })) });
   const problem = part(el, '[data-problem]');
   serveActions(dialog, el, {
     async print() {
@@ -47,14 +51,7 @@ export function openGoodsNote(dialog: Dialog, note: GoodsNote): void {
   });
 }
 
-function markupOf({ title, number, facts, about, label, columns, lines, print }: GoodsNote): string {
-  const head = columns.map(
-    (column, at) => html`<th scope="col" class="${at === 0 ? '' : 'num'}">${inMarkup(column)}</th>`,
-  );
-  const rows = lines.map(
-    ([name, ...figures]) =>
-      html`<tr><td>${ownText(name)}</td>${safeHtml(figures.map((figure) => html`<td class="num">${ownText(figure)}</td>`).join(''))}</tr>`,
-  );
+function markupOf({ title, number, facts, about, print }: Omit<GoodsNote<never>, 'columns' | 'lines'>): string {
   return html`<div class="dialog">
     <div class="dialog" data-note>
       <div class="dialog__head">
@@ -63,10 +60,6 @@ function markupOf({ title, number, facts, about, label, columns, lines, print }:
       </div>
       <div class="facts">${safeHtml(factList(facts))}</div>
       <p class="muted">${safeHtml(about.map((sentence) => html`${inMarkup(sentence)}`).join(' '))}</p>
-      <div class="table-wrap" role="region" tabindex="0" aria-label="${label}"><table class="table">
-        <thead><tr>${safeHtml(head.join(''))}</tr></thead>
-        <tbody>${safeHtml(rows.join(''))}</tbody>
-      </table></div>
     </div>
     <p class="report-error" data-problem role="alert" hidden></p>
     <div class="dialog__actions">

@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
-import { definePage, type Page } from '../components/page.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
@@ -82,7 +82,7 @@ export const purchasesPage = definePage(async (page) => {
   if (!page.active()) return;
   // The list is there, whatever becomes of what was asked for besides.
   await openAsked(page, reload).catch((error) => page.toast(reasonOf(error), 'error'));
-});
+}, fromServer);
 
 /** What other screens send people here for. A page that is drawn anew doesn't open it again. */
 async function openAsked(page: Page, reload: () => unknown): Promise<void> {

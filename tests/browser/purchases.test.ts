@@ -138,3 +138,55 @@ test('a purchase that is written down without a connection is posted once it is 
   const bought: Answer[] = await shop.owner.get('/purchases');
   expect(bought.map(({ total }) => total)).toEqual(['70.80']);
 });
+
+test('a reviewed instruction buys with its payment, and another receives what was ordered', async ({ shop }) => {
+  // What a form changes of an instruction is reviewed anew.
+  shop.expectError(/status of 409/);
+  const { owner } = shop;
+  const { page, mill, rice } = await openPurchases(shop, 'owner');
+  const [cash] = await owner.get('/payment-sources');
+  const instruct = async (operation: string, path: string, terms: object) => {
+    const { id } = await owner.post('/ai-entry/commands/reviews', { operation, method: 'POST', path, body: {} });
+    const draft = { command_review_id: id, currency: 'PKR', date: businessDay(), ...terms };
+    await page.evaluate(
+      async ([given, name]) => {
+        const handoff = { operation: name, draft: given, route: '/purchases' };
+        await ZarlenCommandDrafts?.saveCommandState(`handoff:${given.command_review_id}`, handoff);
+        location.hash = `#/purchases?command=${given.command_review_id}`;
+      },
+      [draft, operation] as const,
+    );
+  };
+  await instruct('purchase.create', '/purchases', {
+    party_id: mill,
+    lines: [{ product_id: rice, quantity: '2', unit_price: '50' }],
+    initial_payment: {
+      amount: '18',
+      settlement_mode: 'partial',
+      cash_account_id: cash.id,
+      payment_method: cash.method,
+    },
+  });
+  const form = page.getByRole('dialog', { name: 'New Purchase' });
+  await form.getByLabel('Tax code').selectOption('STD');
+  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await page.getByRole('button', { name: 'Post purchase and payment' }).click();
+  await form.getByText('BILL-000001 · PKR 118.00').waitFor();
+  await form.getByRole('button', { name: 'Close' }).click();
+  expect(await owner.get('/purchases')).toMatchObject([{ paid: '18.00', outstanding: '100.00' }]);
+
+  const items = [{ product_id: rice, qty: '5', unit_price: '50' }];
+  const order = await owner.post('/purchase-orders', { supplier_id: mill, tax_code: 'STD', items });
+  await instruct('purchase.receive', `/purchase-orders/${order.id}/receive`, {
+    order_id: order.id,
+    source_reference: order.order_no,
+    items: [{ product_id: rice, qty: '3' }],
+  });
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('3');
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
+  await page.getByRole('button', { name: 'Confirm receipt', exact: true }).click();
+  await receipt.getByText('BILL-000002 · PKR 177.00').waitFor();
+  await receipt.getByRole('button', { name: 'Done' }).click();
+  await page.locator('.page.on').getByText('Partial (3/5)').waitFor();
+});

@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { purchaseConfirmation } from '../../public/services/purchase-values.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-import { balances, proved } from './proved.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
 
 /** A shop that also buys from a mill. */
 async function openBuyingShop(owner: Client) {
@@ -97,3 +97,60 @@ test('goods go back at what they had cost, and no more than came', async ({ serv
     ['purchase_return', 'void', '2'],
   ]);
 });
+
+test.for([
+  ['FIFO', '1260.00', '780.00'],
+  ['LIFO', '1440.00', '600.00'],
+  ['WAC', '1360.00', '680.00'],
+] as const)(
+  '%s: stock, tax and debts are right from the order to its payment',
+  async ([method, cost, left], { server }) => {
+    const owner = await server.signUp();
+    await owner.put('/settings/costing-method', { costing_method: method });
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01' });
+    const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '200' });
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+    const steps: string[][] = [];
+    const look = async () => {
+      await expectAgreement(owner);
+      steps.push(await balances(owner, '1200', '1300', '2000', '5000'));
+    };
+    const order = await owner.post('/purchase-orders', {
+      supplier_id,
+      order_date: '2026-03-01',
+      tax_code: 'STD',
+      items: [{ product_id, qty: '10', unit_price: '100' }],
+    });
+    const receive = (qty_receiving: string, purchase_date: string) =>
+      proved(owner, `/purchase-orders/${order.id}/receive`, {
+        ...{ id: randomUUID(), currency: 'PKR', purchase_date },
+        items: [{ order_line_id: order.items[0].id, qty_receiving }],
+      });
+    const first = await receive('4', '2026-03-09');
+    await look();
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: '2026-03-10' });
+    await receive('6', '2026-03-10');
+    await look();
+    // What is bought next is dearer.
+    const terms = { supplier_id, purchase_date: '2026-03-10', tax_code: 'STD', price_mode: 'exclusive' };
+    const dearer = await owner.post('/purchases', { ...terms, items: [{ product_id, qty: '10', unit_cost: '130' }] });
+    await look();
+    await proved(owner, '/purchase-returns', {
+      ...{ id: randomUUID(), purchase_id: dearer.id, return_date: '2026-03-10', reason: 'Damp' },
+      items: [{ product_id, qty: '2' }],
+    });
+    await look();
+    await owner.post('/sales', { sale_date: '2026-03-10', items: [{ product_id, qty: '12', unit_price: '200' }] });
+    await look();
+    await owner.post(`/purchases/${first.id}/pay`, { id: randomUUID(), amount: first.total });
+    await look();
+    expect(steps).toEqual([
+      ['400.00', '72.00', '-472.00', '0'],
+      ['1000.00', '174.00', '-1174.00', '0'],
+      ['2300.00', '395.00', '-2695.00', '0'],
+      ['2040.00', '350.80', '-2390.80', '0'],
+      [left, '350.80', '-2390.80', cost],
+      [left, '350.80', '-1918.80', cost],
+    ]);
+  },
+);

@@ -31,12 +31,12 @@ export async function openDelivery(page: Place, id: string): Promise<void> {
       'This note records arrival against an existing purchase. It does not post another bill, stock receipt or payment.',
     ],
     label: 'Received goods',
-    columns: ['Product', 'Qty Received', 'Purchase unit cost'],
-    lines: note.lines.map(({ product_name: name, quantity, cost }) => [
-      name,
-      unitsOf(quantity),
-      fmt.money(cost, currency, asOf),
-    ]),
+    columns: [
+      { title: 'Product', cell: (line) => line.product_name },
+      { title: 'Qty Received', cell: ({ quantity }) => unitsOf(quantity), isFigure: true },
+      { title: 'Purchase unit cost', cell: ({ cost }) => fmt.money(cost, currency, asOf), isFigure: true },
+    ],
+    lines: note.lines,
     print: 'Print goods received note',
   });
 }

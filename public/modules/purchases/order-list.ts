@@ -76,9 +76,11 @@ const table = recordTable<Order>('Purchase Orders', [
   },
   {
     title: 'Ordered Amount',
-    cell: ({ amount, currency, date }) => fmt.money(amount, currency, date),
+    cell: ({ amount, currency, date }) =>
+      safeHtml(
+        html`${fmt.money(amount, currency, date)}<div class="cell-below">${inMarkup('Bill calculated on receipt')}</div>`,
+      ),
     isFigure: true,
-    below: { title: 'Bill', cell: () => inMarkup('Bill calculated on receipt') },
   },
   { title: 'Status', cell: stateBadge },
   {
@@ -88,7 +90,7 @@ const table = recordTable<Order>('Purchase Orders', [
       const receive = rowAction('receive', isHeld ? 'Retry same receipt' : 'Receive', {
         posts: '/purchase-orders/:id/receive',
       });
-      const cancel = rowAction('cancel', 'Cancel', { hint: 'Cancel Order', posts: '/purchase-orders/:id/cancel' });
+      const cancel = rowAction('cancel', 'Cancel order', { posts: '/purchase-orders/:id/cancel' });
       return rowActions(
         isReceivable(order) || isHeld ? receive : '',
         rowAction('view', 'View', { hint: 'View Details' }),

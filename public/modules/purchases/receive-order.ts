@@ -68,7 +68,7 @@ export async function openReceipt(
             isText: true,
             show({ name, kind, number, price }) {
               const cost = fmt.money(price, currency, date);
-              return `${name}\n${kind} · ${say(['Line {number}', { number }])} · ${cost}`;
+              return `${name}\n${kind}\n${say(['Line {number}', { number }])} · ${cost}`;
             },
           },
           { label: 'Ordered', show: ({ ordered }) => ordered },

@@ -35,7 +35,7 @@ export async function openDeliveryChallanDetail(page: Page, id: string): Promise
   }
 }
 
-function paperOf(note: GoodsDispatchedNote): GoodsNote {
+function paperOf(note: GoodsDispatchedNote): GoodsNote<GoodsDispatchedNote['lines'][number]> {
   const { challan_no: number, day, status, lines, kind } = note;
   const details = DETAILS.flatMap(([label, field]): [string, string][] => {
     const value = String(note[field] ?? '').trim();
@@ -47,8 +47,11 @@ function paperOf(note: GoodsDispatchedNote): GoodsNote {
     facts: [['Dispatch Date', dayOnPaper(day)], ['Status', inMarkup(STATES[String(status)] ?? '')], ...details],
     about: ['This physical record does not confirm a payment or another invoice.', SOURCES[kind]].filter(Boolean),
     label: 'Dispatched goods',
-    columns: ['Product Description', 'Dispatched Qty'],
-    lines: lines.map(({ product_name: name, quantity }) => [name, unitsOf(quantity)]),
+    columns: [
+      { title: 'Product Description', cell: (line) => line.product_name },
+      { title: 'Dispatched Qty', cell: ({ quantity }) => unitsOf(quantity), isFigure: true },
+    ],
+    lines,
     print: 'Print Delivery Challan',
   };
 }

@@ -3904,6 +3904,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Physical delivery notes record arrival against an already-posted purchase':
     'یہ رسیدیں درج شدہ خریداری کے مال کی آمد لکھتی ہیں',
   'Delivery notes unavailable': 'وصولی کی رسیدیں نہیں کھلیں',
+  'DN #': 'رسید نمبر',
   'PO Reference': 'آرڈر نمبر',
   'Received Date': 'وصولی کی تاریخ',
   'Carrier & Tracking': 'ٹرانسپورٹر اور ٹریکنگ',

@@ -15,6 +15,7 @@ const FORM_READS: Readonly<Record<string, readonly string[]>> = {
     '/tax/codes',
     '/tax/rates',
     '/tax/location',
+    '/locations',
     '/payment-sources',
   ],
   billsserver: ['/suppliers', '/accounts', '/tax/codes'],
