@@ -201,7 +201,7 @@ function pageMarkup(): string {
     filterChoice('account_type', 'Account Type', [['', 'All Account Types'], ...TYPES]),
     amount('min_amount', 'Min Amount', 'Min Amount'),
     amount('max_amount', 'Max Amount', 'Max Amount'),
-    actionButton('clear', 'Clear', { hint: 'Reset filters' }),
+    actionButton('clear', 'Clear'),
     html`<span class="muted" role="status" data-summary hidden></span>`,
   );
   return html`${safeHtml(head)}

@@ -6165,7 +6165,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'All Account Types': 'تمام اقسام',
   'Min Amount': 'کم از کم رقم',
   'Max Amount': 'زیادہ سے زیادہ رقم',
-  'Reset filters': 'شرطیں ہٹائیں',
   'The actual manual journal changed. Review it again.': 'یہ اندراج بدل چکا ہے۔ اسے دوبارہ دیکھیں۔',
   'Post this journal?': 'یہ اندراج درج کریں؟',
   'Opening Balance Journal': 'ابتدائی بیلنس کا اندراج',
