@@ -80,7 +80,7 @@ function drawParties(
   });
   part(host, 'table').insertAdjacentHTML(
     'beforeend',
-    html`<tfoot><tr><th scope="row">${inMarkup('Total')}</th>${safeHtml(totals.join(''))}</tr></tfoot>`,
+    html`<tbody><tr class="stmt-subtotal"><th scope="row">${inMarkup('Total')}</th>${safeHtml(totals.join(''))}</tr></tbody>`,
   );
 }
 
@@ -91,7 +91,7 @@ function pageMarkup(kind: string, day: string): string {
   });
   const kinds = Object.entries(AGING).map(([name, { label }]) => [name, label] as const);
   return html`${safeHtml(head)}
-    <div class="toolbar" role="group" aria-label="Aging report">
+    <div class="toolbar stmt-header__controls" role="group" aria-label="Aging report">
       <label class="f">${inMarkup('Report')}<select id="agingKind">${wordOptions(kinds, kind)}</select></label>
       <label class="f">${inMarkup('Inclusive closing date')}<input type="date" id="agingDay" value="${day}"></label>
       <button type="button" class="btn" id="agingRefresh" aria-label="Refresh" title="Refresh">${safeHtml(icons.refresh)}</button>

@@ -92,7 +92,7 @@ test('an asset is worn down month by month and disposed of, and customers age as
   await page.getByRole('link', { name: 'Open disposal journal' }).waitFor();
 
   await goTo(page, '#/aging-reports');
-  await page.locator('.page.on tfoot').getByText('225.00').first().waitFor();
+  await page.locator('.page.on .stmt-subtotal').getByText('225.00').first().waitFor();
   await page.locator('.page.on #agingDay').fill('2020-01-01');
   await page.getByText('No outstanding charges at this closing date.').waitFor();
 });

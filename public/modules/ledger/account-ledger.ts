@@ -109,8 +109,15 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
   const none = html`<tbody><tr><td colspan="6">${safeHtml(
     ui.empty({ icon: 'history', title: 'No journal postings for this account in date range' }),
   )}</td></tr></tbody>`;
-  const total = (label: string, amount: unknown) =>
-    html`<td class="num"><small class="muted">${inMarkup(label)}</small> ${ownText(figure(amount))}</td>`;
+  const totalRow = row(
+    [
+      inMarkup('Period totals and closing balance'),
+      '',
+      '',
+      ...[totals.debit, totals.credit, totals.closing_balance].map(figure),
+    ],
+    'stmt-subtotal',
+  );
   return html`${safeHtml(header)}
     <div class="stmt-cards">${safeHtml(cards.join(''))}</div>
     <div class="table-wrap" role="region" tabindex="0" aria-label="General ledger rows">
@@ -119,11 +126,7 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
         <tbody>${safeHtml(opening)}</tbody>
         ${safeHtml(rowsIn(ledger.rows).length === 0 ? none : '')}
         <tbody data-postings></tbody>
-        <tfoot><tr><th scope="row" colspan="3">${inMarkup('Period totals and closing balance')}</th>${safeHtml(
-          total('Debit', totals.debit) +
-            total('Credit', totals.credit) +
-            total('Closing balance', totals.closing_balance),
-        )}</tr></tfoot>
+<tbody>${safeHtml(totalRow)}</tbody>
       </table>
     </div>`;
 }
@@ -145,12 +148,13 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
 }
 
 /** A phone shows the cells below each other, each with the title of its column. */
-function row([date, ...cells]: readonly (string | TrustedMarkup)[]): string {
+function row([first, ...cells]: readonly (string | TrustedMarkup)[], look = ''): string {
   const markup = cells.map((cell, at) => {
+    if (cell === '') return '<td></td>';
     const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(COLUMNS[at + 1] ?? '')}</span>`;
-    const isBalance = at === cells.length - 1;
     const text = typeof cell === 'string' ? ownText(cell) : cell;
+    const isBalance = at === cells.length - 1;
     return html`<td class="${at > 1 ? 'num' : ''}">${safeHtml(label)}${isBalance ? safeHtml(html`<b>${text}</b>`) : text}</td>`;
   });
-  return html`<tr><th scope="row">${date}</th>${safeHtml(markup.join(''))}</tr>`;
+  return html`<tr class="${look}"><th scope="row">${first}</th>${safeHtml(markup.join(''))}</tr>`;
 }
