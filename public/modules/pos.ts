@@ -11,7 +11,7 @@ import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
-import { createBill } from './pos/bill.ts';
+import { type Bill, createBill } from './pos/bill.ts';
 import { bindCheckout } from './pos/checkout.ts';
 import { createGoods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
@@ -45,8 +45,10 @@ export const posPage = definePage(async (opened) => {
     bill.setTax(await readRules(page));
     isTaxRead = true;
   };
-  const beginTax = () =>
-    readTax().catch((error: unknown) => bill.setTax(error instanceof Error ? error : new Error(String(error))));
+  const tryTax = () =>
+    readTax().catch((error: unknown) => {
+      if (!isTaxRead) bill.setTax(error instanceof Error ? error : new Error(String(error)));
+    });
   const complete = bindCheckout(page, bill, goods, {
     offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
     transport: page,
@@ -57,12 +59,13 @@ export const posPage = definePage(async (opened) => {
   bindKeys(page, bill, goods, complete);
 
   // The till is there before the server has said how its sales are taxed.
-  void beginTax();
+  void tryTax();
   await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
   bill.renderCart();
   keepFresh(page, () => {
     void goods.refresh();
-    if (!isTaxRead) void beginTax();
+    // Somebody may have set right by now what keeps the bill from being taxed.
+    if (!isTaxRead || !isComputed(bill)) void tryTax();
   });
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
     if (page.active()) firstFocus(page.root, goods.search);
@@ -77,6 +80,14 @@ function keepFresh({ signal }: Page, refresh: () => void): void {
   };
   signal.addEventListener('abort', timers.every(REFRESH_EVERY_MS, look), { once: true });
   listen(page, 'visibilitychange', look, { signal });
+}
+
+function isComputed({ preview }: Bill): boolean {
+  try {
+    return Boolean(preview());
+  } catch {
+    return false;
+  }
 }
 
 async function loadCustomers({ root, get }: Page): Promise<void> {

@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
-import { register } from '../server/register.ts';
-import { type Shop, test } from './harness.ts';
+import { inPunjab, reviewAll } from '../server/register.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 const BARCODE = '8961006010010';
 
@@ -264,28 +264,46 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
 }) => {
   shop.expectError(/status of 422/);
   const till = await openTill(shop);
+  const problem = till.locator('#till-problem');
+  const lookAgain = () => till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   // They couldn't be read when the till was opened, either.
-  await till.route('**/api/tax/rates', (route) => route.abort(), { times: 1 });
+  await till.route('**/api/tax/rates', (route) => route.abort());
   await till.reload();
   await till.locator('.till [data-product]', { hasText: 'Tea' }).click();
-  await expect.poll(() => till.locator('#till-problem').innerText()).not.toBe('');
-  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
-  await expect.poll(() => till.locator('#till-problem').innerText()).toBe('');
+  await expect.poll(() => problem.innerText()).not.toBe('');
+  await till.unroute('**/api/tax/rates');
+  await lookAgain();
+  await expect.poll(() => problem.innerText()).toBe('');
   await till.locator('[data-exact]').click();
-  await register(shop.owner, { STD: '18' });
+
+  // Nobody sells by a rate that the owner still has to review. After that the till goes on by itself.
+  const total = () => till.locator('[data-figure="total"]').first().innerText();
+  const { history } = await shop.owner.get('/tax/location');
+  const place = { ...inPunjab, registration_status: 'registered', effective_from: '2026-03-10' };
+  await shop.owner.post('/tax/location', { ...place, revision: history[0].revision });
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
   await till.locator('[data-complete]').click();
-  await till.locator('#till-problem').getByText('The tax rules have changed.').waitFor();
-  expect(await till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 141.60');
+  await problem.getByText('Record the STD tax rule review').waitFor();
+  await reviewAll(shop.owner);
+  await lookAgain();
+  await expect.poll(total).toBe('PKR 141.60');
+
+  const today = businessDay();
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
+  await reviewAll(shop.owner, today);
+  await till.locator('[data-exact]').click();
+  await till.locator('[data-complete]').click();
+  await problem.getByText('The tax rules have changed.').waitFor();
+  expect(await total()).toBe('PKR 144.00');
   expect(await shop.owner.get('/sales')).toEqual([]);
 
   await till.locator('.till [name="tender"]').fill('200');
   await till.keyboard.press('Control+Enter');
-  const change = till.getByText('Change to return: PKR 58.40');
-  await change.waitFor();
-  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '141.60' }]);
+  await till.getByText('Change to return: PKR 56.00').waitFor();
   // The second press of somebody impatient comes before anybody has read it.
   await till.keyboard.press('Enter');
   expect(await till.getByRole('dialog', { name: 'Sale complete' }).count()).toBe(1);
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '144.00' }]);
 });
 
 test('the list of pending submissions opens in the tab that is sent there, too', async ({ shop }) => {

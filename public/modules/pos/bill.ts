@@ -156,6 +156,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       complete.disabled = review.busy || lines.all().length === 0;
       form.drawn(true);
     } catch (error) {
+      // Once that is settled, the refusal before it is over, too.
+      failure = '';
       paint({});
       showProblem(reasonOf(error), error instanceof CodedError ? error.code : '');
       complete.disabled = true;

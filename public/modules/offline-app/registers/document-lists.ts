@@ -127,7 +127,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
-      <td><b>${ownText(nameOf(row))}</b></td>
+      <td><b>${partyMarkup(nameOf(row))}</b></td>
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(row.mode || NONE)}</td>` : dueCell(row))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
@@ -213,6 +213,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     },
   };
 }
+
+/** The till writes this where nobody is named. */
+const WALK_IN = 'Walk-in';
+const partyMarkup = (name: string) => (name === WALK_IN ? inMarkup(name) : ownText(name));
 
 /** What one drawing looks up once. */
 interface Drawing {
