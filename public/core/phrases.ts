@@ -2,6 +2,7 @@ import { fillMessage, type Phrase } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
+import { inOrder } from './messages.ts';
 
 export type { Phrase } from '../shared/fill-message.ts';
 
@@ -18,6 +19,28 @@ export function say(phrase: Phrase): string {
 export function isReadFromRight(): boolean {
   const code = globalThis.ZarlenI18n?.language();
   return languages.some((language) => language.code === code && language.dir === 'rtl');
+}
+
+/** Who says phrases: the screen in the person's language, or a paper in that of somebody else. */
+export interface Speech {
+  say(phrase: Phrase): string;
+  readonly isFromRight: boolean;
+}
+
+export const screenSpeech = (): Speech => ({ say, isFromRight: isReadFromRight() });
+
+/** Says what the language's pack knows; the rest stays in English. `ZarlenI18n.loadPack` fetches the pack. */
+export function speechIn(code: string): Speech {
+  const terms = globalThis.ZarlenI18n?.termsFor(code);
+  const translate = (text: string) => terms?.get(text) ?? text;
+  return {
+    say(phrase) {
+      if (typeof phrase === 'string') return translate(phrase);
+      const [message, values] = phrase;
+      return fillMessage(message, translate(message), code === 'en' ? values : inOrder(values));
+    },
+    isFromRight: languages.some((language) => language.code === code && language.dir === 'rtl'),
+  };
 }
 
 /** Writes phrases one after the other. They follow the person when the language is switched. */

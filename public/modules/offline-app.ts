@@ -123,6 +123,7 @@ import { installDocumentLists } from './offline-app/registers/document-lists.ts'
 import { installJournalPage } from './offline-app/registers/journal-page.ts';
 import { installReversals } from './offline-app/registers/reversals.ts';
 import { installAssetPage } from './offline-app/reports/asset-page.ts';
+import { installBoardPackPage } from './offline-app/reports/board-pack-page.ts';
 import { installReportHub } from './offline-app/reports/report-hub.ts';
 import { installReportNeeds } from './offline-app/reports/report-needs.ts';
 import { installReportScreen } from './offline-app/reports/report-screen.ts';
@@ -231,6 +232,7 @@ const SECTIONS: readonly Section[] = [
   installReportNeeds,
   installReportHub,
   installReportScreen,
+  installBoardPackPage,
   installStockRegisters,
   installAssetPage,
   installEntryForms,
@@ -302,7 +304,6 @@ const SECTIONS: readonly Section[] = [
   installBriefing,
   installDirectorView,
   installTrends,
-  // Board pack. Returns and document counters.
   installWriteThrough,
   installUpload,
   installPull,

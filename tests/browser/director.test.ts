@@ -1,4 +1,5 @@
-import { text } from 'node:stream/consumers';
+import { buffer, text } from 'node:stream/consumers';
+import { PDFDocument } from 'pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { businessDay, type Shop, test } from './harness.ts';
@@ -73,4 +74,49 @@ test('the trends show the days that somebody chooses, and leave as a file', asyn
   expect(spent?.replaceAll('"', '')).toBe(
     `${dayBefore(1)},${dayBefore(1)},PKR,Recognized expenses,2000.00,${dayBefore(2)},${dayBefore(2)},0.00`,
   );
+});
+
+test('a month goes to the board: page by page on the screen, then as one paper, with what the owner has to say', async ({
+  shop,
+}) => {
+  await trade(shop);
+  await shop.owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.50' });
+  const page = await shop.open();
+  await view(page).getByRole('button', { name: 'Open the board pack' }).click();
+  const month = page.getByLabel('Month', { exact: true });
+  await month.fill(businessDay().slice(0, 7));
+  const pack = page.locator('#bpBody .bp-page:not([hidden])');
+  await pack.locator('.kpi', { hasText: 'Net profit' }).getByText('-142,000.00').waitFor();
+  const next = page.getByRole('button', { name: 'Next' });
+  for (const said of [
+    'Closing cash and bank',
+    'Gross profit',
+    'Assets equal liabilities plus equity.',
+    'Who owes us',
+  ]) {
+    await next.press('Enter');
+    await pack.getByText(said).first().waitFor();
+  }
+  await pack.getByText('1,250.50').first().waitFor();
+  await next.press('Enter');
+  await next.press('Enter');
+
+  const field = page.getByLabel('Notes for the board');
+  await field.pressSequentially('Rent was paid ahead');
+  // Something is sold elsewhere meanwhile.
+  await shop.owner.post('/customers', { name: 'Bilal' });
+  await field.pressSequentially(' until June');
+  expect(await field.inputValue()).toBe('Rent was paid ahead until June');
+
+  for (const [button, ending] of [
+    ['Share PDF', ''],
+    ['اردو PDF', '-ur'],
+  ]) {
+    const file = page.waitForEvent('download');
+    await page.getByRole('button', { name: String(button) }).click();
+    const paper = await file;
+    expect(paper.suggestedFilename()).toBe(`board-pack-${businessDay().slice(0, 7)}${ending}.pdf`);
+    const pdf = await PDFDocument.load(await buffer(await paper.createReadStream()));
+    expect(pdf.getPageCount()).toBe(7);
+  }
 });

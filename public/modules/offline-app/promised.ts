@@ -12,7 +12,6 @@ export interface PromisedFunctions {
 
   // Reports, registers, dashboard
   renderPayroll(): void;
-  renderBoardPack(): void;
   checkPayrollGate(): void;
 }
 

@@ -66,7 +66,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   payroll: { draws: [['renderPayroll']], asks: [['checkPayrollGate']] },
   reports: { draws: [['renderDateLines'], ['buildHub']] },
   report: { draws: [['drawReport']], asks: [['askForReport']] },
-  boardpack: { draws: [['renderBoardPack']], redraw: 'always' },
+  boardpack: { draws: [['renderBoardPack']], redraw: 'server', asks: [['askForBoardPack']] },
   // Its cards end with the connection and the lock.
   settings: { draws: [['gstUI']], redraw: 'always' },
   sync: { draws: [], asks: [['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']] },

@@ -247,7 +247,8 @@ class Sheets {
   }
 }
 
-function checkModel(model: AccountingDocumentModel): void {
+/** Refuses what isn't whole or exact. */
+export function checkModel(model: AccountingDocumentModel): void {
   const { kind, business, title, party, currency, columns, rows, amountColumns, totals } = model ?? {};
   const isComplete =
     KINDS.includes(kind) &&

@@ -12,7 +12,7 @@ export interface SetLine extends TextLine {
 /** Which point of the line `x` is. */
 export type Align = 'left' | 'right' | 'center';
 
-/** Sets and draws the texts of one sale's papers. */
+/** Sets and draws the texts of a paper. */
 export interface Ink {
   /** `strong` is bold where the text is Latin. */
   line(text: string, size: number, strong?: boolean): SetLine;

@@ -13,9 +13,9 @@ import type { ExpenseBreakdown } from '../../../shared/expense-breakdown.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
+import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
 import { cashHeld, owed, readyBook, salesToday } from '../daily/home-figures.ts';
-import { bookRead } from './book-read.ts';
 import type { DeviceFigures } from './ledger-warnings.ts';
 
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */

@@ -12,9 +12,9 @@ import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { leads } from '../../../shared/roles.ts';
+import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
 import { readyBook } from '../daily/home-figures.ts';
-import { bookRead } from './book-read.ts';
 import {
   controlMarkup,
   controlRows,

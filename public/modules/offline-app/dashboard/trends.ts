@@ -13,10 +13,10 @@ import type { Settled } from '../../../services/reports/panel-read.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
+import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
 import { readyBook } from '../daily/home-figures.ts';
 import { formControls } from '../form-controls.ts';
-import { bookRead } from './book-read.ts';
 import { cashMarkup, expenseMarkup, summaryMarkup, summaryMetrics, type TrendWords } from './trend-markup.ts';
 
 /** How the last days went: result, cash and expenses of a period that the person may choose. */

@@ -4,7 +4,7 @@ import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
 
 /**
- * What a part of the dashboard shows of the device book. Such figures add up much of it, and whoever only passes by doesn't wait
+ * What a part of a page shows of the device book. Such figures add up much of it, and whoever only passes by doesn't wait
  * for them: they are read once the page has been painted, in steps between which a tap is heard, and not again before something
  * has changed.
  */
@@ -18,6 +18,8 @@ export interface BookRead {
 interface BookQuestion<Figures> {
   /** What shows them, marked as busy meanwhile. */
   readonly place: string;
+  /** The page is on the screen: the dashboard, where nothing else is said. */
+  isShown?(): boolean;
   /** What the figures go by beside the book, such as a range of days. */
   about?(): readonly unknown[];
   /** `rest` belongs between two questions to the book. It fails once nobody waits any more. */
@@ -30,7 +32,7 @@ const READ_AGAIN_MS = 1000;
 
 export function bookRead<Figures>(
   shell: Shell,
-  { place, about = () => [], read, tell }: BookQuestion<Figures>,
+  { place, isShown = shell.dashboardShown, about = () => [], read, tell }: BookQuestion<Figures>,
 ): BookRead {
   const { S, platform } = shell;
   let readFor: OwnerSnapshot | undefined;
@@ -52,7 +54,7 @@ export function bookRead<Figures>(
     for (const part of parts) part.setAttribute('aria-busy', 'true');
     readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
     const asker = businessOwner(() => [S.cur, ...about()]);
-    const isWanted = () => asker.holds() && shell.dashboardShown();
+    const isWanted = () => asker.holds() && isShown();
     const rest = async () => {
       await platform.timers.wait(0);
       if (!isWanted()) throw new Error('Nobody waits for these figures any more');
@@ -66,7 +68,7 @@ export function bookRead<Figures>(
     for (const part of parts) part.removeAttribute('aria-busy');
     if (isWanted()) tell(outcome);
     else readFor = undefined;
-    if (isAskedAgain) platform.timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => shell.dashboardShown() && ask());
+    if (isAskedAgain) platform.timers.after(asker.holds() ? READ_AGAIN_MS : 0, () => isShown() && ask());
   }
 
   return { isCurrent: () => !isReading && readFor?.holds() === true, ask };

@@ -1,0 +1,83 @@
+import { calendarShift, monthDays } from '../../../../packages/shared/calendar-day.ts';
+import { monthIn } from '../../../core/messages.ts';
+import { say, speechIn } from '../../../core/phrases.ts';
+import { deliverPdf, documentLease, documentPlatform } from '../../../services/document-delivery.ts';
+import {
+  type BoardPackContent,
+  type BoardPackWords,
+  boardPackPapers,
+} from '../../../services/papers/board-pack-paper.ts';
+import { renderBoardPackPdf } from '../../../services/papers/board-pack-pdf.ts';
+import { issueDocument } from '../../../services/papers/issue-document.ts';
+import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Shell } from '../context.ts';
+import type { BoardPackState } from './board-pack-page.ts';
+
+/** The pack on the screen as one PDF, for somebody who reads English or Urdu, whatever this person's language is. */
+export async function issueBoardPack(
+  shell: Shell,
+  language: 'en' | 'ur',
+  stateNow: () => BoardPackState,
+): Promise<void> {
+  const { S, platform, tenantGeneration } = shell;
+  const seen = stateNow();
+  const { month, pack, parties, note } = seen;
+  if (!pack?.ok) {
+    shell.toast(['Board pack unavailable: {reason}', { reason: say(pack?.reason ?? 'no figures') }]);
+    return;
+  }
+  const generation = tenantGeneration();
+  const lease = documentLease(platform.page);
+  const owner = businessOwner(() => [S.cur, globalThis.ZarlenUploader]);
+  const isCurrent = () => {
+    const now = stateNow();
+    const isSame = now.month === month && now.pack === pack && now.parties === parties && now.note === note;
+    return lease() && owner.holds() && shell.shownPage() === 'boardpack' && isSame;
+  };
+
+  try {
+    await issueDocument({
+      as: 'file',
+      authorize: (actions) => shell.authorizeShellReport('board', actions, isCurrent),
+      async prepare() {
+        const hasWords = language === 'en' || (await globalThis.ZarlenI18n?.loadPack(language));
+        if (!hasWords) throw new Error('Urdu labels are unavailable');
+        const { identity, note: about } = await shell.confirmedLetterhead(isCurrent);
+        const speech = speechIn(language);
+        const words: BoardPackWords = {
+          ...speech,
+          month: monthIn(language, month),
+          monthBefore: monthIn(language, calendarShift(`${month}-01`, -1).slice(0, 7)),
+          date: monthDays(month)?.end ?? month,
+          currency: S.cur,
+          amount: shell.majorOf,
+        };
+        const content: BoardPackContent = {
+          ...{ pack: pack.value, remarks: seen.remarks, note },
+          ...{ customers: parties?.customers, suppliers: parties?.suppliers },
+        };
+        const papers = boardPackPapers(content, words, S.tenant).map((paper) => ({
+          ...withPdfIdentity(paper, identity),
+          notes: [paper.notes, about && speech.say(about)].filter(Boolean).join(' '),
+        }));
+        return renderBoardPackPdf(papers, speech);
+      },
+      issue: (bytes) => {
+        const name = `board-pack-${month}${language === 'ur' ? '-ur' : ''}.pdf`;
+        const delivery = documentPlatform(platform);
+        const file = new File([bytes], 'board-pack.pdf', { type: 'application/pdf' });
+        const canShare = delivery.native || (delivery.shareFiles && delivery.canShare?.({ files: [file] }) === true);
+        return deliverPdf(bytes, name, {
+          ...{ platform: delivery, generation, currentGeneration: tenantGeneration, isCurrent },
+          action: canShare ? 'share' : 'download',
+        });
+      },
+    });
+  } catch (error) {
+    // Who has gone on to something else hears nothing of it.
+    if (isCurrent())
+      shell.toast(['Board pack PDF unavailable: {reason}', { reason: say(reasonOf(error, 'export failed')) }]);
+  }
+}
