@@ -6435,7 +6435,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Balance sheet': 'بیلنس شیٹ',
   'Who owes us': 'ہم نے کس سے لینا ہے',
   'Who we owe': 'ہم نے کس کو دینا ہے',
-  'Net profit': 'خالص نفع',
   'Owed to us': 'ہمیں لینے ہیں',
   'We owe': 'ہمیں دینے ہیں',
   'By activity': 'کام کے لحاظ سے',
@@ -6449,7 +6448,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Owed by us': 'ہمارے ذمے',
   'Other liabilities': 'دوسری ذمہ داریاں',
   'Profit to date': 'اب تک کا نفع',
-  'Liabilities and equity': 'ذمہ داریاں اور سرمایہ',
   'Opening plus money in less money out does not equal closing.':
     'شروع کی رقم، آمد جمع اور خرچ منفی کر کے، آخر کی رقم کے برابر نہیں۔',
   'Assets equal liabilities plus equity.': 'اثاثے ذمہ داریوں اور سرمائے کے برابر ہیں۔',
@@ -6460,5 +6458,4 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Largest balances': 'سب سے بڑے بقایے',
   'No open balances': 'کوئی بقایا نہیں',
   'oldest due': 'سب سے پرانی تاریخ',
-  Measure: 'عنوان',
 });
