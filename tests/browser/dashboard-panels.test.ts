@@ -47,4 +47,9 @@ test('what needs a decision stands on the dashboard, under the bell and in the a
     .toEqual(['Customer payments due today · PKR 420.00', '1 item below reorder level']);
   await actions.getByText('Collect').click();
   await page.locator('#dailyCollections').getByText('Ayesha').waitFor();
+
+  // The checks are made again for whoever opens them again.
+  await page.locator('#side [data-go="dashboard"]').first().click();
+  await page.getByText('Other business checks').waitFor();
+  expect(await page.getByText('Tax report agrees with the tax accounts').count()).toBe(0);
 });

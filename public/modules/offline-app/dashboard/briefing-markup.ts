@@ -22,10 +22,15 @@ const PAGES: Readonly<Record<string, string>> = {
   inventory: 'stock',
 };
 
-type Needs = Pick<Shell, 'dailyDate' | 'pageOfLowStock'> & { readonly time: (moment: string) => string };
+type Needs = Pick<Shell, 'dailyDate' | 'pageOfLowStock' | 'merchantHasModule'> & {
+  readonly time: (moment: string) => string;
+};
 
 /** The briefing as the server told it, part by part. Its sentences stand word for word. */
-export function briefingMarkup({ dailyDate, pageOfLowStock, time }: Needs, briefing: DailyBriefing): string[] {
+export function briefingMarkup(
+  { dailyDate, pageOfLowStock, merchantHasModule, time }: Needs,
+  briefing: DailyBriefing,
+): string[] {
   const { currency, snapshot, snapshot_date: today, facts, period } = briefing;
   const { receivables, payables } = snapshot;
   const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
@@ -107,7 +112,9 @@ export function briefingMarkup({ dailyDate, pageOfLowStock, time }: Needs, brief
       figure('Due to suppliers today', money(payables.due_today), 'payables'),
       figure('Overdue to suppliers', money(payables.overdue), 'payables'),
       figure('Due to suppliers later', money(payables.upcoming), 'payables'),
-      figure('Items below reorder level', String(snapshot.low_stock_count), 'lowstock'),
+      ...(merchantHasModule('inventory')
+        ? [figure('Items below reorder level', String(snapshot.low_stock_count), 'lowstock')]
+        : []),
     ]),
     ...unpaid('Pending supplier bills', snapshot.pending_payments, 'payables'),
     ...unpaid('Pending customer bills', snapshot.pending_receipts, 'collections'),

@@ -42,7 +42,8 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   /** The chosen day; none is the last one that is over. */
   let day = '';
   let isForced = false;
-  let isAsking = false;
+  /** Ends when the person's own question is answered. */
+  let asked: Promise<void> | undefined;
 
   function languageNow(): BriefingLanguage {
     const chosen = local.read(localKeys.briefingLanguage);
@@ -73,6 +74,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   onRelease(platform.page, 'identity', () => {
     told = undefined;
     refusal = undefined;
+    asked = undefined;
     day = '';
     $('#dailyBriefing')?.replaceChildren();
   });
@@ -91,11 +93,13 @@ export function installBriefing(shell: Shell): BriefingFunctions {
     if (!$('.brief-head', card)) fill(card);
     const known = current(told);
     drawHead(card, known?.briefing.reporting_date ?? '');
-    const { dailyDate, pageOfLowStock } = shell;
+    const { dailyDate, pageOfLowStock, merchantHasModule } = shell;
     writeList($('[data-briefing]', card), [
       html`<p class="daily-note" role="status">${standing()}</p>`,
       ...queued(),
-      ...(known ? briefingMarkup({ dailyDate, pageOfLowStock, time: savedTime }, known.briefing) : []),
+      ...(known
+        ? briefingMarkup({ dailyDate, pageOfLowStock, merchantHasModule, time: savedTime }, known.briefing)
+        : []),
     ]);
   }
 
@@ -107,10 +111,10 @@ export function installBriefing(shell: Shell): BriefingFunctions {
       const time = savedTime(new Date(known.at).toISOString());
       return safeHtml(html`${inMarkup('Offline: showing the briefing loaded at')} <b data-no-i18n>${time}</b>`);
     }
-    if (failure && !isAsking) {
+    if (failure && !asked) {
       return safeHtml(html`${inMarkup('Daily briefing unavailable')}: ${inMarkup(failure.reason)}`);
     }
-    if (!known || isAsking) return inMarkup('Loading the daily briefing…');
+    if (!known || asked) return inMarkup('Loading the daily briefing…');
     return inMarkup('Only records the server has accepted are included.');
   }
 
@@ -154,17 +158,15 @@ export function installBriefing(shell: Shell): BriefingFunctions {
 
   function drawHead(card: HTMLElement, reported: string): void {
     const field = $<HTMLInputElement>('[data-briefing-date]', card);
-    if (field) {
-      // Somebody may be typing there, and would begin anew.
-      if (field !== document.activeElement) {
-        field.max = shell.isoToday();
-        field.value = day || reported;
-      }
+    // Who is typing there would begin anew.
+    if (field && field !== document.activeElement) {
+      field.max = shell.isoToday();
+      field.value = day || reported;
     }
     const language = $<HTMLSelectElement>('[data-briefing-lang]', card);
     if (language) language.value = languageNow();
     const refresh = $<HTMLButtonElement>('[data-briefing-refresh]', card);
-    if (refresh) refresh.disabled = isAsking || !shell.ledgerAvailable();
+    if (refresh) refresh.disabled = asked !== undefined || !shell.ledgerAvailable();
   }
 
   function choose(value: string, isAny = false): void {
@@ -176,11 +178,12 @@ export function installBriefing(shell: Shell): BriefingFunctions {
 
   async function askNow(): Promise<void> {
     isForced = true;
-    isAsking = shell.ledgerAvailable();
+    const own = shell.ledgerAvailable() ? panel.now() : undefined;
+    asked = own;
     draw();
-    if (!isAsking) return;
-    await panel.now();
-    isAsking = false;
+    await own;
+    if (!own || asked !== own) return;
+    asked = undefined;
     draw();
   }
 

@@ -29,9 +29,10 @@ export function installDashboardChecks(shell: Shell): DashboardCheckFunctions {
     $('#dashboardOtherChecks')?.remove();
   }
   onRelease(platform.page, 'identity', release);
-  listen(platform.page, 'zarlen:route-change', () => {
-    if (!shell.dashboardShown()) mounted?.panel?.close();
-  });
+  // It is told before the page changes.
+  listen(platform.page, 'zarlen:route-change', () =>
+    queueMicrotask(() => shell.dashboardShown() || mounted?.panel?.close()),
+  );
 
   /** The drawer under the bell keeps a list of its own. */
   function placeList(list: HTMLElement): void {

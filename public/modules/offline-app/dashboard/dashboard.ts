@@ -86,7 +86,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   });
 
   globalThis.ZarlenInterfaceMode?.subscribe(() => {
-    if (isBound && dashboardShown()) renderDashboard();
+    if (isBound) shell.redrawPage('dashboard');
   });
 
   function renderDashboard(): void {
