@@ -19,7 +19,8 @@ export const taxSummary: ReportMaker = ({ read, day, month, taxRate, currency })
   ];
   const output = -debited(payable, false);
   const input = debited(receivable, false);
-  const settled = debited(payable, true) - debited(receivable, true);
+  // Who pays the state clears what suppliers charged with it.
+  const settled = debited(payable, true) + debited(receivable, true);
   const balanceOf = (code: string) => whole(reader.accountBalanceByCode(code));
   const rate = `${taxRate}%`;
   return {

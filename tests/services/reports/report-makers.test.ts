@@ -117,3 +117,19 @@ test.each<[string, ReportKey, Known, unknown]>([
 ])('%s', (_name, key, known, rows) => {
   expect(rowsOf(key, known)).toEqual(rows);
 });
+
+test('what was paid to the state is what left the till, also where the tax of suppliers was cleared with it', () => {
+  const movements: Readonly<Record<string, object[]>> = {
+    2100: [
+      { sourceType: 'sale', netMinor: -10_000 },
+      { sourceType: 'manual', netMinor: 10_000 },
+    ],
+    1300: [
+      { sourceType: 'purchase', netMinor: 4000 },
+      { sourceType: 'manual', netMinor: -4000 },
+    ],
+  };
+  const accountMovements = ((code: string) => movements[code]) as () => unknown;
+  const rows = rowsOf('tax-sum', { accountMovements, accountBalanceByCode: () => 0 });
+  expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '40.00', '60.00', '60.00', '0.00']);
+});
