@@ -14,13 +14,13 @@ import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { deliveryList } from './purchases/delivery-list.ts';
 import type { PurchaseInstruction } from './purchases/instruction.ts';
-import { openNewPurchase } from './purchases/new-purchase.ts';
+import { createPOModal } from './purchases/new-purchase.ts';
 import { orderList } from './purchases/order-list.ts';
-import { fetchOrder } from './purchases/order-record.ts';
+import { fetchOrder, isReceivable } from './purchases/order-record.ts';
 import { ORDER_STATE_WORDS } from './purchases/order-states.ts';
-import { openOrder } from './purchases/order-view.ts';
-import { drawPurchase } from './purchases/purchase-page.ts';
-import { openReceipt } from './purchases/receive-order.ts';
+import { viewPOModal } from './purchases/order-view.ts';
+import { purchaseDetailPage } from './purchases/purchase-page.ts';
+import { receivePOModal } from './purchases/receive-order.ts';
 
 const TABS = [
   ['pos', 'Purchase Orders'],
@@ -46,7 +46,7 @@ const OPERATIONS = ['purchase.create', 'service.purchase', 'purchase.order', 'pu
 export const purchasesPage = definePage(async (page) => {
   const { root, params } = page;
   const id = params.get('id');
-  if (id) return drawPurchase(page, id);
+  if (id) return purchaseDetailPage(page, id);
   const instruction = await takeCommandDraft(OPERATIONS, params);
   if (instruction) return finishInstruction(page, instruction);
 
@@ -72,8 +72,8 @@ export const purchasesPage = definePage(async (page) => {
     return list.load();
   };
   serveActions(page, root, {
-    'new-purchase': () => openNewPurchase(page, { isDirect: true }, reload),
-    'new-order': () => openNewPurchase(page, { isDirect: false }, reload),
+    'new-purchase': () => createPOModal(page, { isDirect: true }, reload),
+    'new-order': () => createPOModal(page, { isDirect: false }, reload),
   });
   await openTabs(part(root, '.tabs'), show);
   listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && reload()), {
@@ -95,16 +95,16 @@ async function openAsked(page: Page, reload: () => unknown): Promise<void> {
   const given = take('sessionGeneration');
   if (orderId) {
     if (!isDocumentId(orderId)) throw new Error('Selected purchase order identifier is invalid.');
-    openOrder(page, await fetchOrder(page, orderId), reload);
+    viewPOModal(page, await fetchOrder(page, orderId), reload);
   }
   const generation = globalThis.ZarlenTenantSession?.generation();
   if (supplierId && (generation === undefined || String(generation) === given)) {
-    await openNewPurchase(page, { isDirect: mode === 'purchase', supplierId }, reload);
+    await createPOModal(page, { isDirect: mode === 'purchase', supplierId }, reload);
   }
   if (action !== 'new') return;
   // Whoever asks for a new purchase again gets one.
   page.root.dataset.readingFailed = '';
-  await openNewPurchase(page, { isDirect: true }, reload);
+  await createPOModal(page, { isDirect: true }, reload);
 }
 
 /** The form that an instruction was made for, and nothing else. */
@@ -115,7 +115,9 @@ async function finishInstruction(page: Page, instruction: PurchaseInstruction): 
   const done = () => location.assign('#/purchases');
   if (operation === 'purchase.receive') {
     const order = await fetchOrder(page, String(order_id));
-    return openReceipt(page, order, done, instruction);
+    const isSame = order.order_no === instruction.source_reference && order.currency === instruction.currency;
+    if (!isSame || !isReceivable(order)) throw new Error('The reviewed purchase order changed. Interpret it again.');
+    return receivePOModal(page, order, done, instruction);
   }
-  await openNewPurchase(page, { isDirect: operation !== 'purchase.order', instruction }, done);
+  await createPOModal(page, { isDirect: operation !== 'purchase.order', instruction }, done);
 }

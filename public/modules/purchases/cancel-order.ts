@@ -8,7 +8,7 @@ import { fieldsOf } from '../../services/values/answer-reading.ts';
 const MIN_REASON = 8;
 
 /** Nothing more comes of an order. What came of it stays. */
-export function openCancelOrder(page: Page, id: string, cancelled: () => unknown): void {
+export function cancelPOModal(page: Page, id: string, cancelled: () => unknown): void {
   const dialog = page.dialog();
   openRecordDialog(dialog, {
     isNew: false,

@@ -10,7 +10,7 @@ import { fmt } from '../../core.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/values/answer-reading.ts';
-import { openDelivery } from './delivery-view.ts';
+import { viewDNModal } from './delivery-view.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
 
 type Delivery = ReturnType<typeof readRow>;
@@ -30,7 +30,7 @@ export const deliveryList = (page: Page, host: HTMLElement, filters: () => Filte
       hint: 'Physical delivery notes record arrival against an already-posted purchase',
     }),
     failure: failureOf('file', 'Delivery notes unavailable'),
-    actions: { 'view-dn': ({ id }) => openDelivery(page, id) },
+    actions: { 'view-dn': ({ id }) => viewDNModal(page, id) },
   });
 
 const table = recordTable<Delivery>('Delivery Notes', [

@@ -5,7 +5,7 @@ import { readGoodsReceivedNote } from '../../services/purchase-values.ts';
 import { validators } from '../../services/response-validators.ts';
 
 /** Shows what came with one delivery, as it is printed. */
-export async function openDelivery(page: Place, id: string): Promise<void> {
+export async function viewDNModal(page: Place, id: string): Promise<void> {
   const dialog = page.dialog();
   const answer = validators.itemWithChildren(
     await dialog.get(`/delivery-notes/${encodeURIComponent(id)}`),

@@ -24,7 +24,7 @@ import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './p
 import { followSupplierTax } from './supplier-tax.ts';
 
 /** Buys from a supplier, or orders there. `saved` follows an order. */
-export async function openNewPurchase(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
+export async function createPOModal(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
   const { isDirect, supplierId, instruction } = start;
   const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, instruction));
   const kind = isDirect ? 'purchase' : 'purchase-order';
@@ -63,7 +63,7 @@ export async function openNewPurchase(page: Page, start: PurchaseStart, saved: (
 
   const { el } = openHeldForm<PurchaseRequest>(dialog, held, {
     title: isDirect ? 'New Purchase' : 'New Purchase Order',
-    fields: fieldsFor(start, lists, currency),
+    fields: fieldsFor(start, lists),
     ...(instruction && { note: toldOf(instruction, isDirect) }),
     texts: {
       send: isDirect ? 'Post Purchase' : 'Create Purchase Order',

@@ -18,12 +18,12 @@ import {
   readFields,
 } from '../../services/values/answer-reading.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
-import { openCancelOrder } from './cancel-order.ts';
+import { cancelPOModal } from './cancel-order.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
 import { fetchOrder, isReceivable } from './order-record.ts';
 import { stateBadge } from './order-states.ts';
-import { openOrder } from './order-view.ts';
-import { openReceipt, receiptKind } from './receive-order.ts';
+import { viewPOModal } from './order-view.ts';
+import { receiptKind, receivePOModal } from './receive-order.ts';
 
 type Order = ReturnType<typeof readRow>;
 
@@ -43,9 +43,9 @@ export function orderList(page: Page, host: HTMLElement, filters: () => Filters)
     }),
     failure: failureOf('truck', 'Purchase orders unavailable'),
     actions: {
-      receive: async (row) => openReceipt(page, await current(row), orders.reload),
-      view: async (row) => openOrder(page, await current(row), orders.reload),
-      cancel: ({ id }) => openCancelOrder(page, id, orders.reload),
+      receive: async (row) => receivePOModal(page, await current(row), orders.reload),
+      view: async (row) => viewPOModal(page, await current(row), orders.reload),
+      cancel: ({ id }) => cancelPOModal(page, id, orders.reload),
     },
   });
 

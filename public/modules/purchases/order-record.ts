@@ -24,8 +24,8 @@ const GONE = 'The selected purchase order is unavailable';
 const text = must(isIdentityText, GONE);
 
 /** Something of it is still to come. */
-export const isReceivable = ({ status }: { readonly status: string }): boolean =>
-  (['pending', 'partial'] satisfies OrderState[] as string[]).includes(status);
+export const isReceivable = ({ status }: { readonly status?: unknown }): boolean =>
+  (['pending', 'partial'] satisfies OrderState[] as unknown[]).includes(status);
 
 export async function fetchOrder({ get }: Pick<Place, 'get'>, id: string): Promise<Fields> {
   const order: Fields = validators.itemWithChildren(

@@ -10,13 +10,13 @@ import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../serv
 import { purchaseOrderContent, RECEIPT_DECIDES } from '../../services/papers/commitment-document.ts';
 import { saleLineTotal } from '../../services/pos-cart-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
-import { openDelivery } from './delivery-view.ts';
+import { viewDNModal } from './delivery-view.ts';
 import { fetchOrder, isReceivable, type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';
 import { stateBadge } from './order-states.ts';
-import { openReceipt } from './receive-order.ts';
+import { receivePOModal } from './receive-order.ts';
 
 /** Shows an order with what has come of it. */
-export function openOrder(page: Page, given: Fields, changed: () => unknown): void {
+export function viewPOModal(page: Page, given: Fields, changed: () => unknown): void {
   const order = readOrder(given);
   const { id, order_no: reference, currency, date, supplier, committed, items, notes } = order;
   const dialog = page.dialog();
@@ -64,10 +64,10 @@ export function openOrder(page: Page, given: Fields, changed: () => unknown): vo
         })
       : '',
     actions: {
-      note: (noteId) => openDelivery(dialog, noteId),
+      note: (noteId) => viewDNModal(dialog, noteId),
       async receive() {
         close();
-        await openReceipt(page, given, changed);
+        await receivePOModal(page, given, changed);
       },
     },
   });

@@ -15,7 +15,7 @@ const PRICE_MODES = [
   ['inclusive', 'Yes · tax included'],
 ] as const;
 
-export function fieldsFor(start: PurchaseStart, lists: Lists, currency: string): string {
+export function fieldsFor(start: PurchaseStart, lists: Lists): string {
   const { isDirect, supplierId, instruction } = start;
   const { suppliers, products, services, locations, taxes } = lists;
   const supplier = String(instruction?.party_id ?? supplierId ?? '');
@@ -44,7 +44,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists, currency: string):
     </div>`;
   const untaxed = hidden('tax_code', '') + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
   const picker = (name: string, label: string, none: string, choices: readonly Choice[], add: string) =>
-    html`<div class="field-row">${safeHtml(recordChoice(name, label, choices, { none, textOf: priceOf(currency) }) + add)}</div>`;
+    html`<div class="field-row">${safeHtml(recordChoice(name, label, choices, { none }) + add)}</div>`;
   const [newItem, newService] = [
     actionButton('new-item', 'New Item', { icon: 'plus', posts: '/products' }),
     actionButton('new-service', 'New Service', { icon: 'plus', posts: '/services' }),

@@ -1,6 +1,7 @@
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
+import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -23,9 +24,9 @@ export const isWork = ({ line_type }: Pick<PurchaseLine, 'line_type'>): boolean 
 
 /** An amount in the decimals that its currency has on that day. */
 export function purchaseAmount(amount: unknown, currency: string, day: string): string {
-  const minor = amountMinor(amount, currency, day);
-  if (minor < 0n) throw new Error('Purchase price cannot be negative');
-  return pageMoney().format(minor, currency, day);
+  const text = String(amount ?? '').trim();
+  if (text.startsWith('-')) throw new Error('Purchase price cannot be negative');
+  return pageMoney().format(amountMinor(moneyString(text, { currency }), currency, day), currency, day);
 }
 
 export function productLine({ id, name, purchase_price_exact }: Choice, currency: string, day: string): PurchaseLine {

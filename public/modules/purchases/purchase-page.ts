@@ -13,7 +13,7 @@ import { reportSources } from '../../services/report-document-access.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 
 /** One posted purchase, as its paper has it. */
-export async function drawPurchase(page: Page, id: string): Promise<void> {
+export async function purchaseDetailPage(page: Page, id: string): Promise<void> {
   const { root } = page;
   if (!isDocumentId(id)) throw new Error('Selected purchase identifier is invalid.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);

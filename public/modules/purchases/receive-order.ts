@@ -16,7 +16,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { PurchaseInstruction } from './instruction.ts';
-import { isReceivable, type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';
+import { type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';
 import { dayOf } from './purchase-terms.ts';
 
 type Line = OrderedLine & { qty: string };
@@ -29,7 +29,7 @@ interface ReceiptRequest extends ReviewedRequest {
 export const receiptKind = (orderId: string): string => `purchase-receipt:${orderId}`;
 
 /** Takes in what came of an order, all or a part of it. Its bill is posted by that. */
-export async function openReceipt(
+export async function receivePOModal(
   page: Page,
   given: Fields,
   received: () => unknown,
@@ -129,9 +129,8 @@ const RECEIVE =
 /** All that is still to come, or what an instruction says of it. */
 function openLines(order: OrderRecord, instruction?: PurchaseInstruction): Line[] {
   if (!instruction) return order.items.map((line) => ({ ...line, qty: line.remaining }));
-  const { currency, source_reference, items } = instruction;
-  const isSame = currency === summaryCurrency() && currency === order.currency && source_reference === order.order_no;
-  if (!isSame || !isReceivable(order)) throw new Error('Review the actual receivable order again.');
+  const { currency, items } = instruction;
+  if (currency !== summaryCurrency()) throw new Error('Review the actual receivable order again.');
   const lines = order.items.map((line) => ({ ...line, qty: '0' }));
   for (const quote of Array.isArray(items) ? items.map(fieldsOf) : []) {
     const { product_id, service_id, order_line_id, qty } = quote;

@@ -4061,6 +4061,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'بل {number} درج ہو گیا۔ مال اسٹاک میں اور سروس خرچے میں لکھ دی گئی۔',
   'Receive these quantities against {number}? The linked supplier purchase will post using actual order prices and dated tax. No payment is recorded.':
     '{number} پر یہ مقداریں وصول کریں؟ خریداری آرڈر کی قیمتوں اور اس دن کے ٹیکس سے درج ہوگی۔ کوئی ادائیگی درج نہیں ہوتی۔',
+  'The reviewed purchase order changed. Interpret it again.': 'یہ آرڈر بدل چکا ہے۔ دوبارہ لکھیں۔',
   'Review the actual receivable order again.': 'آرڈر دوبارہ دیکھ لیں۔',
   'Choose unique items on the actual purchase order.': 'آرڈر کا ہر آئٹم ایک ہی بار چنیں۔',
   'Enter the actual delivered quantity.': 'جتنا مال آیا وہ مقدار لکھیں۔',
