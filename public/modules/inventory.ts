@@ -42,6 +42,7 @@ export const inventoryPage = definePage(async (page) => {
     ),
   );
   root.innerHTML = pageMarkup(params, categories, places);
+  const mainPlace = places.length > 1 ? String(places.find((place) => place.is_default)?.name) : undefined;
   const table = goodsTable(currency, categories);
   const count = part(root, '.page-sub');
 
@@ -81,7 +82,7 @@ export const inventoryPage = definePage(async (page) => {
     },
     actions: {
       edit: ({ id, record }) => productModal(page, { ...record, id }, reload),
-      adjust: ({ id, name }) => adjustModal(page, { id, name }, reload),
+      adjust: ({ id, name }) => adjustModal(page, { id, name, place: mainPlace }, reload),
       history: ({ id }) => historyModal(page, id),
       ...productChanges(page, () => reload()),
     },

@@ -132,6 +132,14 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
     ['Ghee', '2'],
     ['Salt', '1'],
   ]);
+
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  // As other screens lead here.
+  await page.evaluate(() => {
+    location.hash = '#/inventory?stock=low&new=1';
+  });
+  await page.getByRole('dialog', { name: 'Add Product' }).getByRole('button', { name: 'Cancel' }).click();
+  expect(await page.getByLabel('Stock level').inputValue()).toBe('low');
 });
 
 test('an owner adds an item of the server from the shell, and finds it without a connection too', async ({ shop }) => {

@@ -8,15 +8,18 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { adjustmentQuantity } from '../../services/inventory-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 
+interface AdjustedProduct {
+  readonly id: string;
+  readonly name: string;
+  /** The main location, where there are others too. */
+  readonly place?: string | undefined;
+}
+
 /** Puts right by how much an item's stock is off, in the main location. */
-export function adjustModal(
-  page: Page,
-  { id, name }: { readonly id: string; readonly name: string },
-  changed: () => unknown,
-): void {
+export function adjustModal(page: Page, { id, name, place }: AdjustedProduct, changed: () => unknown): void {
   openHeldForm(page.dialog(), heldRecord(`product-adjust:${id}`), {
     title: 'Adjust Stock',
-    terms: html`<p>${ownText(name)}</p>`,
+    terms: html`<p><b>${ownText(name)}</b> ${place && inMarkup(['The stock in {place} is corrected here.', { place }])}</p>`,
     fields: html`<div class="toolbar" role="radiogroup" aria-label="Direction">
         <label class="check"><input type="radio" name="direction" value="1" checked><span>${inMarkup('Stock In (+)')}</span></label>
         <label class="check"><input type="radio" name="direction" value="-1"><span>${inMarkup('Stock Out (−)')}</span></label>

@@ -140,6 +140,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       void imported();
     } catch (error) {
       if (definiteRefusal(error)) held.intent = null;
+      if (sent.parts.some(({ result }) => result)) void imported();
       dialog.toast(['Import failed: {reason}', { reason: reasonOf(error) }], 'error');
     } finally {
       held.busy = false;
@@ -185,7 +186,7 @@ function showProblems(place: HTMLElement, { errors, warnings, rows, records }: P
     records === 1 ? '{valid} of {records} product row are valid.' : '{valid} of {records} product rows are valid.';
   place.innerHTML =
     (count > 0
-      ? html`<div class="warning"><p><b>${inMarkup([heading, { count }])}</b> ${inMarkup([valid, { valid: rows.length, records }])}</p>
+      ? html`<div class="report-error"><p><b>${inMarkup([heading, { count }])}</b> ${inMarkup([valid, { valid: rows.length, records }])}</p>
           ${list('error', errors)}${more > 0 ? inMarkup(['…and {more} more.', { more }]) : ''}</div>`
       : '') + (warnings.length > 0 ? html`<h3>${inMarkup('Notes')}</h3>${list('warning', warnings)}` : '');
   place.hidden = count === 0 && warnings.length === 0;

@@ -24,7 +24,7 @@ interface ImportPart {
   result?: ImportResult;
 }
 
-const PART = 1_000;
+const PART = 500;
 const COUNTS = ['created', 'updated', 'skipped', 'rejected'] as const;
 
 export function importOf(rows: readonly ImportedRow[]): GoodsImport {

@@ -13,10 +13,15 @@ import { productFields, productTerms, showMargin } from './product-form.ts';
 
 /** Takes a new item into the stock. `saved` gets the item as the server has it. */
 export async function openNewProduct(place: Place, saved: (product: Fields) => unknown): Promise<void> {
+  const record = heldRecord('product-create');
+  if (record.busy) {
+    place.toast('An item submission is already pending.', 'warn');
+    return;
+  }
   const dialog = place.dialog();
   const categories = validators.array(await dialog.get('/categories'), 'GET /categories').map(fieldsOf);
   const currency = summaryCurrency() ?? '';
-  openHeldForm(dialog, heldRecord('product-create'), {
+  openHeldForm(dialog, record, {
     title: 'Add Product',
     fields: productFields({ currency, categories, opening: openingFields() }),
     texts: {

@@ -3501,6 +3501,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'e.g. stock take correction, damaged goods…': 'مثلاً گنتی کا فرق، خراب مال…',
   Apply: 'درج کریں',
   'Retry same adjustment': 'یہی درستی دوبارہ بھیجیں',
+  'The stock in {place} is corrected here.': 'یہاں {place} کا مال درست ہوتا ہے۔',
+  'An item submission is already pending.': 'ایک آئٹم پہلے ہی بھیجا جا رہا ہے۔',
   'This adjustment is not confirmed. Retry it as it is; do not enter it again.':
     'اس درستی کی تصدیق نہیں ہوئی۔ اسے ایسے ہی دوبارہ بھیجیں؛ نئے سرے سے درج نہ کریں۔',
   'Stock adjustment confirmation is incomplete; retry this correction':
