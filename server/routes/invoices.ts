@@ -6,6 +6,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
+import { warnOfDouble } from '../ledger/money/double-recordings.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { readPayment } from '../ledger/money/payments.ts';
 import { postAllocatedPayment } from '../ledger/money/settlements.ts';
@@ -61,7 +62,10 @@ const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind
   post(`/${path}/:id/post`, (call) => {
     const { id: documentId } = call.params;
     const { replayed } = postDraft(call, kind, documentId);
-    if (!replayed) recordChange(call, { entity: kind, id: documentId, action: 'post' });
+    if (!replayed) {
+      recordChange(call, { entity: kind, id: documentId, action: 'post' });
+      warnOfDouble(call, kind, documentId);
+    }
     const document = readTradeDocument(call, kind, documentId);
     return { ...document, transactionId: document.posted_entry_id, replayed };
   }),

@@ -93,7 +93,8 @@ test('a debt that stands as a sale and as an invoice is pointed out, until both 
   const items = [{ product_id: rice, qty: '1', unit_price: '420' }];
   const sale = await owner.post('/sales', { customer_id: ayesha, items });
   const twice = await invoice('420');
-  await invoice('421');
+  expect(twice.warnings).toMatchObject([{ matches: [{ kind: 'sale', number: sale.invoice_no }] }]);
+  expect((await invoice('421')).warnings).toBeUndefined();
   const pairs = async () => readDoubleRecordings(await owner.get('/reports/ar-ap-families'), 'PKR');
   expect(await pairs()).toEqual([
     {

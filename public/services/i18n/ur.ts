@@ -6283,6 +6283,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Checking receivables, payables and stock…': 'لینا، دینا اور مال دیکھا جا رہا ہے…',
   'Action data unavailable': 'یہ معلومات نہیں مل سکیں',
   'Possibly recorded twice': 'شاید دو بار درج ہے',
+  'There is a sale of the same amount. If it is the same debt, reverse one of them.':
+    'اتنی ہی رقم کی ایک فروخت بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
+  'There is a purchase of the same amount. If it is the same debt, reverse one of them.':
+    'اتنی ہی رقم کی ایک خریداری بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
   '{number} ({day}) and {other} ({other_day}). If this is one debt, reverse one of them.':
     '{number} ({day}) اور {other} ({other_day})۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
   'Overdue customers': 'گاہکوں کی تاریخ گزر چکی',

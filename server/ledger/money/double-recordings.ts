@@ -1,3 +1,4 @@
+import type { Call } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf } from './settlements.ts';
@@ -24,7 +25,25 @@ export function readDoubleRecordings(call: LedgerCall) {
   };
 }
 
-function pairsOf({ book, tenant }: LedgerCall, side: keyof typeof SIDES) {
+/** What somebody should know who has just posted such an invoice or a bill. */
+export function warnOfDouble(
+  call: Pick<Call, 'book' | 'tenant' | 'warnings'>,
+  kind: 'invoice' | 'bill',
+  id: string,
+): void {
+  const side = kind === 'invoice' ? 'receivables' : 'payables';
+  const { operational } = SIDES[side];
+  for (const pair of pairsOf(call, side, id)) {
+    call.warnings.push({
+      code: 'POSSIBLE_DOUBLE_RECORDING',
+      message: `There is a ${operational} of the same amount. If it is the same debt, reverse one of them.`,
+      matches: [{ kind: operational, ...pair.operational }],
+    });
+  }
+}
+
+/** Of all documents, or of one. */
+function pairsOf({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, side: keyof typeof SIDES, id?: string) {
   const { formal, operational, table, number, day } = SIDES[side];
   const party = side === 'receivables' ? 'customer_id' : 'supplier_id';
   // Beside MIN the other columns are of the same row.
@@ -35,11 +54,11 @@ function pairsOf({ book, tenant }: LedgerCall, side: keyof typeof SIDES) {
      CROSS JOIN ${table} g ON g.tenant_id = f.tenant_id AND g.${party} = f.party_id AND g.total_minor = f.total_minor
        AND g.${day} BETWEEN date(f.document_date, '-${DAYS_APART} days') AND date(f.document_date, '+${DAYS_APART} days')
      JOIN parties p ON p.id = f.party_id
-     WHERE f.tenant_id = ? AND f.kind = '${formal}' AND f.status NOT IN ('void', 'draft')
+     WHERE f.tenant_id = ?1 ${id ? 'AND f.id = ?2' : ''} AND f.kind = '${formal}' AND f.status NOT IN ('void', 'draft')
        AND g.status <> 'void' AND g.sync_state <> 'deleted'
        AND ${paidOf(formal, 'f.id')} + ${paidOf(operational, 'g.id')} < 2 * f.total_minor
      GROUP BY f.id ORDER BY f.document_date DESC, f.rowid DESC LIMIT ${MOST}`,
-    [tenant.id],
+    id ? [tenant.id, id] : [tenant.id],
   );
   const money = moneyWriter({ tenant });
   return rows.map((row) => ({
@@ -47,7 +66,7 @@ function pairsOf({ book, tenant }: LedgerCall, side: keyof typeof SIDES) {
     party_name: row.party_name,
     currency: tenant.currency,
     total: money(row.total_minor),
-    operational: { number: row.other_number, date: row.other_date },
+    operational: { number: String(row.other_number), date: String(row.other_date) },
     formal: { number: row.number, date: row.date },
   }));
 }
