@@ -9,7 +9,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createLines, type Lines } from './lines.ts';
-import { field, part, screenLink, type TillPage, UNKNOWN } from './page.ts';
+import { field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
 import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
@@ -176,7 +176,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     const isReview = TAX_REVIEWS.has(code);
     if (isReview) problem.dataset.code = code;
     else delete problem.dataset.code;
-    const link = isReview ? screenLink('/settings', 'Open tax reviews') : '';
+    const link = isReview ? taxSettingsLink('Open tax reviews', 'btn') : '';
     problem.insertAdjacentHTML('beforeend', link && html` ${safeHtml(link)}`);
   }
 

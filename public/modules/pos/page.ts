@@ -1,8 +1,9 @@
 import type { Page } from '../../components/page.ts';
 import { part as partOf } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import type { ReviewRecord } from '../../services/live-sale-review.ts';
-import { hasScreen, isClosedToCounter, roleMayOpen } from '../../services/staff/hosted-menu.ts';
+import { hasScreen, isClosedToCounter, roleMayOpen, shellOwnsPage } from '../../services/staff/hosted-menu.ts';
 import type { PagePath } from '../../shared/pages.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
@@ -37,4 +38,11 @@ export const opensScreen = (path: PagePath): boolean =>
 /** A way to another screen, for whom it is open. */
 export function screenLink(path: PagePath, label: string): string {
   return opensScreen(path) ? html`<a class="btn" href="#${path}">${label}</a>` : '';
+}
+
+/** The way to the tax rules: a page of its own or, inside the shell, among the settings there. */
+export function taxSettingsLink(label: string, look = ''): string {
+  const isInShell = shellOwnsPage() && document.querySelector('#p-settings') !== null;
+  const href = opensScreen('/settings') ? '#/settings?section=tax' : isInShell && '#/workspace/settings';
+  return href ? html`<a class="${look}" href="${href}">${inMarkup(label)}</a>` : '';
 }

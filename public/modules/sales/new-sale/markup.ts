@@ -5,7 +5,7 @@ import { inMarkup } from '../../../core/phrases.ts';
 import { html, icons, safeHtml } from '../../../core.ts';
 import { narrowingField } from '../../../services/dialogs/narrow-choices.ts';
 import { amount, atTill, figures, method } from '../../pos/markup.ts';
-import { screenLink } from '../../pos/page.ts';
+import { screenLink, taxSettingsLink } from '../../pos/page.ts';
 
 export interface SaleRights {
   readonly addsGoods: boolean;
@@ -107,7 +107,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
         <summary>${safeHtml(figures('tax', 'Tax', 'tTax'))}</summary>
         <label class="f">${inMarkup('Tax classification')}<select id="saleTreatment">${wordOptions(TREATMENTS)}</select></label>
         <label class="totals__row">${inMarkup('Tax %')}<input id="saleTax" type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice></label>
-        <a href="#/settings?section=tax">${inMarkup('Review registration, location and dated tax rules')}</a>
+        ${safeHtml(taxSettingsLink('Review registration, location and dated tax rules'))}
       </details>
       <div class="totals__row totals__row--total"><span>${inMarkup('Total')}</span><b class="num" id="tTotal" data-figure="total"></b></div>
     </div>
