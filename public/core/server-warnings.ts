@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { html, safeHtml } from './markup.ts';
 import { createModal } from './modal.ts';
+import { inMarkup } from './phrases.ts';
 
 /** Shows what the server advises about a write that it has accepted. False when it advises nothing. */
 export function showServerWarnings(answer: unknown): boolean {
@@ -33,5 +34,5 @@ function describe(warning: unknown): string {
     ({ kind, number, id, date }) => html`<li>${kind || 'document'} ${number || id} · ${date}</li>`,
   );
   const list = items.length > 0 ? html`<ul>${safeHtml(items.join(''))}</ul>` : '';
-  return html`<p>${message || code || 'Review this document'}</p>${safeHtml(list)}`;
+  return html`<p>${inMarkup(String(message || code || 'Review this document'))}</p>${safeHtml(list)}`;
 }

@@ -259,4 +259,4 @@ function wholeMinor(value: unknown, code: string, message: string): bigint {
   }
 }
 
-const adviceOf = ({ message, code }: ServerWarning): string => message || code || '';
+const adviceOf = ({ message, code }: ServerWarning): string => say(message || code || '');
