@@ -142,7 +142,9 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   expect(await page.getByLabel('Stock level').inputValue()).toBe('low');
 });
 
-test('an owner adds an item of the server from the shell, and finds it without a connection too', async ({ shop }) => {
+test('an owner adds and edits an item of the server from the shell, and finds it without a connection too', async ({
+  shop,
+}) => {
   shop.expectError(/device is offline|when fetching the script|net::ERR_/);
   const page = await shop.open({ width: 360 });
   await expect.poll(() => page.evaluate(() => globalThis.D !== undefined)).toBe(true);
@@ -160,6 +162,14 @@ test('an owner adds an item of the server from the shell, and finds it without a
   await expect.poll(item, { timeout: 20_000 }).toBe('ITEM-000001');
 
   const go = (id: string) => page.evaluate((id) => globalThis.ZarlenOpeningBooks?.go?.(id), id);
+  await go('stock');
+  await page.getByRole('button', { name: 'Edit Ghee' }).click();
+  const editor = page.getByRole('dialog', { name: 'Edit Product' });
+  await editor.getByLabel('Selling price (PKR)').fill('560');
+  await editor.getByRole('button', { name: 'Save Changes' }).click();
+  const price = () => page.evaluate(() => globalThis.D?.items.find(({ n }) => n === 'Ghee')?.p ?? 0);
+  await expect.poll(async () => Number(await price()), { timeout: 20_000 }).toBe(560);
+
   await go('inventoryregister');
   const register = page.locator('#p-inventoryregister');
   await register.getByText('1 product', { exact: true }).waitFor();
@@ -167,5 +177,5 @@ test('an owner adds an item of the server from the shell, and finds it without a
   await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
   await register.getByRole('searchbox').fill('ghee');
   await register.getByText('1 product (LOCAL)').waitFor();
-  await register.getByText('PKR 550.00').waitFor();
+  await register.getByText('PKR 560.00').waitFor();
 });
