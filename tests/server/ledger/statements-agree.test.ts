@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../../packages/database/engine.ts';
+import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
 import { canonicalReads } from '../../../public/local/canonical-reads.ts';
 import { ledgerSummary } from '../../../public/services/ledger-summary-contract.ts';
@@ -214,10 +215,19 @@ async function compareDocuments(owner: Client, till: Device, all: ReadonlyMap<st
     const ageing = report(key);
     expect([key, ageing.figures('Total')?.[4]]).toEqual([key, sign * balanceOf(code)]);
     expect(columnOf(ageing.rows, 5)).toBe(sign * balanceOf(code));
-    const { rows } = await owner.get(`/reports/${key === 'ar-age' ? 'customer' : 'supplier'}-aging`);
-    const figures = rows.map((row: Answer) => Object.values(row).slice(1));
-    for (const [name, ...bands] of figures) expect([name, ageing.figures(name)]).toEqual([name, bands.map(minor)]);
-    expect(ageing.rows.filter(({ k }) => !k).length).toBe(Math.max(1, rows.length));
+    const side = key === 'ar-age' ? 'customer' : 'supplier';
+    for (const day of ['2026-01-31', '2026-02-14', TODAY]) {
+      const { rows } = await owner.get(`/reports/${side}-aging?as_of_date=${day}`);
+      const own = localAgingOfParties(till.db, side === 'customer', day, till.identity.functionalCurrency);
+      const known = [...own].filter(([, bands]) => bands.some((band) => band !== '0'));
+      expect(rows.length).toBe(known.length);
+      for (const row of rows) {
+        const [id, name, ...amounts] = Object.values<string>(row);
+        const bands = amounts.slice(0, -1).map(minor);
+        expect([name, day, bands.map(String)]).toEqual([name, day, own.get(id ?? '')]);
+        if (day === TODAY) expect([name, ageing.figures(name ?? '')]).toEqual([name, amounts.map(minor)]);
+      }
+    }
   }
   const bought = (await owner.get('/purchases')).filter(({ status }: Answer) => status !== 'void');
   expect(report('pur-sum').figures('Total')).toEqual([
