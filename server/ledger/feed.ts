@@ -46,6 +46,14 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
     const state = operation === 'DELETE' ? 'deleted' : 'synced';
     book.run(`UPDATE ${table} SET server_seq = ?, sync_state = ? WHERE id = ?`, [seq, state, id]);
   }
+  if (kind === 'payment' && operation !== 'DELETE') {
+    // A past day is aged by what the payment settled then. Devices keep it of the same changes.
+    book.run(
+      `INSERT INTO payment_allocation_history (tenant_id, payment_id, server_seq, received_at, allocations)
+       VALUES (?, ?, ?, ?, ?)`,
+      [tenant.id, id, seq, now.toISOString(), JSON.stringify(record.allocations)],
+    );
+  }
   if (stock) {
     book.run(
       `UPDATE stock_movements SET server_seq = ?

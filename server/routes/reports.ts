@@ -4,7 +4,7 @@ import { DESIGNATION_ROLES, designate, tellDesignations } from '../ledger/statem
 import { readFinancialStatements } from '../ledger/statements/financial-statements.ts';
 import { readJournalLines } from '../ledger/statements/journal-lines.ts';
 import { noteHistory, notesMigration, writeNote } from '../ledger/statements/note-entries.ts';
-import { readPartyAgeing } from '../ledger/statements/party-ageing.ts';
+import { readPartyAgeing, settledBefore } from '../ledger/statements/party-ageing.ts';
 import { readChecklist } from '../ledger/statements/statement-notes.ts';
 
 /** What accountants take with them: whole sets of statements with their notes, and the journal itself. */
@@ -31,7 +31,7 @@ const designation = record({
   relationship: optional(text(500)),
 });
 
-export const migrations = [notesMigration];
+export const migrations = [notesMigration, settledBefore];
 
 export default defineRoutes(
   get('/reports/financial-statements', { apart: true, query: periods }, (call) =>

@@ -1,8 +1,18 @@
 import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
+import type { Migration } from '../../store/migrations.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { allParties, type PartyType } from '../parties.ts';
+
+/** What payments settled before the server kept it for itself; devices were told. */
+export const settledBefore: Migration = {
+  id: '2026-12-28 what payments settled',
+  sql: `
+    INSERT OR IGNORE INTO payment_allocation_history (tenant_id, payment_id, server_seq, received_at, allocations)
+    SELECT p.tenant_id, f.entity_id, f.seq, f.received_at, json_extract(f.payload, '$.allocations')
+    FROM server_feed f JOIN payments p ON p.id = f.entity_id WHERE f.kind = 'payment' AND f.operation <> 'DELETE'`,
+};
 
 /** Up to 30 days past due, up to 60, up to 90, and longer. */
 const BANDS = {

@@ -42,6 +42,7 @@ const refuseBook = () =>
 export function raiseEpoch(call: LedgerCall, least = 0): number {
   const { book, tenant } = call;
   book.run('DELETE FROM server_feed');
+  book.run('DELETE FROM payment_allocation_history');
   book.run('UPDATE stock_movements SET server_seq = NULL');
   for (const [kind, { table, ids }] of Object.entries(FEED_KINDS)) {
     const live = ids ?? `SELECT id FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY rowid`;
