@@ -122,7 +122,10 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   const owner = await server.signUp();
   const known = { name: 'Soap', sku: 'SOAP', purchase_price: '30', selling_price: '45', min_stock: '2' };
   await owner.post('/products', known);
-  const open = { ...{ sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs' }, opening_date: '2026-03-01' };
+  const open = {
+    ...{ sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs' },
+    opening_date: '2026-03-01T00:00:00Z',
+  };
   const products = [
     {
       ...open,

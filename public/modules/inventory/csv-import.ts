@@ -150,6 +150,10 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
 
   held.refresh = draw;
   file.addEventListener('change', choose);
+  // A file that was corrected has the same name, and would be no change.
+  file.addEventListener('click', () => {
+    file.value = '';
+  });
   button.addEventListener('click', send);
   part(el, '[data-template]').addEventListener('click', () => downloadTemplate(dialog));
   if (chosen) showRows(rowsOf(chosen));

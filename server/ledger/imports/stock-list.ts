@@ -19,7 +19,8 @@ const stocked = record({
   selling_price: amount,
   min_stock: exactQuantity,
   opening_qty: exactQuantity,
-  opening_date: day,
+  /** Spreadsheets write a time behind it. */
+  opening_date: (value) => day(typeof value === 'string' ? value.slice(0, 10) : value),
 });
 
 /** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and keeps its terms. */
