@@ -6085,7 +6085,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Confirm payment reversal': 'ادائیگی واپس لینے کی تصدیق کریں',
   'Reverse payment': 'ادائیگی واپس لیں',
   'No replacement payment will be posted.': 'اس کی جگہ کوئی نئی ادائیگی درج نہیں ہوگی۔',
-  'The original stays visible.': 'اصل اندراج نظر آتا رہے گا۔',
+  'The journal keeps the original and its reversal.': 'جرنل میں اصل اندراج اور اس کی واپسی دونوں رہتی ہیں۔',
   'What it had paid is due again.': 'اس سے جو ادا ہوا تھا وہ دوبارہ باقی ہو جائے گا۔',
   'The money goes back into cash or the bank, and what it had paid is owed to the supplier again.':
     'رقم نقد یا بینک میں واپس آ جائے گی، اور جو ادا ہوا تھا وہ سپلائر کو دوبارہ دینا ہوگا۔',

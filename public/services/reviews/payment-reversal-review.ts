@@ -31,7 +31,7 @@ export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalE
             : 'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.',
         ],
         reason: REVERSAL_REASON,
-        note: ['The original stays visible.'],
+        note: ['The journal keeps the original and its reversal.'],
         request: (_, reason) => ({
           path: `/payments/${id}/reverse`,
           body: { id: newRequestId(), reason, expected_reversal_date: day },
