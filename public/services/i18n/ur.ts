@@ -6411,6 +6411,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Comparison: 'موازنہ',
   'This device’s ledger. Sync pending work before sharing. Profit and cash movement are shown separately.':
     'اس ڈیوائس کا کھاتا۔ آگے دینے سے پہلے باقی کام بھیج دیں۔ نفع اور نقد الگ الگ دکھائے گئے ہیں۔',
+  'Current pending bills and due dates appear in the briefing above.': 'باقی بل اور تاریخیں اوپر کے خلاصے میں ہیں۔',
   'Export summary CSV': 'خلاصہ CSV فائل میں',
   'Net movement': 'خالص آمد و رفت',
   'No cash movement in this period.': 'اس مدت میں نقد کی کوئی آمد و رفت نہیں۔',

@@ -41,8 +41,8 @@ const dashboard = page(
     <div class="card">
       <div class="chart-h"><h3>Cash movement</h3><small>Device book</small></div>
       <div class="trend-range">
-        ${field('trendFrom', 'From', 'type="date"')}
-        ${field('trendTo', 'To', 'type="date"')}
+        ${field('trendFrom', 'From date', 'type="date"')}
+        ${field('trendTo', 'To date', 'type="date"')}
         ${button('Apply dates', 'id="trendApply"')}
       </div>
       <div id="dashCashTrend" aria-live="polite"></div>

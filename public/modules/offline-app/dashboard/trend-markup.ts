@@ -52,6 +52,7 @@ export function summaryMarkup(figures: TrendFigures, words: TrendWords): string 
     ${safeHtml(line('Cash / bank opening', opening) + line('Money in', incoming))}
     ${safeHtml(line('Money out', outgoing) + line('Cash / bank closing', closing))}
     <small>${inMarkup('Comparison')}: ${words.day(before.from)} → ${words.day(before.to)}.
+      ${inMarkup('Current pending bills and due dates appear in the briefing above.')}
       ${inMarkup('This device’s ledger. Sync pending work before sharing. Profit and cash movement are shown separately.')}</small>
     <div class="row-actions">
       <button type="button" class="btn" id="managementLastDay">${inMarkup('Last day')}</button>

@@ -163,7 +163,7 @@ export function installTrends(shell: Shell): TrendFunctions {
     for (const [place, unavailable, markup] of parts) {
       write($(place), outcome.ok ? markup(outcome.value) : failureMarkup(unavailable, outcome.reason));
     }
-    if (!outcome.ok && NEEDS_A_PERSON.test(outcome.reason)) {
+    if (!outcome.ok && NEEDS_A_PERSON.test(outcome.reason) && shell.hasScreen('taxcash')) {
       const review = shell.dailyButton('Review cash movements', 'go', 'taxcash');
       $('#managementPeriodSummary .note')?.insertAdjacentHTML('beforeend', review.markup);
     }

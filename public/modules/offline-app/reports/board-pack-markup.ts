@@ -31,7 +31,7 @@ export function pageMarkup(at: number, isShown: boolean, state: BoardPackState, 
   const content =
     at < FIGURES.length ? figures(at, state, wording) : (OTHERS[at - FIGURES.length]?.(state, wording) ?? '');
   return html`<section class="bp-page" data-bp-page="${at}" ${safeHtml(isShown ? '' : 'hidden')}>
-    <div class="chart-h"><h2>${inMarkup(BP_PAGES[at] ?? '')}</h2><small data-no-i18n>${at + 1} / ${BP_PAGES.length}</small></div>
+    <div class="chart-h"><h2>${inMarkup(BP_PAGES[at] ?? '')}</h2><small dir="ltr" data-no-i18n>${at + 1} / ${BP_PAGES.length}</small></div>
     ${safeHtml(content)}</section>`;
 }
 

@@ -221,6 +221,8 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     isMaking = true;
     try {
       const { issueBoardPack } = await import('./issue-board-pack.ts');
+      // The paper has who owes what, too.
+      if (!parties && shell.ledgerAvailable()) await server.now();
       await issueBoardPack(shell, language === 'ur' ? 'ur' : 'en', stateNow);
     } finally {
       isMaking = false;

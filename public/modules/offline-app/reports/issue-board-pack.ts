@@ -31,11 +31,10 @@ export async function issueBoardPack(
   const generation = tenantGeneration();
   const lease = documentLease(platform.page);
   const owner = businessOwner(() => [S.cur, globalThis.ZarlenUploader]);
-  const isCurrent = () => {
-    const now = stateNow();
-    const isSame = now.month === month && now.pack === pack && now.parties === parties && now.note === note;
-    return lease() && owner.holds() && shell.shownPage() === 'boardpack' && isSame;
-  };
+  const isHere = () => lease() && owner.holds() && shell.shownPage() === 'boardpack';
+  const figures = figuresOf(seen);
+  // They may have been read anew meanwhile.
+  const isCurrent = () => isHere() && figuresOf(stateNow()) === figures;
 
   try {
     await issueDocument({
@@ -76,8 +75,13 @@ export async function issueBoardPack(
       },
     });
   } catch (error) {
-    // Who has gone on to something else hears nothing of it.
-    if (isCurrent())
+    if (isCurrent()) {
       shell.toast(['Board pack PDF unavailable: {reason}', { reason: say(reasonOf(error, 'export failed')) }]);
+    } else if (isHere()) {
+      shell.toast('The figures changed while this was being prepared. Check the report and try again.');
+    }
   }
 }
+
+const figuresOf = ({ month, pack, parties, note }: BoardPackState) =>
+  JSON.stringify([month, pack, parties, note], (_, value) => (typeof value === 'bigint' ? String(value) : value));
