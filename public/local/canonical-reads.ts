@@ -41,8 +41,8 @@ export interface CanonicalReader {
   partyBalance(partyId: string): number;
   /** Up to 30 days past due, up to 60, up to 90, and longer; as text. */
   partyAging(partyId: string, isCustomer: boolean, asOf: string): string[];
-  /** The same by party, for all who were ever posted to. */
-  agingOfParties(isCustomer: boolean, asOf: string): Map<string, string[]>;
+  /** The same by party, for all who were ever posted to, or for those of them who are named by their ids. */
+  agingOfParties(isCustomer: boolean, asOf: string, parties?: readonly string[]): Map<string, string[]>;
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
   /** Debit less credit of each party on an account, in any order; what names no party counts as one of them. */
@@ -179,7 +179,7 @@ export function canonicalReads(
     partyStatement: (partyId) => ask('localPartyStatement', partyId),
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
-    agingOfParties: (isCustomer, asOf) => ask('localAgingOfParties', isCustomer, asOf, currency()),
+    agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
     trialBalance: () => ask('localTrialBalance'),
     financialReport: (range) => ask('localFinancialReport', currency(), range),
     partyPositions(code) {

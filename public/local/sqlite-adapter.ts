@@ -65,7 +65,10 @@ function query(statement: Statement, params: readonly SqlValue[] = [], limit = I
       // Only now: a changed schema is noticed by the first step.
       names ??= statement.getColumnNames();
       const values = statement.get();
-      rows.push(Object.fromEntries(names.map((name, at) => [name, values[at] ?? null])));
+      // Written out: reports read tens of thousands of rows, and a list of pairs for each costs more than the row.
+      const row: SqlRow = {};
+      for (const [at, name] of names.entries()) row[name] = values[at] ?? null;
+      rows.push(row);
     }
     return rows;
   } finally {

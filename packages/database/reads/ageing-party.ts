@@ -6,7 +6,7 @@ import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
 import { type AgeingFact, ageLedger, isDocument } from './ageing.ts';
 import type { AgeingContext } from './ageing-context.ts';
 import { historicalDueDate } from './ageing-due-date.ts';
-import { pastPaymentTargets, paymentTargets } from './ageing-payments.ts';
+import { pastPaymentTargets, targetsOfPayments } from './ageing-payments.ts';
 import { type AgeingTarget, functionalTargets } from './ageing-targets.ts';
 import { textColumn } from './ledger-columns.ts';
 
@@ -21,20 +21,36 @@ export function localPartyAging(
   asOf: string,
   currency: string,
 ): string[] {
-  const lines = db.all(`${LINES_THROUGH_DAY} AND l.party_id = ?2`, [asOf, partyId]);
+  const lines = linesWhere(db, 'l.party_id = ?2', [asOf, partyId]);
   return ageAccounts({ db, isCustomer, asOf, currency }, lines).get(partyId) ?? ['0', '0', '0', '0'];
 }
 
-/** The same for every customer, or every supplier, who was posted to by then. One by one, thousands of customers take seconds. */
+/**
+ * The same for every customer, or every supplier, who was posted to by then, or for some of them. One by one, thousands of
+ * customers take seconds.
+ */
 export function localAgingOfParties(
   db: SqliteLike,
   isCustomer: boolean,
   asOf: string,
   currency: string,
+  parties = idsOf(db, isCustomer),
 ): Map<string, string[]> {
-  const ofSide = 'l.party_id IN (SELECT id FROM parties WHERE party_type = ?2)';
-  const lines = db.all(`${LINES_THROUGH_DAY} AND ${ofSide}`, [asOf, isCustomer ? 'customer' : 'supplier']);
-  return ageAccounts({ db, isCustomer, asOf, currency }, lines);
+  const aged: [string, string[]][] = [];
+  for (let at = 0; at < parties.length; at += TOGETHER) {
+    const some = JSON.stringify(parties.slice(at, at + TOGETHER));
+    const lines = linesWhere(db, 'l.party_id IN (SELECT value FROM json_each(?2))', [asOf, some]);
+    aged.push(...ageAccounts({ db, isCustomer, asOf, currency }, lines));
+  }
+  return new Map(aged);
+}
+
+/** Parties whose lines are read at once. All lines of a large shop would be more than the memory that is quick to use. */
+const TOGETHER = 200;
+
+function idsOf(db: SqliteLike, isCustomer: boolean): readonly string[] {
+  const side = 'SELECT json_group_array(id) AS ids FROM parties WHERE party_type = ?';
+  return JSON.parse(String(db.get(side, [isCustomer ? 'customer' : 'supplier'])?.ids));
 }
 
 interface AgeingQuestion extends Pick<PartyAccount, 'db' | 'isCustomer'> {
@@ -46,9 +62,11 @@ function ageAccounts(
   { db, isCustomer, asOf, currency }: AgeingQuestion,
   lines: readonly SqlRow[],
 ): Map<string, string[]> {
+  const [first] = lines;
+  if (!first) return new Map();
   const home = getCurrency(currency, asOf);
-  const tenantId = String(lines[0]?.tenant_id);
-  const isPast = lines.length > 0 && asOf < businessToday({ identity: { tenantId }, raw: () => db });
+  const tenantId = String(db.get('SELECT tenant_id FROM journal_entries WHERE id = ?', [first.id ?? null])?.tenant_id);
+  const isPast = asOf < businessToday({ identity: { tenantId }, raw: () => db });
   const asked = { db, isCustomer, tenantId, home, pastDay: isPast ? asOf : undefined };
 
   const parties = new Map<string, SqlRow[]>();
@@ -58,16 +76,23 @@ function ageAccounts(
     if (own) own.push(line);
     else parties.set(partyId, [line]);
   }
-  const ageParty = (partyId: string, own: readonly SqlRow[]) => {
-    const account = { ...asked, partyId };
-    const facts = readEntries(account, own).map((entry) => ({
+  const accounts = [...parties].map(([partyId, own]) => ({
+    partyId,
+    entries: readEntries({ ...asked, partyId }, own),
+  }));
+  const payments = readPayments(
+    asked,
+    accounts.flatMap(({ entries }) => entries.filter(isPayment)),
+  );
+  const ageParty = (partyId: string, entries: readonly PartyEntry[]) => {
+    const facts = entries.map((entry) => ({
       ...entry.fact,
       amount: String(entry.functional),
-      targets: entry.functional < 0n ? targetsOf(account, entry) : [],
+      targets: entry.functional < 0n ? targetsOf(payments, entry) : [],
     }));
     return (ageLedger(facts, asOf).get(partyId) ?? [0n, 0n, 0n, 0n]).map(String);
   };
-  return new Map([...parties].map(([partyId, own]) => [partyId, ageParty(partyId, own)]));
+  return new Map(accounts.map(({ partyId, entries }) => [partyId, ageParty(partyId, entries)]));
 }
 
 /** Whose account is read, and as of when: a past day is aged by what was known on it. */
@@ -90,15 +115,45 @@ interface PartyEntry {
 }
 
 /** A sale that the server doesn't know yet says itself when it is due. */
+const DUE_BY_SALE = `
+  SELECT s.due_date FROM sales s
+  WHERE s.id = e.source_id AND s.tenant_id = e.tenant_id AND e.source_type IN ('sale', 'service_sale')`;
+
+/** Only what has no context is asked for more. */
+const LINE = {
+  id: 'e.id',
+  party_id: 'l.party_id',
+  entry_date: 'e.entry_date',
+  source_type: 'e.source_type',
+  source_id: 'e.source_id',
+  state: 'e.state',
+  line_no: 'l.line_no',
+  account_id: 'l.account_id',
+  currency: 'l.currency',
+  debit: 'CAST(l.debit_minor AS TEXT)',
+  credit: 'CAST(l.credit_minor AS TEXT)',
+  context: 'c.context',
+  code: 'CASE WHEN c.context IS NULL THEN (SELECT a.code FROM accounts a WHERE a.id = l.account_id) END',
+  due_date: `CASE WHEN c.context IS NULL THEN (${DUE_BY_SALE}) END`,
+};
+const NAMES = Object.keys(LINE);
+
+/** As one text: thousands of rows take their time. */
 const LINES_THROUGH_DAY = `
-  SELECT e.id, l.party_id, e.tenant_id, e.entry_date, e.source_type, e.source_id, e.state, l.line_no, l.account_id, a.code,
-    l.currency, CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit, c.context, s.due_date
+  SELECT json_group_array(json_array(${Object.values(LINE).join(', ')})) AS lines
   FROM journal_lines l
   JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = l.tenant_id
-  JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
   LEFT JOIN journal_aging_context c ON c.entry_id = e.id AND c.tenant_id = e.tenant_id
-  LEFT JOIN sales s ON s.id = e.source_id AND s.tenant_id = e.tenant_id AND e.source_type IN ('sale', 'service_sale')
   WHERE e.state <> 'superseded' AND e.entry_date <= ?1`;
+
+function linesWhere(db: SqliteLike, condition: string, params: readonly SqlValue[]): SqlRow[] {
+  const lines: SqlValue[][] = JSON.parse(String(db.get(`${LINES_THROUGH_DAY} AND ${condition}`, params)?.lines));
+  return lines.map((values) => {
+    const row: SqlRow = {};
+    for (const [at, name] of NAMES.entries()) row[name] = values[at] ?? null;
+    return row;
+  });
+}
 
 function readEntries(account: PartyAccount, lines: readonly SqlRow[]): PartyEntry[] {
   const entries = new Map<SqlValue | undefined, PartyEntry>();
@@ -177,23 +232,43 @@ function factOf({ partyId, pastDay }: PartyAccount, line: SqlRow, context: Agein
   };
 }
 
+/** A credit that says what it settles by the allocations of its payment. */
+const isPayment = ({ fact, functional }: PartyEntry) => functional < 0n && fact.sourceType === 'payment';
+
+interface Payments {
+  /** The party of each that the book holds. */
+  readonly parties: ReadonlyMap<string, string>;
+  targetsOf(id: string): AgeingTarget[];
+}
+
+/** Asked for one by one, those of thousands of customers take as long as all the rest. */
+function readPayments({ db, tenantId, pastDay }: Omit<PartyAccount, 'partyId'>, entries: PartyEntry[]): Payments {
+  const ids = entries.map(({ fact }) => String(fact.sourceId));
+  const held = db.all(
+    'SELECT id, party_id FROM payments WHERE tenant_id = ? AND id IN (SELECT value FROM json_each(?))',
+    [tenantId, JSON.stringify(ids)],
+  );
+  const targets = targetsOfPayments(db, tenantId, ids);
+  return {
+    parties: new Map(held.map(({ id, party_id }) => [String(id), String(party_id)])),
+    targetsOf(id) {
+      const past = pastDay === undefined ? undefined : pastPaymentTargets(db, tenantId, id, pastDay);
+      return past ?? targets.get(id) ?? [];
+    },
+  };
+}
+
 /** What a credit settles; without a target it settles the oldest charges. */
-function targetsOf(account: PartyAccount, { fact, context, transaction, functional }: PartyEntry): AgeingTarget[] {
+function targetsOf(payments: Payments, { fact, context, transaction, functional }: PartyEntry): AgeingTarget[] {
   if (fact.sourceType === 'payment') {
-    const targets = targetsOfPayment(account, String(fact.sourceId), context !== null);
-    return functionalTargets(targets, String(transaction), String(functional));
+    const id = String(fact.sourceId);
+    if (context && payments.parties.get(id) !== fact.partyId) {
+      throw syncRequired('Finish syncing the payment before reading ageing.');
+    }
+    return functionalTargets(payments.targetsOf(id), String(transaction), String(functional));
   }
   if (!context?.target_kind || !context.target_id) return [];
   return [{ kind: context.target_kind, id: context.target_id, amount: String(-functional) }];
-}
-
-function targetsOfPayment({ db, tenantId, partyId, pastDay }: PartyAccount, id: string, isPosted: boolean) {
-  const known = 'SELECT 1 FROM payments WHERE id = ? AND tenant_id = ? AND party_id = ?';
-  if (isPosted && !db.get(known, [id, tenantId, partyId])) {
-    throw syncRequired('Finish syncing the payment before reading ageing.');
-  }
-  const past = pastDay === undefined ? undefined : pastPaymentTargets(db, tenantId, id, pastDay);
-  return past ?? paymentTargets(db, tenantId, id);
 }
 
 const syncRequired = (message: string) => new CodedError('AGING_SYNC_REQUIRED', message);

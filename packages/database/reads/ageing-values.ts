@@ -9,10 +9,17 @@ export function exactMinor(value: unknown): bigint {
   throw new Error('Invalid ageing minor units');
 }
 
+/** Thousands of entries share a few hundred days, and reading one takes its time. */
+const knownDays = new Map<unknown, number>();
+
 /** Days since 1970: the difference of two is the number of days between them. */
 export function dayNumber(date: unknown): number {
+  const known = knownDays.get(date);
+  if (known !== undefined) return known;
   if (!isCalendarDay(date)) throw new Error('Invalid ageing date');
-  return Date.parse(date) / DAY_IN_MS;
+  const day = Date.parse(date) / DAY_IN_MS;
+  knownDays.set(date, day);
+  return day;
 }
 
 export function compareText(one: string, other: string): number {

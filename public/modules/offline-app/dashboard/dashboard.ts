@@ -171,10 +171,15 @@ export function installDashboard(shell: Shell): DashboardFunctions {
 
   /** Since when customers owe takes a large shop a while to say: only who scrolls there waits for it. */
   function drawAgeing(): void {
-    if (!isAgeingSeen || !dashboardShown() || agedFor?.holds()) return;
-    agedFor = ownerNow();
-    shell.renderAgeingSummary();
-    drawOwed();
+    if (isReading || !isAgeingSeen || !dashboardShown() || agedFor?.holds()) return;
+    const owner = ownerNow();
+    agedFor = owner;
+    const isWanted = () => {
+      if (owner.holds() && dashboardShown()) return true;
+      if (agedFor === owner) agedFor = undefined;
+      return false;
+    };
+    void shell.renderAgeingSummary(isWanted);
   }
 
   function watchAgeing(): void {

@@ -2,6 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import type { CanonicalReader } from '../../../local/canonical-reads.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -12,8 +13,8 @@ import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 export interface AgeingPageFunctions {
   /** Draws the page of the customers (`deb`) or of the suppliers. */
   renderLedger(kind: 'deb' | 'cred'): void;
-  /** What the dashboard says of both. */
-  renderAgeingSummary(): void;
+  /** What the dashboard says of the customers. In a large shop it takes a while: the page answers meanwhile, until nobody wants it. */
+  renderAgeingSummary(isWanted: () => boolean): Promise<void>;
 }
 
 declare module '../context.ts' {
@@ -21,24 +22,44 @@ declare module '../context.ts' {
 }
 
 const SIDES = {
-  deb: { list: 'customers', prefix: 'cu:', total: 'kpiDeb', count: 'kpiDebN' },
-  cred: { list: 'suppliers', prefix: 'su:', total: 'kpiCred', count: 'kpiCredN' },
+  deb: { list: 'customers', prefix: 'cu:' },
+  cred: { list: 'suppliers', prefix: 'su:' },
 } as const;
 type Kind = keyof typeof SIDES;
 
 const NONE = '—';
 const COLUMNS = 6;
+/** Customers who are aged before a tap has waited too long. */
+const TOGETHER = 200;
 const BANDS = ['Current / up to 30 overdue', '31–60 overdue', '61–90 overdue', 'Over 90 overdue'];
 
 export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   const { $, D } = shell;
   const amount = (minor: bigint) => shell.dailyMinorDisplay(minor);
 
-  function ageingOf(kind: Kind): Ageing {
+  function readyReader(): CanonicalReader {
     const reader = shell.canonicalRead();
     const book = reader.snapshotStatus();
     if (!book.ready) throw new Error(book.reason || 'Ageing is unavailable until this device has synchronized.');
-    return readAgeing(D[SIDES[kind].list], reader.agingOfParties(kind === 'deb', shell.isoToday()));
+    return reader;
+  }
+
+  const ageingOf = (kind: Kind): Ageing =>
+    readAgeing(D[SIDES[kind].list], readyReader().agingOfParties(kind === 'deb', shell.isoToday()));
+
+  /** Null when it wasn't wanted any more. */
+  async function customersInTurns(isWanted: () => boolean): Promise<Ageing | null> {
+    const reader = readyReader();
+    const day = shell.isoToday();
+    const ids = D.customers.flatMap(({ uid }) => uid ?? []);
+    const bands = new Map<string, string[]>();
+    for (let at = 0; at < ids.length; at += TOGETHER) {
+      const some = reader.agingOfParties(true, day, ids.slice(at, at + TOGETHER));
+      for (const [id, own] of some) bands.set(id, own);
+      await shell.platform.timers.wait(0);
+      if (!isWanted()) return null;
+    }
+    return readAgeing(D.customers, bands);
   }
 
   function show(figures: Readonly<Record<string, string>>): void {
@@ -104,21 +125,16 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
       }
     },
 
-    renderAgeingSummary() {
-      for (const kind of ['deb', 'cred'] as const) {
-        const { list, total, count } = SIDES[kind];
-        let owed = NONE;
-        let rows: string[];
-        try {
-          const ageing = ageingOf(kind);
-          if (ageing.unavailable === 0) owed = amount(ageing.total);
-          rows = summaryRows(ageing);
-        } catch (error) {
-          rows = [statusRow(refusal(error), 3)];
-        }
-        show({ [total]: owed, [count]: String(D[list].length) });
-        if (kind === 'deb') writeList($('#dashAge tbody'), rows);
+    async renderAgeingSummary(isWanted) {
+      let rows: string[];
+      try {
+        const ageing = await customersInTurns(isWanted);
+        if (!ageing) return;
+        rows = summaryRows(ageing);
+      } catch (error) {
+        rows = [statusRow(refusal(error), 3)];
       }
+      writeList($('#dashAge tbody'), rows);
     },
   };
 }
