@@ -52,7 +52,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     return phoneImageStore(phone.files, encryption, names);
   }
 
-  /** People see the shell's book first. Read side by side, it would come as late as this one, which is ten times as large. */
+  /** People see the shell's book first. This one is opened beside it, but takes the page to itself only afterwards. */
   async function letShellRead(): Promise<void> {
     const shell = globalThis.ZarlenOpeningBooks;
     if (!shell?.bookRead) return;
@@ -68,7 +68,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     const names = namesFor(tenantId);
     const ahead = phone?.files ? null : readAhead(images, names);
     await bookLock().whenOpen(tenantId);
-    await letShellRead();
+    const shellRead = letShellRead();
 
     const claimAgain = () => claims.claim(names[0], userId);
     const claim = await claimAgain();
@@ -76,6 +76,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     try {
       const store = storeFor(tenantId, names, claim.unsaved ? null : ahead);
       const image = claim.unsaved ? BookFile.of(claim.unsaved) : await store.load();
+      await shellRead;
       const schema = !image && templates ? await readSchemaTemplate(templates) : null;
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       tracked = opened;

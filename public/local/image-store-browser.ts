@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
-import type { BookLock, HeldKey, SealedBytes } from '../shared/book-lock.ts';
+import { nextTurn } from '../platform/next-turn.ts';
+import type { BookLock, HeldKey, SealedBytes, SealedRun } from '../shared/book-lock.ts';
 import { messageOf } from '../shared/reason-of.ts';
 import { BookFile } from './book-file.ts';
 import {
@@ -35,11 +36,11 @@ interface SealedBook {
   changes: readonly Stored[];
 }
 
-/** All bytes of a sealed book, one behind the other. */
+/** A sealed book in memory. */
 interface ReadBook {
   /** Names what was read: the same pieces have the same seals. */
   seals: string;
-  bytes: Bytes;
+  runs: SealedRun[];
 }
 
 export const IMAGES = 'database';
@@ -47,8 +48,9 @@ export const IMAGES = 'database';
 /** Fetches the sealed book while the person still enters the PIN: that is a third of the opening. */
 export async function readAhead(database: IndexedStore, [own]: BookNames): Promise<ReadBook | null> {
   try {
-    const { sealed } = await find(database, placeOf(own));
-    return sealed && { seals: sealsOf(sealed), bytes: await bytesOf(sealed) };
+    const place = placeOf(own);
+    const { sealed } = await find(database, place);
+    return sealed && { seals: sealsOf(sealed), runs: await runsOf(place, sealed) };
   } catch {
     // The opening itself reads again, and says why it can't.
     return null;
@@ -88,26 +90,29 @@ export function browserImageStore(
 
     const early = await ahead;
     // The book may have been open in another tab since.
-    const bytes = early?.seals === sealsOf(sealed) ? early.bytes : await bytesOf(sealed);
-    const { alg, iv: id, more = [] } = sealed.image;
-    let end = 0;
-    function open(name: string, iv: string, size: number): Promise<Bytes> {
-      const start = end;
-      end += size;
-      return lock.openBytes(name, { alg, iv, bytes: bytes.subarray(start, end) });
-    }
-
+    const runs = early?.seals === sealsOf(sealed) ? early.runs : await runsOf(place, sealed);
+    // A browser may refuse to work beside the page, which says nothing of the book: what doesn't open here doesn't open.
+    const pieces = await lock.openRuns(runs).catch(async () => openInPage(await runsOf(place, sealed)));
+    const changes = pieces.splice(pieces.length - sealed.changes.length);
     const image = new BookFile();
-    const first = more.reduce((rest, { size }) => rest - size, sizeOf(sealed.image));
-    image.append(await open(place, id, first));
-    for (const [at, { iv, size }] of more.entries()) image.append(await open(pieceName(place, id, at + 1), iv, size));
+    for (const piece of pieces) image.append(piece);
     const { size } = image;
-    const changes: Bytes[] = [];
-    for (const [at, change] of sealed.changes.entries()) {
-      changes.push(await open(changeName(place, id, at + 1), change.iv, sizeOf(change)));
-    }
     writeChanges(image, changes);
-    return { image, stored: storedImage(id, size, changes) };
+    return { image, stored: storedImage(sealed.image.iv, size, changes) };
+  }
+
+  async function openInPage(runs: readonly SealedRun[]): Promise<Bytes[]> {
+    const opened: Bytes[] = [];
+    for (const { bytes, pieces } of runs) {
+      let start = 0;
+      for (const { place, iv, size } of pieces) {
+        opened.push(
+          await lock.openBytes(place, { alg: 'AES-256-GCM', iv, bytes: bytes.subarray(start, start + size) }),
+        );
+        start += size;
+      }
+    }
+    return opened;
   }
 
   async function write(name: string, image: Pieces, { sealBytes }: HeldKey): Promise<StoredImage> {
@@ -233,10 +238,29 @@ const changesOf = (...image: [place: string, id?: string]) => IDBKeyRange.bound(
 
 const changeName = (place: string, id: string, number: number) => `${place}.${id}.${number}`;
 
-/** Many blobs are read fastest as one. */
-async function bytesOf({ image, changes }: SealedBook): Promise<Bytes> {
+/** So many can be opened side by side. */
+const RUNS = 3;
+
+/** All pieces with their seals: those of the image, then each change. Many blobs are read fastest as a few. */
+async function runsOf(place: string, { image, changes }: SealedBook): Promise<SealedRun[]> {
+  const { iv: id, more = [] } = image;
+  const first = more.reduce((rest, { size }) => rest - size, sizeOf(image));
+  const pieces = [
+    { place, iv: id, size: first },
+    ...more.map((piece, at) => ({ ...piece, place: pieceName(place, id, at + 1) })),
+    ...changes.map((change, at) => ({ place: changeName(place, id, at + 1), iv: change.iv, size: sizeOf(change) })),
+  ];
   const all = new Blob([image, ...changes].map(({ bytes }) => bytes));
-  return new Uint8Array(await all.arrayBuffer().catch(unreadable));
+  const inRun = Math.ceil(pieces.length / RUNS);
+  const runs: Promise<SealedRun>[] = [];
+  for (let start = 0; pieces.length > 0; ) {
+    const own = pieces.splice(0, inRun);
+    const end = own.reduce((sum, { size }) => sum + size, start);
+    const reading = all.slice(start, end).arrayBuffer().catch(unreadable);
+    runs.push(reading.then((bytes) => ({ bytes: new Uint8Array(bytes), pieces: own })));
+    start = end;
+  }
+  return Promise.all(runs);
 }
 
 const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : bytes.length);
@@ -261,16 +285,4 @@ const isSealed = (value: unknown): value is { sealedImage: SealedImage } =>
 function plainImage(value: unknown): Bytes {
   const image = value instanceof ArrayBuffer ? new Uint8Array(value) : value;
   return image instanceof Uint8Array && image.length > 0 ? (image as Bytes) : unreadable('it is damaged');
-}
-
-/** Sealing may keep the page busy. Between two pieces it answers whoever taps. */
-function nextTurn(): Promise<void> {
-  const { port1, port2 } = new MessageChannel();
-  return new Promise<void>((resolve) => {
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 }

@@ -21,6 +21,18 @@ export interface SealedBytes {
   bytes: Uint8Array<ArrayBuffer>;
 }
 
+/** Sealed pieces that lie in one memory, one behind the other. */
+export interface SealedRun {
+  bytes: Bytes;
+  pieces: readonly {
+    /** The storage key for which it was sealed. */
+    place: string;
+    /** Base64. */
+    iv: string;
+    size: number;
+  }[];
+}
+
 /** Seals with the key that it was given, whatever has become of the lock since. */
 export interface HeldKey {
   /** Of a value, whose store holds bytes as they are, the caller has the JSON text. */
@@ -51,6 +63,11 @@ export interface BookLock {
   open(storageKey: string, sealed: SealedValue<string | Bytes>): Promise<unknown>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;
+  /**
+   * As `openBytes` for all pieces of some runs, in their order, while the page goes on. Takes the memory of the runs away. A
+   * failure says nothing of the pieces: `openBytes` does.
+   */
+  openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
   /**
    * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;
    * fails with `BOOK_LOCKED` while the book is locked.

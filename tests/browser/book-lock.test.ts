@@ -36,6 +36,36 @@ test('a PIN and its wrong guesses hold in all tabs of a browser, and after a res
   expect(await unlock(first, '482916')).toBe('open after 0');
 });
 
+test('a large sealed book opens beside the page, in its order and not with a byte changed', async ({ shop }) => {
+  const page = await shop.open({ signedIn: false, shell: false });
+  const opened = await page.evaluate(async () => {
+    const lock = ZarlenBookLock;
+    await lock?.configure('lock-test');
+    await lock?.setPin('482916');
+    const sealed = await Promise.all(
+      Array.from({ length: 10 }, (_, at) => lock?.sealBytes(`piece${at}`, new Uint8Array(2 ** 19).fill(at))),
+    );
+    const run = async () => ({
+      bytes: new Uint8Array(await new Blob(sealed.flatMap((one) => one?.bytes ?? [])).arrayBuffer()),
+      pieces: sealed.map((one, at) => ({ place: `piece${at}`, iv: one?.iv ?? '', size: one?.bytes.length ?? 0 })),
+    });
+    const damaged = await run();
+    damaged.bytes.fill(1, 3_000_000, 3_000_100);
+    const whole = await run();
+    const pieces = await lock?.openRuns([whole]);
+    return {
+      pieces: pieces?.map((piece) => [piece.length, piece[0], piece.at(-1)]),
+      isMemoryGone: whole.bytes.length === 0,
+      damaged: await lock?.openRuns([damaged]).catch(() => 'refused'),
+    };
+  });
+  expect(opened).toEqual({
+    pieces: Array.from({ length: 10 }, (_, at) => [2 ** 19, at, at]),
+    isMemoryGone: true,
+    damaged: 'refused',
+  });
+});
+
 test('two tabs that keep a person’s first drafts at once agree on one key, which never leaves the browser', async ({
   shop,
 }) => {

@@ -144,8 +144,9 @@ test('a sale adds to what a browser has stored only what it changed, and a reloa
 });
 
 /** The page is loaded again, and its person signs in and enters the PIN. */
-async function reopen() {
+async function reopen(prepare?: () => void) {
   startPage(platform);
+  prepare?.();
   await signIn(karim);
   await lock().configure(SHOP);
   await lock().unlock(PIN);
@@ -172,6 +173,15 @@ test('a book that an earlier release sealed in one piece opens, and goes on from
   expect(Object.keys(await stored())).toHaveLength(2);
   await session().release();
   expect(customers(await reopen())).toEqual(['Ayesha', 'Bilal']);
+});
+
+test('a book opens in the page where the browser refuses to open it beside', async () => {
+  const book = await openSealed();
+  addCustomer(book, 'Ayesha');
+  expect(await book.flush()).toBe(true);
+  await session().release();
+  const refuse = () => void vi.spyOn(lock(), 'openRuns').mockRejectedValueOnce(new Error('No worker'));
+  expect(customers(await reopen(refuse))).toEqual(['Ayesha']);
 });
 
 test('a book whose stored image was cleared away under the open page is not taken for saved', async () => {

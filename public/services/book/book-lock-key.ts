@@ -59,6 +59,10 @@ export async function decrypt(key: CryptoKey, iv: Bytes, kind: keyof typeof LABE
   return new Uint8Array(await crypto.subtle.decrypt(algorithm(iv, kind, place), key, sealed));
 }
 
+/** How a piece of that kind was sealed for its place, for those who open many. */
+export const sealedAs = (kind: keyof typeof LABELS, place: string, iv: string) =>
+  algorithm(fromBase64(iv), kind, place);
+
 const algorithm = (iv: Bytes, kind: keyof typeof LABELS, place: string): AesGcmParams => ({
   name: 'AES-GCM',
   iv,

@@ -6,6 +6,7 @@ import { send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { decrypt, encrypt, importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
 import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
+import { openPieces } from './open-pieces.ts';
 
 /** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
 interface Selection {
@@ -227,6 +228,10 @@ export function createBookLock(platform: Platform): BookLock {
       } catch {
         throw new CodedError('BOOK_UNREADABLE', 'This saved database was sealed with a different key');
       }
+    },
+    async openRuns(runs) {
+      const key = bookKey();
+      return (await Promise.all(runs.map((run) => openPieces(key, run)))).flat();
     },
     holdKey() {
       if (!sealing() && !locked()) return null;

@@ -45,7 +45,10 @@ const PORTION = 1_500;
 const TABLES = ['products', 'parties', 'sales', 'payments', 'purchases', 'journal_entries'];
 
 function allRows(db: Book): BookRows {
-  return new Map(TABLES.map((table) => [table, new Set(read(db, `SELECT rowid AS row FROM ${table}`).map(rowNumber))]));
+  // As one text: there are a hundred thousand of them.
+  const numbers = (table: string): number[] =>
+    JSON.parse(String(read(db, `SELECT json_group_array(rowid) AS rows FROM ${table}`)[0]?.rows ?? '[]'));
+  return new Map(TABLES.map((table) => [table, new Set(numbers(table))]));
 }
 
 /**

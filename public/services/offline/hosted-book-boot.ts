@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { IntegrityReport } from '../../local/database-integrity.ts';
 import { BOOK_DAMAGED } from '../../local/image-store.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { type BookBoot, OPENED_TOO_LATE } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
@@ -38,10 +39,11 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     const device = globalThis.ZarlenDB;
     if (!device) throw new Error('ZarlenDB not loaded');
     await device.boot();
-    stillFor(owner);
+    await nextStep(owner);
     const health = device.healthCheck();
     if (!health.ok) throw new Error(`Database health check failed: ${health.reason}`);
     audit();
+    await nextStep(owner);
     const { ZarlenRouter: router, __ZARLEN_BRIDGE_INTERNALS__: bridge } = globalThis;
     if (router) bridge?.Bridge.interceptRouter(router);
     const hasAuthority = await ensureV6OfflineAuthorityAsync();
@@ -60,7 +62,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       const book = globalThis.__ZARLEN_V6_LOCAL__;
       if (!book) throw new Error('Accounting book failed to initialize');
       const isRegistered = await globalThis.zarlenRegisterV6Offline?.(book);
-      stillFor(owner);
+      await nextStep(owner);
       if (!isRegistered) throw new Error('Canonical readers did not initialize');
       const sync = globalThis.ZarlenDB?.sync;
       const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
@@ -109,6 +111,12 @@ async function startSync({ page }: Platform): Promise<void> {
   } catch (error) {
     console.error('[boot] The sync of the book did not start:', error);
   }
+}
+
+/** Each step goes through a large book. */
+async function nextStep(owner: OwnerSnapshot): Promise<void> {
+  await nextTurn();
+  stillFor(owner);
 }
 
 function stillFor(owner: OwnerSnapshot): void {

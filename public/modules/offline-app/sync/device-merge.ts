@@ -128,7 +128,9 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       return;
     }
     own.isRunning = portions.length > 0;
-    if (own.isRunning) return void timers.after(0, () => mergeOn(own));
+    // The lists were saved, too: what is read again after a start leaves half of the time to the person.
+    const pause = own.isWhole && portions.length >= LONG_WAY ? clock.elapsed() - began : 0;
+    if (own.isRunning) return void timers.after(pause, () => mergeOn(own));
     following = newFollowing(db, []);
     for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
   }

@@ -1,0 +1,11 @@
+/** Belongs between two pieces of long work: the page answers whoever taps, and goes on sooner than after any timer. */
+export function nextTurn(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise<void>((resolve) => {
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

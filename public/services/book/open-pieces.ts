@@ -1,0 +1,64 @@
+import type { Bytes, SealedRun } from '../../shared/book-lock.ts';
+import { sealedAs } from './book-lock-key.ts';
+
+interface Task {
+  readonly algorithm: AesGcmParams;
+  readonly start: number;
+  readonly size: number;
+}
+
+interface Work {
+  readonly key: CryptoKey;
+  readonly bytes: ArrayBuffer;
+  readonly tasks: readonly Task[];
+}
+
+/** What a worker answers: nothing when a piece didn't open. */
+type Opened = readonly ArrayBuffer[] | null;
+
+/** Less is opened sooner than a worker has started. */
+const LEAST_FOR_WORKER = 4 * 2 ** 20;
+
+/**
+ * Opens the pieces of a run, in their order. Browsers decrypt in the very turn in which they are asked, and a large book would
+ * hold up the page for a second: workers do that beside it. Their memory changes hands, so nobody has the sealed bytes
+ * afterwards.
+ */
+export async function openPieces(key: CryptoKey, { bytes, pieces }: SealedRun): Promise<Bytes[]> {
+  let start = bytes.byteOffset;
+  const tasks = pieces.map(({ place, iv, size }): Task => {
+    const task = { algorithm: sealedAs('image', place, iv), start, size };
+    start += size;
+    return task;
+  });
+  const work = { key, bytes: bytes.buffer, tasks };
+  const opened = await (globalThis.Worker && bytes.length >= LEAST_FOR_WORKER ? openBeside(work) : openAll(work));
+  return opened.map((piece) => new Uint8Array(piece));
+}
+
+/** Also runs in the worker, as text: it may use nothing but what every page has. */
+async function openAll({ key, bytes, tasks }: Work): Promise<ArrayBuffer[]> {
+  const opened: ArrayBuffer[] = [];
+  for (const { algorithm, start, size } of tasks) {
+    opened.push(await crypto.subtle.decrypt(algorithm, key, new Uint8Array(bytes, start, size)));
+  }
+  return opened;
+}
+
+function openBeside(work: Work): Promise<readonly ArrayBuffer[]> {
+  const script = `const open = ${openAll};
+    onmessage = ({ data }) => open(data).then((opened) => postMessage(opened, opened), () => postMessage(null));`;
+  const address = URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
+  const worker = new Worker(address);
+  const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
+    const fail = () => reject(new Error('The pieces did not open'));
+    worker.onmessage = ({ data }: MessageEvent<Opened>) => (data ? resolve(data) : fail());
+    worker.onerror = fail;
+    worker.onmessageerror = fail;
+    worker.postMessage(work, [work.bytes]);
+  });
+  return answer.finally(() => {
+    worker.terminate();
+    URL.revokeObjectURL(address);
+  });
+}
