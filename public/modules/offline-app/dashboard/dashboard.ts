@@ -10,7 +10,7 @@ import { shareOf } from '../../../services/reports/expense-sheet.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { send } from '../../../shared/events.ts';
 import type { ExpenseBreakdown } from '../../../shared/expense-breakdown.ts';
-import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
@@ -71,16 +71,13 @@ const WAYS: Readonly<Record<string, (shell: Shell) => void>> = {
 export function installDashboard(shell: Shell): DashboardFunctions {
   const { $, D, S, platform } = shell;
   let read: Figures = {};
-  let agedFor: OwnerSnapshot | undefined;
   let isAgeingSeen = false;
   let isBound = false;
 
   const dashboardShown = () => $('#p-dashboard')?.classList.contains('on') !== false;
-  const ownerNow = () => businessOwner(() => [S.cur, shell.bookVersion()]);
   // The next business finds nothing of the last one.
   onRelease(platform.page, 'identity', () => {
     read = {};
-    agedFor = undefined;
     $('#dashAge tbody')?.replaceChildren();
     drawCards();
   });
@@ -169,17 +166,16 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     shell.deferDashboardTrends();
   }
 
-  /** Since when customers owe takes a large shop a while to say: only who scrolls there waits for it. */
+  const ageing = bookRead<string[]>(shell, {
+    place: '#dashAge',
+    isShown: () => isAgeingSeen && dashboardShown(),
+    read: (rest) => shell.ageingSummary(rest),
+    tell: (outcome) => outcome.ok && writeList($('#dashAge tbody'), outcome.value),
+  });
+
+  /** Since when customers owe takes a large shop a while to say: only who scrolls there waits for it, and first come the cards. */
   function drawAgeing(): void {
-    if (isReading || !isAgeingSeen || !dashboardShown() || agedFor?.holds()) return;
-    const owner = ownerNow();
-    agedFor = owner;
-    const isWanted = () => {
-      if (owner.holds() && dashboardShown()) return true;
-      if (agedFor === owner) agedFor = undefined;
-      return false;
-    };
-    void shell.renderAgeingSummary(isWanted);
+    if (isAgeingSeen && book.isCurrent() && !ageing.isCurrent()) ageing.ask();
   }
 
   function watchAgeing(): void {

@@ -1,7 +1,6 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
-import { writeList } from '../../../core/write-list.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
@@ -13,8 +12,8 @@ import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 export interface AgeingPageFunctions {
   /** Draws the page of the customers (`deb`) or of the suppliers. */
   renderLedger(kind: 'deb' | 'cred'): void;
-  /** What the dashboard says of the customers. In a large shop it takes a while: the page answers meanwhile, until nobody wants it. */
-  renderAgeingSummary(isWanted: () => boolean): Promise<void>;
+  /** What the dashboard says of the customers, as rows. `rest` belongs between two questions to the book. */
+  ageingSummary(rest: () => Promise<void>): Promise<string[]>;
 }
 
 declare module '../context.ts' {
@@ -47,8 +46,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   const ageingOf = (kind: Kind): Ageing =>
     readAgeing(D[SIDES[kind].list], readyReader().agingOfParties(kind === 'deb', shell.isoToday()));
 
-  /** Null when it wasn't wanted any more. */
-  async function customersInTurns(isWanted: () => boolean): Promise<Ageing | null> {
+  async function ageCustomers(rest: () => Promise<void>): Promise<Ageing> {
     const reader = readyReader();
     const day = shell.isoToday();
     const ids = D.customers.flatMap(({ uid }) => uid ?? []);
@@ -56,8 +54,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     for (let at = 0; at < ids.length; at += TOGETHER) {
       const some = reader.agingOfParties(true, day, ids.slice(at, at + TOGETHER));
       for (const [id, own] of some) bands.set(id, own);
-      await shell.platform.timers.wait(0);
-      if (!isWanted()) return null;
+      await rest();
     }
     return readAgeing(D.customers, bands);
   }
@@ -125,16 +122,12 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
       }
     },
 
-    async renderAgeingSummary(isWanted) {
-      let rows: string[];
+    async ageingSummary(rest) {
       try {
-        const ageing = await customersInTurns(isWanted);
-        if (!ageing) return;
-        rows = summaryRows(ageing);
+        return summaryRows(await ageCustomers(rest));
       } catch (error) {
-        rows = [statusRow(refusal(error), 3)];
+        return [statusRow(refusal(error), 3)];
       }
-      writeList($('#dashAge tbody'), rows);
     },
   };
 }
