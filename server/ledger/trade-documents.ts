@@ -170,12 +170,13 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
   };
 }
 
-/** Posts a draft: from now on it is owed. */
-export function postDraft(call: LedgerCall, kind: TradeKind, id: string): { replayed: boolean } {
+/** Posts a draft, as long as it is still the one that was reviewed: from now on it is owed. */
+export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewed?: number): { replayed: boolean } {
   const document = readOwn<TradeContent>(call, kind, id);
   const { number, date, partyId, totalMinor, status, content } = document;
   if (status === 'void') refuse(409, 'DOCUMENT_VOID', `${number} was taken back.`);
   if (status !== 'draft') return { replayed: true };
+  needLatest(number, document.revision, reviewed, 'STALE_DRAFT');
   if (totalMinor === 0)
     refuse(
       422,

@@ -48,7 +48,9 @@ test('an invoice is written, posted, paid and taken back as its screens prove it
   await expect(owner.put(path, { ...body, revision: draft.revision })).rejects.toMatchObject({ code: 'STALE_DRAFT' });
   expect(await balances(owner, '1100')).toEqual(['0']);
 
-  confirmInvoicePosted(await proved(owner, `${path}/post`, {}), invoice);
+  const reviewed = (expected_revision: unknown) => ({ expected_revision });
+  await expect(owner.post(`${path}/post`, reviewed(draft.revision))).rejects.toMatchObject({ code: 'STALE_DRAFT' });
+  confirmInvoicePosted(await proved(owner, `${path}/post`, reviewed(invoice.revision)), invoice);
   expect(await balances(owner, '1100', '4900', '2100')).toEqual(['317.26', '-270.00', '-47.26']);
   const payment = {
     id: randomUUID(),
