@@ -45,6 +45,8 @@ export interface LineEditor<Line> {
   add(line: Line): void;
   /** Belongs after a change of anything else on which the figures of the lines depend, such as the date. */
   refresh(): void;
+  /** Marks every field that is wrong, also those that nobody has touched, and fails with what is wrong with the first. */
+  check(): void;
 }
 
 export interface Lines<Line> {
@@ -124,12 +126,17 @@ export function lineEditor<Line extends object>(
     if (!column?.field) return;
     const isNumber = !column.choices && !column.isText;
     Object.assign(line, { [column.field]: isNumber ? typedNumber(control.value) : control.value });
-    const problem = problemWith(line, column);
-    control.setAttribute('aria-invalid', String(problem !== ''));
-    tell(control.closest('.f')?.querySelector('small') ?? null, ...(problem ? [problem] : []));
+    judge(control, line, column);
     entered?.(line, column.field);
     if (column.choices) offerAnew(line, column);
     show();
+  }
+
+  function judge(control: Control, line: Line, column: LineColumn<Line>): string {
+    const problem = problemWith(line, column);
+    control.setAttribute('aria-invalid', String(problem !== ''));
+    tell(control.closest('.f')?.querySelector('small') ?? null, ...(problem ? [problem] : []));
+    return problem;
   }
 
   /** What else is chosen in a line may depend on the choice that was just made. */
@@ -177,6 +184,16 @@ export function lineEditor<Line extends object>(
       host.lastElementChild?.querySelector<HTMLElement>('[data-narrows], [data-field]')?.focus();
     },
     refresh: show,
+    check() {
+      const problems = lines.flatMap((line, at) =>
+        columns.map((column, index) => {
+          const control = host.children[at]?.children[index]?.querySelector<Control>('[data-field]');
+          return control ? judge(control, line, column) : '';
+        }),
+      );
+      const first = problems.find((problem) => problem !== '');
+      if (first) throw new Error(first);
+    },
   };
 }
 

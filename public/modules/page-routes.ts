@@ -21,6 +21,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/users': async () => (await import('./users.ts')).usersPage,
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
   '/purchases': async () => (await import('./purchases.ts')).purchasesPage,
+  '/bills': async () => (await import('./bills.ts')).billsPage,
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/accounts': async () => (await import('./accounts.ts')).accountsPage,
   '/journal': async () => (await import('./journal.ts')).journalPage,

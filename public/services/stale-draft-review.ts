@@ -5,11 +5,8 @@ import { createModal } from '../core/modal.ts';
 export type DraftRevision = Readonly<Record<string, unknown>> & { readonly lines?: readonly DraftLine[] };
 type DraftLine = Readonly<Record<string, unknown>>;
 
-interface Account {
-  readonly id: unknown;
-  readonly code: unknown;
-  readonly name: unknown;
-}
+/** As the server lists them. */
+type Account = Readonly<Record<string, unknown>>;
 
 /** A label and what it names. */
 type Fact = readonly [label: string, value: unknown];

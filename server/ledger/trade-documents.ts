@@ -242,6 +242,7 @@ export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } 
 function tradeList(kind: TradeKind) {
   const ofParty = 'r.party_id = ?';
   return ownList(kind, (call) => (document: OwnDocument<TradeContent>) => tellSummary(call, kind, document), {
+    search: ['r.number', 'p.display_name', "r.content ->> 'po_reference'"],
     filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
   });
 }
@@ -278,6 +279,7 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
       unit_price_exact: money(line.unit_price_minor),
       amount_exact: money(line.amount_minor),
       account_id: line.account_id,
+      account_name: headOf(call, line.account_id),
       tax_code: line.tax_code,
       price_mode: line.price_mode,
       discountPercent: line.discount_percent,
@@ -285,6 +287,11 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
       tax_amount: money(line.tax_minor),
     })),
   };
+}
+
+/** As people know an account: "6000 · Rent". */
+function headOf({ book }: LedgerCall, id: string): unknown {
+  return book.get("SELECT code || ' · ' || name AS head FROM accounts WHERE id = ?", [id])?.head;
 }
 
 function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<TradeContent>) {

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 /** A shop that buys rice from a mill, and its page for purchases. */
 async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'manager') {
@@ -22,19 +23,6 @@ async function openPurchases({ owner, server, open }: Shop, role: 'owner' | 'man
   });
   await page.getByText('No purchase orders found').waitFor();
   return { page, mill, rice };
-}
-
-/** The server takes the first such write, and its answer never comes. */
-async function cutFirstAnswer(page: Page, path: string): Promise<(string | null)[]> {
-  const sent: (string | null)[] = [];
-  await page.route(path, async (route) => {
-    if (route.request().method() !== 'POST') return route.continue();
-    sent.push(route.request().postData());
-    if (sent.length > 1) return route.continue();
-    await route.fetch();
-    return route.abort();
-  });
-  return sent;
 }
 
 test('what is ordered comes in two deliveries, each posted once and taxed as on its day', async ({ shop }) => {

@@ -20,7 +20,7 @@ export interface PaymentRequest {
 
 /** Shows the saved payment as a receipt. Fails, and shows nothing, unless it is the very payment that was sent. */
 export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest): void {
-  if (!isRecord(receipt) || !isConfirmed(receipt, body)) {
+  if (!isRecord(receipt) || !isPaymentReceipt(receipt, body)) {
     throw new Error('Payment receipt details are unconfirmed; reconcile the original payment');
   }
   const isCurrent = documentLease();
@@ -51,7 +51,8 @@ export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest)
   });
 }
 
-function isConfirmed(receipt: Fields, body: PaymentRequest): boolean {
+/** Whether what the server shows is the very payment that was sent. */
+export function isPaymentReceipt(receipt: Fields, body: PaymentRequest): boolean {
   const { currency, amount } = receipt;
   const minor = (value: unknown) => amountMinor(value, currency, body.payment_date);
   const isSame = (['id', 'payment_date', 'cash_account_id', 'reference'] as const).every(

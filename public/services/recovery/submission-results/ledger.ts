@@ -158,6 +158,8 @@ export const LEDGER_RESULTS: ResultRules = {
     replayed: flag,
     stock_removed: count,
   }),
+  '/invoices/{id}/reverse': all(shows({ id: pathId(), replayed: flag }), namesReversal),
+  '/bills/{id}/reverse': all(shows({ id: pathId(), replayed: flag }), namesReversal),
   '/expenses/{id}/reverse': all(shows({ expense_id: pathText, id: uuid }), namesReversal),
   '/journal/{id}/reverse': all(shows({ original_id: pathText, id: uuid }), namesReversal),
   '/journal/{id}/correct': shows({ original_id: pathId(), replacement_id: sentId('id'), reversal_id: uuid, id: uuid }),

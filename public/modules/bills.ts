@@ -1,0 +1,150 @@
+import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { openRegister, type Register } from '../components/register.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import { type Bill, type BillDetail, confirmBillPosted, readBillSummary } from '../services/bill-values.ts';
+import type { CommandDraft } from '../services/command-draft-handoff.ts';
+import { summaryCurrency } from '../services/financial-summary.ts';
+import { heldIntent } from '../services/live-sale-review.ts';
+import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import { pagedList } from '../services/response-validators.ts';
+import { listen } from '../shared/events.ts';
+import { signedIn } from '../shared/owner-snapshot.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import { billModal, readBill } from './bills/bill-editor.ts';
+import { BILL, BILL_STATES, stateBadge } from './bills/bill-kind.ts';
+import { failureOf, PAGE_SIZE } from './purchases/list.ts';
+import { openTradePayment } from './trade/trade-payment.ts';
+
+/** What suppliers have billed: written as a draft, posted once it is right, and paid. */
+export const billsPage = definePage(async (page) => {
+  const { root, params } = page;
+  root.innerHTML = pageMarkup();
+  mountOfflineCommands(part(root, '[data-offline]'), { kinds: ['supplier bill'] });
+
+  const filters = watchFilters(part(root, 'form'), () => bills.load());
+  const bills: Register = openRegister(page, part(root, '[data-list]'), {
+    async read(number) {
+      const { q = '', status = '' } = filters();
+      const asked = new URLSearchParams({ status, q, page: String(number), pageSize: PAGE_SIZE });
+      for (const name of ['status', 'q']) if (!asked.get(name)) asked.delete(name);
+      return pagedList(await page.get(`/bills?${asked}`), 'GET /bills', (row) => readBillSummary(row));
+    },
+    draw: table.draw,
+    empty: () => ({ icon: 'file', title: 'No bills in this view', hint: 'Change the filters or create a bill' }),
+    failure: failureOf('file', 'Bills unavailable'),
+    actions: {
+      open: async (row) => billModal(page, { bill: await current(page, row) }, bills.reload),
+      post: async (row) => postBill(page, await current(page, row), bills.reload),
+      async pay(row) {
+        const bill = await current(page, row);
+        if (!isPayable(bill) && !isPaymentHeld(bill)) {
+          throw new Error('This bill is no longer available for payment; refresh the list');
+        }
+        openTradePayment(page, BILL, bill, bills.reload);
+      },
+    },
+  });
+  serveActions(page, root, { new: () => billModal(page, {}, bills.reload) });
+  listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && bills.reload()), {
+    signal: page.signal,
+  });
+  await bills.load();
+
+  const id = params.get('id');
+  params.delete('id');
+  if (!id || !page.active()) return;
+  // The list is there, whatever becomes of the bill that was asked for besides.
+  try {
+    await billModal(page, { bill: await readBill(page, id) }, bills.reload);
+  } catch (error) {
+    page.toast(reasonOf(error), 'error');
+  }
+}, fromServer);
+
+/** Opens the bill that an instruction came to, over whatever page is shown. */
+export async function openBillCommandDraft(instruction: CommandDraft): Promise<void> {
+  const { currency, party_id, lines } = instruction;
+  if (currency !== summaryCurrency() || !party_id || !Array.isArray(lines) || lines.length === 0) {
+    throw new Error('The reviewed supplier bill is unavailable.');
+  }
+  await billModal(anyPlace(fromServer()), { instruction }, (id) =>
+    location.assign(id ? `#/bills?id=${encodeURIComponent(id)}` : '#/bills'),
+  );
+}
+
+const isPayable = ({ status }: Bill) => status === 'received' || status === 'partial';
+const isPaymentHeld = ({ id }: Bill) => heldIntent(window, BILL.heldAs('payment', id), signedIn()) !== null;
+
+const table = recordTable<Bill>('Bills', [
+  { title: 'Bill', cell: ({ bill_number: number }) => number, isCode: true },
+  { title: 'Supplier', cell: ({ supplier_name: name }) => name },
+  { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+  { title: 'Amount', cell: ({ total, currency, date }) => fmt.money(total, currency, date), isFigure: true },
+  { title: 'Status', cell: ({ status }) => stateBadge(status) },
+  {
+    title: 'Actions',
+    cell(bill) {
+      const isHeld = isPaymentHeld(bill);
+      const post = rowAction('post', 'Post', { hint: 'Post bill', posts: '/bills/:id/post' });
+      const pay = rowAction('pay', isHeld ? 'Retry same payment' : 'Payment', {
+        ...(!isHeld && { hint: 'Apply Payment' }),
+        posts: '/bills/:id/payment',
+      });
+      return rowActions(
+        rowAction('open', 'Open', { icon: 'eye', hint: 'Open bill' }),
+        bill.status === 'draft' ? post : '',
+        isPayable(bill) || isHeld ? pay : '',
+      );
+    },
+  },
+]);
+
+/** The very bill that the row shows. */
+async function current(page: Page, { id, bill_number }: Bill): Promise<BillDetail> {
+  const bill = await readBill(page, id);
+  if (bill.bill_number !== bill_number) throw new Error('The selected bill reference does not match');
+  return bill;
+}
+
+/** Posts a draft: from then on it is owed. */
+async function postBill(page: Page, bill: BillDetail, reload: () => Promise<void>): Promise<void> {
+  const { id, bill_number, status, total, currency, date } = bill;
+  if (status === 'void') throw new Error('Only a draft bill can be posted; refresh the list');
+  if (status !== 'draft') {
+    page.toast('This bill is already posted. Nothing more was changed.');
+    return reload();
+  }
+  const isMeant = await confirmReviewedAction(page.active, {
+    title: 'Post this bill to GL?',
+    message: `${bill_number} · ${fmt.money(total, currency, date)}`,
+    confirmText: 'Post',
+  });
+  if (!isMeant) return;
+  try {
+    confirmBillPosted(await page.post(`/bills/${encodeURIComponent(id)}/post`, {}), bill);
+    page.toast('Bill posted');
+  } finally {
+    // Also without a clear answer it may be posted.
+    await reload();
+  }
+}
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'Bills',
+    about: 'Purchase bills and supplier payables',
+    buttons: actionButton('new', 'Create Bill', { icon: 'plus', isMain: true, posts: '/bills' }),
+  });
+  const filters = filterBar(
+    searchField('Search bills', 'Search supplier or reference…'),
+    filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
+  );
+  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}<section class="card" data-list></section>`;
+}

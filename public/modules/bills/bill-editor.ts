@@ -1,0 +1,358 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { type Choice, choicesOf, offered, recordChoice } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import type { Dialog, Place } from '../../components/page.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import {
+  type BillBody,
+  type BillDetail,
+  billMoneyInput,
+  confirmBillCreated,
+  confirmBillUpdated,
+  readBillDetail,
+} from '../../services/bill-values.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { validators } from '../../services/response-validators.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { reviewLatestDraft } from '../../services/stale-draft-review.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { openPostedDocument } from '../trade/posted-view.ts';
+import { MOST_LINES, type Pricing, priceLines } from '../trade/trade-line.ts';
+import { BILL, stateBadge } from './bill-kind.ts';
+import { type BillLine, billColumns, billItem, blankLine, instructedLine, savedLines } from './bill-line.ts';
+
+/** A bill as it is about to be saved. */
+interface BillRequest extends ReviewedRequest {
+  readonly body: BillBody & Readonly<Record<string, unknown>>;
+  readonly lines: readonly BillLine[];
+  /** What the person saw that it comes to, in minor units. */
+  readonly total: bigint;
+  readonly supplier: string;
+}
+
+export interface BillStart {
+  /** The saved bill. Without one, a new bill is written. */
+  readonly bill?: BillDetail | undefined;
+  /** What a new bill begins with, once somebody has read the instruction through. */
+  readonly instruction?: CommandDraft | undefined;
+}
+
+/** How long suppliers usually wait. */
+const DAYS_TO_PAY = 30;
+
+export const readBill = async ({ get }: Pick<Place, 'get'>, id: string): Promise<BillDetail> =>
+  readBillDetail(await get(`/bills/${encodeURIComponent(id)}`), id);
+
+/** Writes a bill or changes a draft, and shows one that is posted. `saved` follows, with the id of a new bill. */
+export async function billModal(
+  place: Place,
+  { bill, instruction }: BillStart,
+  saved: (id?: string) => unknown,
+): Promise<void> {
+  if (bill && bill.status !== 'draft') return openPosted(place, bill, saved);
+
+  const calls = instruction && commandReviewTransport(instruction.command_review_id, { operation: 'bill.create' });
+  const dialog = place.dialog(calls);
+  // An instruction is a bill of its own: the one that was open before waits.
+  const kind = bill ? `edit:${bill.id}` : ['draft', instruction?.command_review_id].filter(Boolean).join(':');
+  const held = heldRecord<BillRequest>(`expense-bill-${kind}`);
+  const currency = bill?.currency ?? summaryCurrency() ?? '';
+  const lists = await readLists(dialog, bill);
+  dialog.assertActive();
+
+  /** What the next saving changes. */
+  let base = bill;
+  /** Somebody else has changed the draft, or posted it. */
+  let isStale = false;
+  let opensSaved = false;
+  let form: HTMLFormElement;
+  let lines: LineEditor<BillLine>;
+  const pricing = (): Pricing => ({
+    currency,
+    day: dayOf(part<HTMLInputElement>(form, '[name="issue_date"]').value),
+    money: billMoneyInput,
+  });
+
+  const noticing: Dialog = {
+    ...dialog,
+    async put(...call) {
+      try {
+        return await dialog.put(...call);
+      } catch (error) {
+        if (!(error instanceof ApiError && CHANGED.has(error.code))) throw error;
+        isStale = true;
+        throw new ApiError(STALE, error);
+      }
+    },
+  };
+
+  const modal = openHeldForm<BillRequest>(noticing, held, {
+    title: bill ? ['Edit Bill {number}', { number: bill.bill_number }] : 'Create Bill',
+    fields: fieldsFor({ bill, instruction }, lists.suppliers),
+    note: html`<p class="muted">${inMarkup(TAX_NOTE)}</p>
+      <div>${safeHtml(actionButton('review-saved', 'Review saved bill'))}</div>`,
+    texts: {
+      send: bill ? 'Save' : 'Create',
+      retry: 'Retry same bill',
+      held: 'Retry keeps the original bill terms. Review the saved bill before creating another.',
+      unconfirmed: 'Bill creation is unconfirmed; review the saved bill before retrying',
+      ...(bill && { offline: 'Editing a saved bill needs a connection. New bills can be made offline.' }),
+    },
+    ready(opened) {
+      form = opened;
+      const first = bill ? savedLines(bill) : linesOf(instruction);
+      lines = lineEditor<BillLine>(part(form, '[data-lines]'), {
+        columns: billColumns(pricing, lists),
+        lines: held.intent?.lines ?? (first.length > 0 ? first : [blankLine()]),
+        remove: 'Remove line',
+        keepsOne: 'Keep at least one bill line',
+      });
+      part(form, '[data-add]').addEventListener('click', () => {
+        if (lines.all().length < MOST_LINES) lines.add(blankLine());
+        else ui.toast('A bill supports up to 100 lines', 'warn');
+      });
+    },
+    preview(shown) {
+      part(shown, '[data-act="review-saved"]').hidden = !(isStale || held.intent?.uncertain);
+      lines.refresh();
+      const [isComputed, text] = totalOf(lines.all(), pricing);
+      const total = part(shown, '[data-total]');
+      // A screen reader says it again whenever it is written.
+      if (total.textContent !== say(text)) tell(total, text);
+      return isComputed;
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const issue_date = checked('issue_date', () => dayOf(typed('issue_date')));
+      const due_date = checked('due_date', () => dayOf(typed('due_date')));
+      if (due_date < issue_date) throw new WrongField('due_date', "The due date can't be before the date.");
+      lines.check();
+      const terms: BillBody = {
+        party_id: typed('party_id'),
+        issue_date,
+        due_date,
+        po_reference: typed('po_reference'),
+        items: lines.all().map(billItem),
+      };
+      const known = {
+        lines: lines.all(),
+        total: priceLines(lines.all(), pricing()).totalMinor,
+        supplier: lists.suppliers.find(({ id }) => id === terms.party_id)?.name ?? '',
+      };
+      if (!base) return { ...known, path: '/bills', body: { id: newDocumentId(), ...terms } };
+      const path = `/bills/${encodeURIComponent(base.id)}`;
+      return { ...known, method: 'PUT', path, body: { ...terms, revision: base.revision } };
+    },
+    ...(instruction && {
+      question: ({ total, body }) => ({
+        title: 'Save supplier bill draft',
+        message: [
+          'Save this supplier bill for {amount}? This creates a non-posting draft and does not receive stock or pay cash.',
+          { amount: `${currency} ${pageMoney().format(total, currency, body.issue_date)}` },
+        ],
+        confirmText: 'Save draft',
+      }),
+    }),
+    ...(!bill && {
+      waits: ({ supplier, total, body }) => ({
+        label: [
+          'Supplier bill',
+          supplier,
+          body.issue_date,
+          `${currency} ${pageMoney().format(total, currency, body.issue_date)}`,
+        ].join(' · '),
+        notice: 'Bill saved on this device as a draft. It is created on the server when the connection returns.',
+      }),
+    }),
+    accepts: (answer, { body, total }) =>
+      Boolean(
+        bill
+          ? confirmBillUpdated(answer, bill, body, total)
+          : confirmBillCreated(answer, String(body.id), currency, body.issue_date, total),
+      ),
+    saved(answer) {
+      const { id } = fieldsOf(answer);
+      return {
+        notice: bill ? 'Bill updated' : 'Bill created',
+        async after() {
+          await saved(bill ? undefined : String(id));
+          if (opensSaved) await billModal(place, { bill: await readBill(place, String(id)) }, saved);
+        },
+      };
+    },
+  });
+
+  /** Somebody else's revision becomes the base of what is typed here, if the person takes it as such. */
+  async function takeLatest(): Promise<void> {
+    const latest = await readBill(dialog, String(bill?.id));
+    if (latest.status !== 'draft') throw new Error(POSTED);
+    if (!(await reviewLatestDraft(latest, 'bill', lists.heads)) || !dialog.active()) return;
+    base = latest;
+    isStale = false;
+    held.refresh?.();
+  }
+
+  /** Shows whether the saving that got no answer was done after all. */
+  async function reviewSaved(): Promise<void> {
+    const { intent } = held;
+    if (held.busy) return;
+    if (!intent) return isStale ? takeLatest() : undefined;
+    const id = String(bill?.id ?? intent.body.id);
+    const now = await readBill(dialog, id).catch((error: unknown) => {
+      throw error instanceof ApiError && error.status === 404 ? new Error(NOT_SAVED) : error;
+    });
+    if (bill && !isSavedAs(now, bill, intent)) {
+      if (now.status !== 'draft') throw new Error(POSTED);
+      // It never arrived, or somebody has changed the bill since. What was typed is still there.
+      held.intent = null;
+      isStale = now.revision !== base?.revision;
+      held.refresh?.();
+      dialog.toast(isStale ? STALE : 'Your change is not saved. Your fields are preserved; save them again.', 'warn');
+      return;
+    }
+    // The same request again gets the answer that was lost, and saves nothing.
+    opensSaved = true;
+    form.requestSubmit();
+  }
+
+  serveActions(dialog, modal.el, { 'review-saved': reviewSaved });
+}
+
+const CHANGED: ReadonlySet<unknown> = new Set(['STALE_DRAFT', 'DOCUMENT_POSTED']);
+const STALE = 'Another user changed this draft. Your fields are preserved; review the latest bill before saving.';
+const POSTED = 'The latest bill is posted; your fields remain available to copy.';
+const NOT_SAVED = 'The server has no such bill yet. Retry the same bill.';
+const TAX_NOTE = 'Configured nonrecoverable purchase tax is included in the selected expense or asset account.';
+
+const dayOf = (text: string) => writtenDay(text, 'Accounting date is unavailable', 'Accounting date is invalid');
+
+const linesOf = (instruction?: CommandDraft) =>
+  Array.isArray(instruction?.lines) ? instruction.lines.map(fieldsOf).map(instructedLine) : [];
+
+function isSavedAs(now: BillDetail, bill: BillDetail, { body, total }: BillRequest): boolean {
+  try {
+    confirmBillUpdated(now, bill, body, total);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** What the bill comes to, or why that can't be said yet. */
+function totalOf(lines: readonly BillLine[], pricing: () => Pricing): [isComputed: boolean, text: Phrase] {
+  try {
+    const terms = pricing();
+    const { currency, day } = terms;
+    const { taxableMinor, discountMinor, taxMinor, totalMinor } = priceLines(lines, terms);
+    const plain = (minor: bigint) => pageMoney().format(minor, currency, day);
+    const values = {
+      currency,
+      subtotal: plain(taxableMinor),
+      discount: plain(discountMinor),
+      tax: plain(taxMinor),
+      total: plain(totalMinor),
+    };
+    return [true, [DRAFT_TOTAL, values]];
+  } catch (error) {
+    return [false, ['Tax preview unavailable: {reason}', { reason: say(reasonOf(error)) }]];
+  }
+}
+
+const DRAFT_TOTAL =
+  'Draft preview · {currency} · Before tax {subtotal} · Discount {discount} · Tax {tax} · Payable {total}';
+
+/** What can be chosen. What can't be read is said, and the rest of the form can be used. */
+async function readLists(dialog: Dialog, bill?: BillDetail) {
+  const read = async <Row>(reading: Promise<readonly Row[]>, problem: string): Promise<readonly Row[]> => {
+    try {
+      return await reading;
+    } catch (error) {
+      dialog.toast([`${problem}: {reason}`, { reason: say(reasonOf(error)) }], 'error');
+      return [];
+    }
+  };
+  const codes = dialog.get('/tax/codes').then((answer) => validators.array(answer, 'GET /tax/codes').map(fieldsOf));
+  const [accounts, taxCodes, suppliers] = await Promise.all([
+    read(choicesOf(dialog, 'accounts'), 'Accounts unavailable'),
+    read(codes, 'Tax codes unavailable'),
+    read(choicesOf(dialog, 'suppliers'), 'Suppliers unavailable'),
+  ]);
+  const heads = accounts.filter(({ type }) => type === 'Expense' || type === 'Asset');
+  const own = bill ? [{ id: bill.party_id, name: bill.supplier_name }] : [];
+  return {
+    heads,
+    accounts: offered(heads, { textOf: ({ code, name }) => `${code} · ${name}` }),
+    taxCodes: taxCodes
+      .filter(({ active }) => active !== false)
+      .map(({ code, name }) => [String(code), `${code} · ${name}`] as const),
+    suppliers: suppliers.length > 0 ? suppliers : (own as readonly Choice[]),
+  };
+}
+
+function fieldsFor({ bill, instruction }: BillStart, suppliers: readonly Choice[]): string {
+  const today = fiscalToday();
+  const text = (value: unknown) => String(value ?? '');
+  const begun = bill
+    ? { supplier: bill.party_id, issued: bill.date, due: text(bill.due_date), reference: text(bill.po_reference) }
+    : instruction
+      ? {
+          supplier: text(instruction.party_id),
+          issued: text(instruction.date),
+          due: '',
+          reference: text(instruction.reference),
+        }
+      : { supplier: '', issued: today, due: addCalendarDays(today, DAYS_TO_PAY), reference: '' };
+  const supplier = recordChoice('party_id', 'Supplier', suppliers, {
+    none: 'Choose a supplier…',
+    isRequired: true,
+    saved: { id: begun.supplier, name: bill?.supplier_name },
+  });
+  return html`<div class="grid2">
+      ${safeHtml(supplier)}
+      <label class="f">${inMarkup('PO Reference')}
+        <input name="po_reference" maxlength="200" autocomplete="off" dir="auto" placeholder="${say('Optional')}" value="${begun.reference}"></label>
+      <label class="f">${inMarkup('Issue Date')}<input type="date" name="issue_date" required value="${begun.issued}"></label>
+      <label class="f">${inMarkup('Due Date')}<input type="date" name="due_date" required value="${begun.due}"></label>
+    </div>
+    <div data-lines></div>
+    <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>
+    <p role="status" data-total></p>`;
+}
+
+function openPosted(place: Place, bill: BillDetail, saved: () => unknown): void {
+  const { status, currency, date, total } = bill;
+  const isUnpaid = status === 'received';
+  const notes = {
+    void: 'This bill is voided. The original record remains visible.',
+    unpaid: 'Use Correct posted (reversal) to void this bill and post a replacement.',
+    paid: 'This bill is already posted. Review its payments before a correction.',
+  };
+  openPostedDocument(
+    place,
+    BILL,
+    bill,
+    {
+      title: ['View Bill {number}', { number: bill.bill_number }],
+      state: stateBadge(status),
+      facts: [
+        ['Due Date', bill.due_date ? dateMarkup(bill.due_date) : '—'],
+        ['PO Reference', bill.po_reference || '—'],
+      ],
+      total: ['Saved bill total: {total}', { total: fmt.money(total, currency, date) }],
+      note: status === 'void' ? notes.void : isUnpaid ? notes.unpaid : notes.paid,
+    },
+    saved,
+  );
+}

@@ -1,0 +1,111 @@
+import type { Place } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { TradeDocument } from '../../services/values/trade-document-reading.ts';
+import type { TradeKind } from './trade-kind.ts';
+
+/** A line as it was posted. */
+export interface PostedLine {
+  readonly description: string;
+  readonly quantity: string;
+  readonly unit_price_exact: string;
+  readonly amount_exact?: unknown;
+  readonly discountPercent: string | number;
+  readonly taxPercent: string | number;
+  readonly account_name?: unknown;
+}
+
+export interface PostedView {
+  readonly title: Phrase;
+  readonly state: TrustedMarkup;
+  /** What only this kind of document says, after its party and its days. */
+  readonly facts: Parameters<typeof factList>[0];
+  readonly total: Phrase;
+  /** Below it: what can still be done. */
+  readonly note: string;
+}
+
+/**
+ * Shows a bill or an invoice that is posted. As long as nothing is paid on it, it can be taken back here, by a reversing
+ * entry.
+ */
+export function openPostedDocument<Document extends TradeDocument & { readonly lines: readonly PostedLine[] }>(
+  place: Place,
+  kind: TradeKind<Document>,
+  document: Document,
+  { title, state, facts, total, note }: PostedView,
+  reversed: () => unknown,
+): void {
+  const { id, currency, date, posted_entry_id: entry } = document;
+  const { texts } = kind;
+  const dialog = place.dialog();
+  const held = heldRecord(kind.heldAs('reversal', id));
+  const money = (amount: unknown) => fmt.money(String(amount), currency, date);
+  const lines = recordTable<PostedLine & { readonly id: string }>('Lines', [
+    {
+      title: 'Description',
+      cell: ({ description }) => description,
+      below: { title: 'Account', cell: ({ account_name }) => String(account_name ?? '—') },
+    },
+    { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
+    { title: 'Quoted unit price', cell: ({ unit_price_exact }) => money(unit_price_exact), isFigure: true },
+    { title: 'Discount (%)', cell: ({ discountPercent }) => String(discountPercent), isFigure: true },
+    { title: 'Tax rate (%)', cell: ({ taxPercent }) => String(taxPercent), isFigure: true },
+    { title: 'Amount', cell: ({ amount_exact }) => money(amount_exact), isFigure: true },
+  ]);
+
+  const draw = (body: HTMLElement) => {
+    const all = factList([
+      ['Party', kind.partyOf(document)],
+      ['Issue Date', dateMarkup(date)],
+      ...facts,
+      ['Amount paid', money(document.amount_paid)],
+      ['Amount due', money(document.amount_due)],
+    ]);
+    body.innerHTML = html`<div class="facts">${safeHtml(all)}</div>`;
+    lines.draw(body, { rows: document.lines.map((line, at) => ({ ...line, id: String(at) })) });
+    const journal = html`<p><a href="#/journal?id=${String(entry)}">${inMarkup('Open posted journal')}</a></p>`;
+    body.insertAdjacentHTML(
+      'beforeend',
+      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry ? journal : '')}<p class="muted">${inMarkup(note)}</p>`,
+    );
+  };
+
+  const isReversible = canBeReversed(document) || held.intent !== null;
+  if (!isReversible) return void openRecordView(dialog, { title, state, draw });
+
+  openHeldForm(dialog, held, {
+    title,
+    terms: html`<div>${state}</div><div class="dialog" data-posted></div>`,
+    danger: true,
+    texts: {
+      send: 'Correct posted (reversal)',
+      retry: 'Retry same reversal',
+      offline: texts.offline,
+      held: texts.heldReversal,
+      unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
+    },
+    ready: (form) => draw(part(form, '[data-posted]')),
+    request: () => ({ path: `${kind.path}/${encodeURIComponent(id)}/reverse`, body: { id: newDocumentId() } }),
+    question: () => ({ title: texts.reverse, confirmText: 'Reverse' }),
+    accepts: (answer, { body }) => Boolean(kind.reversed(answer, document, String(body.id))),
+    saved: (answer, { body }) => ({
+      notice: kind.reversed(answer, document, String(body.id)).already_reversed
+        ? 'This was already reversed. Nothing more was changed.'
+        : texts.reversed,
+      after: reversed,
+    }),
+  });
+}
+
+/** Posted, and nothing is paid on it. */
+const canBeReversed = ({ status, amount_paid, currency, date }: TradeDocument) =>
+  (status === 'received' || status === 'sent') && amountMinor(amount_paid, currency, date) === 0n;

@@ -1,0 +1,24 @@
+import type { ConfirmedAnswer, TradeDocument } from '../../services/values/trade-document-reading.ts';
+
+/** What the dialogs that bills and invoices share must know of the one that they are opened for. */
+export interface TradeKind<Document extends TradeDocument> {
+  readonly path: '/bills' | '/invoices';
+  numberOf(document: Document): string;
+  partyOf(document: Document): string;
+  /** Under which what is held of a payment or a reversal is found. */
+  heldAs(action: 'payment' | 'reversal', id: string): string;
+  /** Reads a typed amount, and refuses it in the words of this document. */
+  money(text: string, currency: string, day: string, positive?: boolean): string;
+  /** Each fails unless the answer proves the very write. */
+  paid(answer: unknown, document: Document, paymentId: string): ConfirmedAnswer;
+  reversed(answer: unknown, document: Document, reversalId: string): ConfirmedAnswer;
+  readonly texts: {
+    readonly paymentDay: string;
+    readonly paid: string;
+    readonly tooMuch: string;
+    readonly offline: string;
+    readonly reverse: string;
+    readonly heldReversal: string;
+    readonly reversed: string;
+  };
+}

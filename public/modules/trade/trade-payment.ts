@@ -1,0 +1,96 @@
+import type { Place } from '../../components/page.ts';
+import { factList } from '../../components/record-view.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { amountMinor, writtenDay } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import {
+  isPaymentReceipt,
+  type PaymentRequest,
+  showFormalPaymentReceipt,
+} from '../../services/papers/formal-payment-receipt.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type PaymentSourceFields, paymentSourceFields } from '../../services/reviews/payment-source-fields.ts';
+import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import type { TradeDocument } from '../../services/values/trade-document-reading.ts';
+import type { TradeKind } from './trade-kind.ts';
+
+interface Payment extends ReviewedRequest {
+  readonly body: PaymentRequest & Readonly<Record<string, unknown>>;
+}
+
+/**
+ * Pays a bill, or takes the payment of an invoice: all of it or a part, with a named account. The receipt that follows is
+ * the server's record of this very payment. `document` was read a moment ago.
+ */
+export function openTradePayment<Document extends TradeDocument>(
+  place: Place,
+  kind: TradeKind<Document>,
+  document: Document,
+  paid: () => unknown,
+): void {
+  const { id, currency, date, amount_due: due } = document;
+  const { texts } = kind;
+  const dialog = place.dialog();
+  const held = heldRecord<Payment>(kind.heldAs('payment', id));
+  const path = `${kind.path}/${encodeURIComponent(id)}/payment`;
+  let source: PaymentSourceFields;
+  let receipt: Fields = {};
+
+  openHeldForm<Payment>(dialog, held, {
+    title: 'Apply Payment',
+    terms: html`<div class="facts">${safeHtml(
+      factList([
+        ['Document', kind.numberOf(document)],
+        ['Party', kind.partyOf(document)],
+        ['Amount due', fmt.money(due, currency, date)],
+      ]),
+    )}</div>`,
+    fields: html`<label class="f">${inMarkup(texts.paymentDay)}
+        <input type="date" name="payment_date" required value="${fiscalToday()}"></label>
+      <label class="f">${inMarkup(['Amount · {currency}', { currency }])}
+        <input id="payAmount" name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" autofocus data-no-voice></label>`,
+    texts: {
+      send: 'Apply Payment',
+      retry: 'Retry same payment',
+      offline: texts.offline,
+      held: 'Retry keeps the original payment amount and date.',
+      unconfirmed: 'Payment receipt details are unconfirmed; reconcile the original payment',
+    },
+    ready(form) {
+      source = paymentSourceFields(form, dialog, held.intent?.body);
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const day = checked('payment_date', () =>
+        writtenDay(typed('payment_date'), 'Accounting date is unavailable', 'Accounting date is invalid'),
+      );
+      const amount = checked('amount', () => kind.money(typed('amount'), currency, day, true));
+      if (amountMinor(amount, currency, day) > amountMinor(due, currency, date)) {
+        throw new WrongField('amount', texts.tooMuch);
+      }
+      return { path, body: { id: newDocumentId(), payment_date: day, amount, ...source.read() } };
+    },
+    accepts: (answer, { body }) => Boolean(kind.paid(answer, document, body.id)),
+    async verify(answer, { body }) {
+      if (awaitsApproval(answer)) return true;
+      receipt = fieldsOf(await dialog.get(`${path}/${encodeURIComponent(body.id)}`));
+      return isPaymentReceipt(receipt, body);
+    },
+    saved(answer, { body }) {
+      if (awaitsApproval(answer)) return { text: 'Payment awaits approval; it has not been applied.', after: paid };
+      return {
+        notice: texts.paid,
+        after() {
+          showFormalPaymentReceipt(receipt, body);
+          return paid();
+        },
+      };
+    },
+  });
+}
+
+const awaitsApproval = (answer: unknown) => fieldsOf(answer).pendingApproval === true;
