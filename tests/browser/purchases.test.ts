@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test } from './harness.ts';
