@@ -75,6 +75,8 @@ export interface LineColumn<Line> {
    * depend on what was chosen in another column.
    */
   choices?: (line: Line) => readonly SearchedChoice[] | undefined;
+  /** They are a few short words, and need no more room than a number. */
+  isBrief?: boolean;
   /** Lets the search go on where those end (see `findAmong`). */
   find?: FindChoices;
   /** Fails with the sentence that says what is wrong with the field. */
@@ -200,7 +202,7 @@ export function lineEditor<Line extends object>(
 function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
   const label = element('span', {});
   tell(label, column.label);
-  const isName = column.isText || column.choices !== undefined;
+  const isName = column.isText || (column.choices !== undefined && !column.isBrief);
   const control = controlOf(line, column);
   if (control) {
     const remark = element('small', { role: 'alert' });

@@ -115,7 +115,7 @@ async function current(page: Page, { id, bill_number }: Bill): Promise<BillDetai
 
 /** Posts a draft: from then on it is owed. */
 async function postBill(page: Page, bill: BillDetail, reload: () => Promise<void>): Promise<void> {
-  const { id, bill_number, status, total, currency, date } = bill;
+  const { id, bill_number, status, total, currency, date, revision } = bill;
   if (status === 'void') throw new Error('Only a draft bill can be posted; refresh the list');
   if (status !== 'draft') {
     page.toast('This bill is already posted. Nothing more was changed.');
@@ -128,7 +128,7 @@ async function postBill(page: Page, bill: BillDetail, reload: () => Promise<void
   });
   if (!isMeant) return;
   try {
-    confirmBillPosted(await page.post(`/bills/${encodeURIComponent(id)}/post`, {}), bill);
+    confirmBillPosted(await page.post(`/bills/${encodeURIComponent(id)}/post`, { expected_revision: revision }), bill);
     page.toast('Bill posted');
   } finally {
     // Also without a clear answer it may be posted.

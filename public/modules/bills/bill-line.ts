@@ -79,8 +79,14 @@ export function billColumns(pricing: () => Pricing, { accounts, taxCodes }: Bill
       label: 'Price includes tax',
       field: 'price_mode',
       choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
+      isBrief: true,
     },
-    { label: 'Tax code', field: 'tax_code', choices: ({ tax_code }) => withCode(taxCodes, tax_code) },
+    {
+      label: 'Tax code',
+      field: 'tax_code',
+      choices: ({ tax_code }) => withCode(taxCodes, tax_code),
+      isBrief: true,
+    },
     tax,
     {
       label: 'Supplier tax amount (optional)',
