@@ -32,7 +32,6 @@ export const posPage = definePage(async (opened) => {
     today,
     due: addCalendarDays(today, CREDIT_DAYS),
     links: screenLink('/sales', 'Invoices'),
-    scans: globalThis.openCameraBarcodeScanner !== undefined,
   });
 
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'pos', signedIn()) };

@@ -1,6 +1,7 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { debounce } from '../../core.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
 import { noProducts, productTile } from './markup.ts';
 import { field, part, type TillPage } from './page.ts';
@@ -24,6 +25,8 @@ export interface Goods {
 interface GoodsOptions {
   /** Where the goods lie that are sold; the main place when it gives none. */
   place?(): string;
+  /** What the camera says it scans for. */
+  readonly scanTitle?: string;
   /** How an item that is missing gets there. */
   readonly toAdd?: string;
   /** Reads what the tiles show. Only the newest answer is given to `show`. */
@@ -33,7 +36,11 @@ interface GoodsOptions {
 const MOST_TILES = 24;
 const AFTER_TYPING_MS = 250;
 
-export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAdd, load }: GoodsOptions = {}): Goods {
+export function createGoods(
+  page: TillPage,
+  bill: Bill,
+  { place = () => '', scanTitle = 'Scan Barcode for POS Cart', toAdd, load }: GoodsOptions = {},
+): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
   const tiles = part(page, '[data-tiles]');
@@ -152,8 +159,8 @@ export function createGoods(page: TillPage, bill: Bill, { place = () => '', toAd
   );
   root.querySelector('[data-scan]')?.addEventListener('click', () => {
     if (!bill.isOpen()) return;
-    globalThis.openCameraBarcodeScanner?.({
-      title: 'Scan Barcode for POS Cart',
+    openCameraBarcodeScanner({
+      title: scanTitle,
       onScan: (code) => void addScanned(code),
     });
   });

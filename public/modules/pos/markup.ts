@@ -29,12 +29,7 @@ export const amount = (name: string, id = '') =>
   html`<input name="${name}" ${idMark(id)} type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
 
 /** `links` are the ways to other screens. */
-export const tillMarkup = ({
-  today,
-  due,
-  links,
-  scans,
-}: Record<'today' | 'due' | 'links', string> & { scans: boolean }) =>
+export const tillMarkup = ({ today, due, links }: Record<'today' | 'due' | 'links', string>) =>
   html`<div class="till">
     ${safeHtml(
       pageHead({
@@ -48,7 +43,7 @@ export const tillMarkup = ({
         <div class="field-row">
           <div class="search">${safeHtml(icons.search)}<input id="posSearch" name="search" type="text" autocomplete="off"
             aria-label="Search products" placeholder="Scan barcode or search…" data-no-voice /></div>
-          ${safeHtml(scans ? html`<button type="button" class="btn" id="posCamBtn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>` : '')}
+          <button type="button" class="btn" id="posCamBtn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>
         </div>
         <label class="f"><span>Customer</span><select name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></label>
         <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>

@@ -49,7 +49,6 @@ const drawNewSale = definePage(async (opened) => {
   if (instructed?.cart.some(isService) && !rights.services) throw new Error(NEEDS_SERVICES);
   root.innerHTML = newSaleMarkup({
     today: fiscalToday(),
-    scans: globalThis.openCameraBarcodeScanner !== undefined,
     prints: browserPlatform().phone === null,
     rights,
   });
@@ -107,6 +106,7 @@ const drawNewSale = definePage(async (opened) => {
   let showProducts: (answer: unknown) => void = () => undefined;
   const goods = createGoods(page, bill, {
     place: fields.place.value,
+    scanTitle: 'Scan Item Barcode for Invoice',
     ...(rights.addsGoods && { toAdd: 'Add it with New Item' }),
     async load(path, show) {
       if (!rights.goods) return;

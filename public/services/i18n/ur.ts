@@ -6564,4 +6564,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Largest balances': 'سب سے بڑے بقایے',
   'No open balances': 'کوئی بقایا نہیں',
   'oldest due': 'سب سے پرانی تاریخ',
+
+  // Scanning goods with the camera
+  'Camera Barcode Scanner': 'کیمرے سے بارکوڈ',
+  'Scan Item Barcode for Invoice': 'انوائس کے لیے بارکوڈ اسکین کریں',
+  'Position physical barcode inside the target box': 'بارکوڈ کو خانے کے اندر رکھیں',
+  'Starting camera...': 'کیمرہ کھل رہا ہے...',
+  'Camera active · Align barcode': 'کیمرہ چل رہا ہے · بارکوڈ سامنے رکھیں',
+  'Align barcode to scan another item': 'اگلی چیز کا بارکوڈ سامنے رکھیں',
+  'Scanned: {code}': 'اسکین ہوا: {code}',
+  'Camera barcode scanning is unavailable here. Type the barcode below.':
+    'یہاں کیمرے سے بارکوڈ نہیں پڑھا جا سکتا۔ نیچے بارکوڈ لکھیں۔',
+  'Camera unavailable: {reason}': 'کیمرہ نہیں چل رہا: {reason}',
+  'Permission denied': 'اجازت نہیں ملی',
+  'Switch Camera': 'کیمرہ بدلیں',
+  'Switch Front/Back Camera': 'اگلا یا پچھلا کیمرہ',
+  Torch: 'ٹارچ',
+  'Toggle Flashlight': 'ٹارچ جلائیں یا بجھائیں',
+  'Or Enter Barcode Manually': 'یا بارکوڈ خود لکھیں',
+  'Type or scan with USB scanner...': 'لکھیں یا USB اسکینر سے پڑھیں...',
 });

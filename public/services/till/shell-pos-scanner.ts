@@ -13,6 +13,11 @@ declare global {
   var BarcodeDetector: BarcodeReaderClass | undefined;
 }
 
+/** Turns the camera off. */
+export function stopTracks(stream: MediaStream | undefined): void {
+  for (const track of stream?.getTracks() ?? []) track.stop();
+}
+
 /** What shops print and what makers print. */
 const FORMATS = ['ean_13', 'ean_8', 'code_128', 'code_39', 'upc_a', 'upc_e', 'qr_code'] as const;
 

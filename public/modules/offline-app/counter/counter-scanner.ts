@@ -1,6 +1,6 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
-import { barcodeReader } from '../../../services/till/shell-pos-scanner.ts';
+import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -148,8 +148,4 @@ export function installScanner(shell: Shell): ScannerFunctions {
   });
 
   return { startPosScanner, stopPosScanner, addScannedItem, itemByBarcode };
-}
-
-function stopTracks(stream: MediaStream | undefined): void {
-  for (const track of stream?.getTracks() ?? []) track.stop();
 }

@@ -27,12 +27,11 @@ const TREATMENTS = [
 
 interface Surroundings {
   readonly today: string;
-  readonly scans: boolean;
   readonly prints: boolean;
   readonly rights: SaleRights;
 }
 
-export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): string {
+export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
   const head = pageHead({
     title: 'New Sale',
     about: 'Pick products, take payment, save the invoice',
@@ -48,7 +47,7 @@ export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): s
       <button type="button" class="icon-btn" id="refreshSaleReferences" title="Refresh reference data" aria-label="Refresh reference data">${safeHtml(icons.refresh)}</button>
     </section>
     <div class="sale-grid">
-      <fieldset class="panel" data-goods>${safeHtml(catalogue(rights, scans))}</fieldset>
+      <fieldset class="panel" data-goods>${safeHtml(catalogue(rights))}</fieldset>
       <section class="panel" data-bill>
         <h2>${inMarkup('Invoice')}</h2>
         <fieldset class="till__sale" data-sale>${safeHtml(invoice(rights, today))}</fieldset>
@@ -67,7 +66,7 @@ export function newSaleMarkup({ today, scans, prints, rights }: Surroundings): s
   </div>`;
 }
 
-function catalogue({ goods, services, addsGoods, addsServices }: SaleRights, scans: boolean): string {
+function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): string {
   const scan = html`<button type="button" class="btn" id="camScanBtn" data-scan title="Scan physical label with camera">${safeHtml(icons.camera)}<span>Scan</span></button>`;
   const add = addsServices ? actionButton('new-service', 'New Service', { icon: 'plus', id: 'newSaleService' }) : '';
   const title = html`<h2>${inMarkup('Services')}</h2>`;
@@ -76,7 +75,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights, sca
       <div class="field-row">
         <div class="search">${safeHtml(icons.search)}<input id="prodSearch" name="search" type="text" autocomplete="off"
           aria-label="Search products" placeholder="Search product or scan barcode/SKU…" data-no-voice /></div>
-        ${safeHtml((scans ? scan : '') + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
+        ${safeHtml(scan + (addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
       <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
     </div>
