@@ -66,6 +66,7 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   await speak(page, language);
   for (const screen of [
     'dashboard',
+    'boardpack',
     'stock',
     'sync',
     'settings',
@@ -77,6 +78,8 @@ test.for(LOOKS)('the main screens can be read and used by everybody, in "%s"', a
   ]) {
     await page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), screen);
     await page.locator(`#p-${screen}.on, .page.on:has(#mh-${screen})`).waitFor();
+    if (screen === 'dashboard') await page.locator('#directorView .dctrl').first().waitFor();
+    if (screen === 'boardpack') await page.locator('.bp-figs').waitFor();
     if (screen === 'salesnew') await page.locator('.new-sale [data-product]').click();
     if (screen === 'pos') await page.locator('[data-add="TEA"]').click();
     await check(page, screen);

@@ -69,7 +69,7 @@ const row = (label: Phrase | TrustedMarkup, figures: readonly string[], isTotal 
 
 const table = (title: string, heads: readonly string[], rows: readonly string[]) => {
   const cells = heads.map((head) => html`<th scope="col" class="num">${safeHtml(head)}</th>`).join('');
-  const head = heads.length > 0 ? html`<thead><tr><th scope="col"></th>${safeHtml(cells)}</tr></thead>` : '';
+  const head = heads.length > 0 ? html`<thead><tr><td></td>${safeHtml(cells)}</tr></thead>` : '';
   return html`<div class="card">${safeHtml(title && html`<h3>${safeHtml(title)}</h3>`)}
     <table class="table bp-table">${safeHtml(head)}<tbody>${safeHtml(rows.join(''))}</tbody></table></div>`;
 };
