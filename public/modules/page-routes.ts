@@ -26,6 +26,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/accounts': async () => (await import('./accounts.ts')).accountsPage,
   '/journal': async () => (await import('./journal.ts')).journalPage,
   '/sales': async () => (await import('./sales.ts')).salesPage,
+  '/invoicing': async () => (await import('./invoicing.ts')).invoicingPage,
   '/sales/new': async () => (await import('./sales/new-sale.ts')).newSalePage,
   '/ledger': async () => (await import('./ledger.ts')).ledgerPage,
   '/fixed-assets': async () => (await import('./fixedAssets.ts')).fixedAssetsPage,

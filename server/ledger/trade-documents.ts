@@ -242,7 +242,7 @@ export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } 
 function tradeList(kind: TradeKind) {
   const ofParty = 'r.party_id = ?';
   return ownList(kind, (call) => (document: OwnDocument<TradeContent>) => tellSummary(call, kind, document), {
-    search: ['r.number', 'p.display_name', "r.content ->> 'po_reference'"],
+    search: ['r.number', 'p.display_name', "r.content ->> 'po_reference'", "r.content ->> 'notes'"],
     filters: { status: [text(20), 'r.status = ?'], party_id: [id, ofParty], partyId: [id, ofParty] },
   });
 }

@@ -23,12 +23,11 @@ import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { reviewLatestDraft } from '../../services/stale-draft-review.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
-import { ApiError } from '../../shared/api-error.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
+import { followSavedDraft } from '../trade/saved-draft.ts';
 import { MOST_LINES, type Pricing, priceLines } from '../trade/trade-line.ts';
 import { BILL, stateBadge } from './bill-kind.ts';
 import { type BillLine, billColumns, billItem, blankLine, instructedLine, savedLines } from './bill-line.ts';
@@ -64,18 +63,23 @@ export async function billModal(
   if (bill && bill.status !== 'draft') return openPosted(place, bill, saved);
 
   const calls = instruction && commandReviewTransport(instruction.command_review_id, { operation: 'bill.create' });
-  const dialog = place.dialog(calls);
+  const own = place.dialog(calls);
   // An instruction is a bill of its own: the one that was open before waits.
   const kind = bill ? `edit:${bill.id}` : ['draft', instruction?.command_review_id].filter(Boolean).join(':');
   const held = heldRecord<BillRequest>(`expense-bill-${kind}`);
   const currency = bill?.currency ?? summaryCurrency() ?? '';
-  const lists = await readLists(dialog, bill);
-  dialog.assertActive();
+  const lists = await readLists(own, bill);
+  own.assertActive();
 
-  /** What the next saving changes. */
-  let base = bill;
-  /** Somebody else has changed the draft, or posted it. */
-  let isStale = false;
+  const draft = followSavedDraft<BillDetail, BillRequest>(own, held, {
+    noun: 'bill',
+    opened: bill,
+    read: (id) => readBill(own, id),
+    isSavedAs: (now, intent) => bill !== undefined && isSavedAs(now, bill, intent),
+    heads: lists.heads,
+    texts: { stale: STALE, posted: POSTED, missing: NOT_SAVED },
+  });
+  const { dialog } = draft;
   let opensSaved = false;
   let form: HTMLFormElement;
   let lines: LineEditor<BillLine>;
@@ -85,20 +89,7 @@ export async function billModal(
     money: billMoneyInput,
   });
 
-  const noticing: Dialog = {
-    ...dialog,
-    async put(...call) {
-      try {
-        return await dialog.put(...call);
-      } catch (error) {
-        if (!(error instanceof ApiError && CHANGED.has(error.code))) throw error;
-        isStale = true;
-        throw new ApiError(STALE, error);
-      }
-    },
-  };
-
-  const modal = openHeldForm<BillRequest>(noticing, held, {
+  const modal = openHeldForm<BillRequest>(dialog, held, {
     title: bill ? ['Edit Bill {number}', { number: bill.bill_number }] : 'Create Bill',
     fields: fieldsFor({ bill, instruction }, lists.suppliers),
     note: html`<p class="muted">${inMarkup(TAX_NOTE)}</p>
@@ -125,7 +116,7 @@ export async function billModal(
       });
     },
     preview(shown) {
-      part(shown, '[data-act="review-saved"]').hidden = !(isStale || held.intent?.uncertain);
+      part(shown, '[data-act="review-saved"]').hidden = !draft.isInDoubt();
       lines.refresh();
       const [isComputed, text] = totalOf(lines.all(), pricing);
       const total = part(shown, '[data-total]');
@@ -134,6 +125,7 @@ export async function billModal(
       return isComputed;
     },
     request(fields) {
+      const base = draft.base();
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const issue_date = checked('issue_date', () => dayOf(typed('issue_date')));
       const due_date = checked('due_date', () => dayOf(typed('due_date')));
@@ -194,43 +186,15 @@ export async function billModal(
     },
   });
 
-  /** Somebody else's revision becomes the base of what is typed here, if the person takes it as such. */
-  async function takeLatest(): Promise<void> {
-    const latest = await readBill(dialog, String(bill?.id));
-    if (latest.status !== 'draft') throw new Error(POSTED);
-    if (!(await reviewLatestDraft(latest, 'bill', lists.heads)) || !dialog.active()) return;
-    base = latest;
-    isStale = false;
-    held.refresh?.();
-  }
-
-  /** Shows whether the saving that got no answer was done after all. */
-  async function reviewSaved(): Promise<void> {
-    const { intent } = held;
-    if (held.busy) return;
-    if (!intent) return isStale ? takeLatest() : undefined;
-    const id = String(bill?.id ?? intent.body.id);
-    const now = await readBill(dialog, id).catch((error: unknown) => {
-      throw error instanceof ApiError && error.status === 404 ? new Error(NOT_SAVED) : error;
-    });
-    if (bill && !isSavedAs(now, bill, intent)) {
-      if (now.status !== 'draft') throw new Error(POSTED);
-      // It never arrived, or somebody has changed the bill since. What was typed is still there.
-      held.intent = null;
-      isStale = now.revision !== base?.revision;
-      held.refresh?.();
-      dialog.toast(isStale ? STALE : 'Your change is not saved. Your fields are preserved; save them again.', 'warn');
-      return;
-    }
-    // The same request again gets the answer that was lost, and saves nothing.
-    opensSaved = true;
-    form.requestSubmit();
-  }
-
-  serveActions(dialog, modal.el, { 'review-saved': reviewSaved });
+  serveActions(dialog, modal.el, {
+    async 'review-saved'() {
+      if (!(await draft.review())) return;
+      opensSaved = true;
+      form.requestSubmit();
+    },
+  });
 }
 
-const CHANGED: ReadonlySet<unknown> = new Set(['STALE_DRAFT', 'DOCUMENT_POSTED']);
 const STALE = 'Another user changed this draft. Your fields are preserved; review the latest bill before saving.';
 const POSTED = 'The latest bill is posted; your fields remain available to copy.';
 const NOT_SAVED = 'The server has no such bill yet. Retry the same bill.';

@@ -8,6 +8,9 @@ import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import { tradePaper } from '../../services/papers/trade-document.ts';
+import { reportSources } from '../../services/report-document-access.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { TradeDocument } from '../../services/values/trade-document-reading.ts';
 import type { TradeKind } from './trade-kind.ts';
@@ -31,17 +34,19 @@ export interface PostedView {
   readonly total: Phrase;
   /** Below it: what can still be done. */
   readonly note: string;
+  /** Something else that was begun with it has to be settled before it is taken back. */
+  readonly isBlocked?: boolean;
 }
 
 /**
- * Shows a bill or an invoice that is posted. As long as nothing is paid on it, it can be taken back here, by a reversing
+ * Shows a bill or an invoice that is posted, with its paper. As long as nothing is paid on it, it can be taken back here, by a reversing
  * entry.
  */
 export function openPostedDocument<Document extends TradeDocument & { readonly lines: readonly PostedLine[] }>(
   place: Place,
   kind: TradeKind<Document>,
   document: Document,
-  { title, state, facts, total, note }: PostedView,
+  { title, state, facts, total, note, isBlocked = false }: PostedView,
   reversed: () => unknown,
 ): void {
   const { id, currency, date, posted_entry_id: entry } = document;
@@ -75,11 +80,22 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     const journal = html`<p><a href="#/journal?id=${String(entry)}">${inMarkup('Open posted journal')}</a></p>`;
     body.insertAdjacentHTML(
       'beforeend',
-      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry ? journal : '')}<p class="muted">${inMarkup(note)}</p>`,
+      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry ? journal : '')}<p class="muted">${inMarkup(note)}</p>
+        ${safeHtml(reviewedDocumentActions('Print'))}`,
     );
+    const noun = kind.path === '/bills' ? 'bill' : 'invoice';
+    bindReviewedDocumentActions(body, {
+      isCurrent: dialog.active,
+      getSource: () => dialog.get(`${kind.path}/${encodeURIComponent(id)}`),
+      getContent: (now) =>
+        tradePaper(now, { kind: noun, id, partyId: document.party_id, party: kind.partyOf(document), currency })
+          .content,
+      getSettings: () => dialog.get('/settings'),
+      reportPaths: reportSources(noun === 'bill' ? 'pur-sum' : 'sale-sum'),
+    });
   };
 
-  const isReversible = canBeReversed(document) || held.intent !== null;
+  const isReversible = (canBeReversed(document) && !isBlocked) || held.intent !== null;
   if (!isReversible) return void openRecordView(dialog, { title, state, draw });
 
   openHeldForm(dialog, held, {

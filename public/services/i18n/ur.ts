@@ -4185,6 +4185,78 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Total:': 'کل:',
   Lines: 'لائنیں',
 
+  // Invoices that are written against accounts
+  'Sales invoices and customer receivables': 'فروخت کی انوائس اور گاہکوں سے لینی رقم',
+  'Create Product / Service Invoice': 'مال یا خدمت کی نئی انوائس',
+  'Search invoices': 'انوائس تلاش کریں',
+  'Search customer or reference…': 'گاہک یا حوالہ تلاش کریں…',
+  'Invoice status': 'انوائس کی حالت',
+  'No invoices in this view': 'یہاں کوئی انوائس نہیں',
+  'Change the filters or create an invoice': 'تلاش بدلیں یا نئی انوائس بنائیں',
+  'Invoices unavailable': 'انوائس دستیاب نہیں',
+  'Open invoice': 'انوائس کھولیں',
+  'Edit Invoice': 'انوائس میں تبدیلی',
+  'Edit Invoice {number}': 'انوائس {number} میں تبدیلی',
+  'View Invoice {number}': 'انوائس {number}',
+  'Choose a customer': 'گاہک چنیں',
+  'Choose a customer…': 'گاہک چنیں…',
+  'Choose valid invoice dates': 'ادائیگی کی تاریخ انوائس کی تاریخ سے پہلے نہیں ہو سکتی',
+  'Complete every invoice line': 'انوائس کی ہر لائن پوری کریں',
+  'An invoice supports up to 100 lines': 'ایک انوائس میں زیادہ سے زیادہ 100 لائنیں ہو سکتی ہیں',
+  'Account details unavailable': 'کھاتے کی تفصیل دستیاب نہیں',
+  'Sales tax on goods': 'مال پر سیلز ٹیکس',
+  'Enter a percentage from 0 to 100': '0 سے 100 تک فیصد لکھیں',
+  'Draft invoice preview: {total}': 'مسودے کی کل رقم: {total}',
+  'Invoice preview unavailable: {reason}': 'کل رقم ابھی نہیں بن سکتی: {reason}',
+  'Saved invoice total: {total}': 'انوائس کی کل رقم: {total}',
+  'Posted invoices are append-only. Review every line before saving or correcting.':
+    'درج انوائس بدلی نہیں جا سکتی۔ محفوظ یا درست کرنے سے پہلے ہر لائن دیکھ لیں۔',
+  'Review saved invoice': 'محفوظ انوائس دیکھیں',
+  'Retry same invoice': 'وہی انوائس دوبارہ بھیجیں',
+  'Retry keeps the original invoice terms.': 'دوبارہ بھیجنے پر وہی انوائس جاتی ہے۔',
+  'Invoice updated': 'انوائس بدل گئی',
+  'Invoice draft saved': 'انوائس کا مسودہ محفوظ ہو گیا',
+  'Invoice update is unconfirmed; review the saved invoice before retrying':
+    'تبدیلی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے محفوظ انوائس دیکھیں',
+  'Invoice draft is unconfirmed. Retry the original draft.': 'مسودے کی تصدیق نہیں ہوئی۔ وہی مسودہ دوبارہ بھیجیں۔',
+  'Save invoice draft': 'انوائس کا مسودہ محفوظ کریں',
+  'Save this invoice draft for {amount}? It will not post a journal or move stock. Posting is a separate action.':
+    '{amount} کی انوائس کا مسودہ محفوظ کریں؟ اس سے کھاتوں میں کچھ درج نہیں ہوگا اور اسٹاک نہیں بدلے گا۔ درج کرنا الگ کام ہے۔',
+  'Another user changed this draft. Your fields are preserved. Review the latest draft before saving.':
+    'کسی اور نے یہ مسودہ بدل دیا ہے۔ آپ کا لکھا ہوا باقی ہے۔ محفوظ کرنے سے پہلے تازہ مسودہ دیکھیں۔',
+  'Your fields now change the latest draft. Review them, then save.':
+    'اب آپ کا لکھا ہوا تازہ مسودے کو بدلے گا۔ اسے دیکھ کر محفوظ کریں۔',
+  'The latest invoice is posted; your fields remain available to copy.':
+    'یہ انوائس درج ہو چکی ہے؛ آپ کا لکھا ہوا نقل کرنے کے لیے باقی ہے۔',
+  'The server has no such invoice yet. Retry the same invoice.':
+    'سرور پر یہ انوائس ابھی نہیں ہے۔ وہی انوائس دوبارہ بھیجیں۔',
+  'Post invoice': 'انوائس درج کریں',
+  'Post this invoice to GL?': 'یہ انوائس کھاتوں میں درج کریں؟',
+  'Retry same posting': 'وہی اندراج دوبارہ کریں',
+  'Invoice posted': 'انوائس درج ہو گئی',
+  'Only a draft invoice can be posted': 'صرف مسودہ انوائس درج ہو سکتی ہے',
+  'Invoice posting is unconfirmed; review the actual invoice before retrying':
+    'اندراج کی تصدیق نہیں ہوئی؛ دوبارہ کرنے سے پہلے انوائس دیکھیں',
+  'Confirm the original invoice action before starting another.':
+    'اس انوائس کا ایک کام ابھی باقی ہے؛ پہلے اسے پورا کریں۔',
+  'Receipt date': 'وصولی کی تاریخ',
+  'Payment received': 'ادائیگی وصول ہو گئی',
+  'Payment exceeds the invoice balance': 'ادائیگی انوائس کی باقی رقم سے زیادہ ہے',
+  'Invoice payment is unconfirmed; review the actual invoice before retrying':
+    'ادائیگی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
+  'Invoice payment totals are unconfirmed': 'ادائیگی کے بعد کی رقم کی تصدیق نہیں ہوئی',
+  'Reconnect to review current invoices.': 'تازہ انوائس دیکھنے کے لیے انٹرنیٹ سے جڑیں۔',
+  'This invoice is no longer available for payment; refresh the list':
+    'اس انوائس پر اب ادائیگی نہیں ہو سکتی؛ فہرست تازہ کریں',
+  'The selected invoice reference does not match': 'یہ وہ انوائس نہیں جو آپ نے چنی تھی؛ فہرست تازہ کریں',
+  'Post a reversing journal and void this invoice? The original stays on the ledger.':
+    'الٹا اندراج کر کے یہ انوائس منسوخ کریں؟ اصل اندراج کھاتوں میں رہے گا۔',
+  'Retry keeps the original invoice reversal.': 'دوبارہ بھیجنے پر وہی واپسی جاتی ہے۔',
+  'Invoice reversed. Post a replacement if needed.': 'انوائس منسوخ ہو گئی۔ ضرورت ہو تو نئی بنائیں۔',
+  'Invoice reversal is unconfirmed; review the actual invoice before retrying':
+    'واپسی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
+  'The reviewed invoice is unavailable. Interpret it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
+
   // The sales desk
   'Customer Purchase Orders (PO)': 'گاہکوں کے آرڈر',
   'Sales Orders': 'سیلز آرڈر',
