@@ -59,9 +59,9 @@ const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind
     return readTradeDocument(call, kind, documentId);
   }),
 
-  post(`/${path}/:id/post`, { body: record({ expected_revision: optional(revision) }) }, (call) => {
+  post(`/${path}/:id/post`, { body: optional(record({ expected_revision: optional(revision) })) }, (call) => {
     const { id: documentId } = call.params;
-    const { replayed } = postDraft(call, kind, documentId, call.body.expected_revision);
+    const { replayed } = postDraft(call, kind, documentId, call.body?.expected_revision);
     if (!replayed) {
       recordChange(call, { entity: kind, id: documentId, action: 'post' });
       warnOfDouble(call, kind, documentId);
