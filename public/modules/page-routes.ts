@@ -33,6 +33,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/aging-reports': async () => opened((await import('./agingReports.ts')).agingReportsPage, { readonly: '1' }),
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
   '/inventory': async () => (await import('./inventory.ts')).inventoryPage,
+  '/manufacturing': async () => (await import('./manufacturing.ts')).manufacturingPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

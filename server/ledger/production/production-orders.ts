@@ -80,6 +80,7 @@ export const PRODUCTION_ORDERS = listOf(
     codes: ['r.order_no'],
     day: 'r.planned_start',
     filters: { status: [oneOf('planned', 'released', 'in_progress', 'completed', 'cancelled'), 'r.status = ?'] },
+    totals: { open: "COALESCE(SUM(r.status NOT IN ('completed', 'cancelled')), 0)" },
   },
   () => tellProductionOrder,
 );

@@ -1,0 +1,28 @@
+import type { Choice } from '../../components/choices.ts';
+import { productionQuantityText } from '../../services/manufacturing-values.ts';
+import { validators } from '../../services/response-validators.ts';
+import { fieldsOf, isIdentityText, must, readFields, readRows } from '../../services/values/answer-reading.ts';
+
+/** A bill of materials, named after what it makes. */
+export interface BomRow extends Choice {
+  readonly code: string;
+  readonly product_id: string;
+  readonly batch: string;
+  readonly status: string;
+}
+
+const text = must(isIdentityText, 'A bill of materials lacks its code or its product.');
+
+export const readBomRows = (answer: unknown): BomRow[] =>
+  readRows(validators.array(answer, 'GET /boms'), (row) => {
+    const { product_name, batch_size, ...bom } = fieldsOf(row);
+    return {
+      ...readFields(bom, { id: text, code: text, product_id: text, status: text }),
+      name: text(product_name),
+      batch: productionQuantityText(batch_size),
+    };
+  });
+
+/** Those by which goods are made now. */
+export const activeBoms = (answer: unknown): BomRow[] =>
+  readBomRows(answer).filter(({ status }) => status === 'active');

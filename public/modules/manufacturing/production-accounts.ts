@@ -1,0 +1,135 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type Fields, fieldsOf, isFilledText } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { headText } from '../accounts/account-row.ts';
+
+interface UsualAccount {
+  readonly key: string;
+  readonly label: string;
+  readonly code: string;
+  /** How it is created where the chart lacks it. Stock has its account already, one for all goods. */
+  readonly created?: { readonly name: string; readonly type: string };
+}
+
+/** What production posts to, and where most businesses have it. */
+const USUAL: readonly UsualAccount[] = [
+  {
+    key: 'default_wip_account_id',
+    label: 'Work in progress',
+    code: '1250',
+    created: { name: 'Work in Progress', type: 'Asset' },
+  },
+  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: '1200' },
+  { key: 'default_finished_goods_account_id', label: 'Finished goods inventory', code: '1200' },
+  {
+    key: 'default_labor_payable_account_id',
+    label: 'Production wages payable',
+    code: '2210',
+    created: { name: 'Production Wages Payable', type: 'Liability' },
+  },
+  {
+    key: 'default_overhead_applied_account_id',
+    label: 'Overhead applied',
+    code: '5900',
+    created: { name: 'Manufacturing Overhead Applied', type: 'Expense' },
+  },
+];
+
+/** How the business makes its goods. It is saved as a whole, with all that was read. */
+export interface ManufacturingSettings extends Fields {
+  readonly enabled: boolean;
+  readonly planning_horizon_days: number;
+}
+
+export function readManufacturingSettings(answer: unknown): ManufacturingSettings {
+  const settings = validators.settings(answer, 'GET /manufacturing/settings');
+  return {
+    ...settings,
+    enabled: settings.enabled === true,
+    planning_horizon_days: Number(settings.planning_horizon_days ?? 30),
+  };
+}
+
+/** Whether anything can be made: every part of the cost has its account. */
+export const hasAccounts = (settings: ManufacturingSettings): boolean =>
+  USUAL.every(({ key }) => isFilledText(settings[key]));
+
+/** Lets the person choose the accounts. Once all are chosen, they stand back. */
+export async function renderAccounts(page: Page, host: HTMLElement, settings: ManufacturingSettings): Promise<void> {
+  const accounts = await choicesOf(page, 'accounts');
+  const fields = USUAL.map((usual) => accountChoice(usual, accounts, settings[usual.key]));
+  host.innerHTML = html`<details ${safeHtml(hasAccounts(settings) ? '' : 'open')}>
+    <summary><h2>${inMarkup('Accounts production posts to')}</h2></summary>
+    <p class="muted">${inMarkup('Raw material and finished goods share 1200 Inventory, so the stock valuation and the ledger agree.')}</p>
+    <div class="grid2">${safeHtml(fields.join(''))}</div>
+    <p class="report-error" role="alert" hidden></p>
+    <div class="toolbar">
+      ${safeHtml(actionButton('create-accounts', 'Create the usual accounts', { posts: '/accounts' }))}
+      ${safeHtml(actionButton('save-accounts', 'Save accounts', { isMain: true, posts: '/manufacturing/settings' }))}
+    </div>
+  </details>`;
+
+  const problem = part(host, '.report-error');
+  /** What fails is said where the person chooses, and stays until the next try. */
+  const saying = (act: () => Promise<void>) => async () => {
+    problem.hidden = true;
+    try {
+      await act();
+    } catch (error) {
+      if (!page.active()) return;
+      problem.hidden = false;
+      tell(problem, reasonOf(error));
+    }
+  };
+  serveActions(page, host, {
+    'create-accounts': saying(() => createAccounts(page)),
+    'save-accounts': saying(() => saveAccounts(page, host, settings)),
+  });
+}
+
+/** An account that is no longer offered has to be chosen anew. */
+function accountChoice({ key, label, code }: UsualAccount, accounts: readonly Choice[], chosen: unknown): string {
+  const open = accounts.filter(({ active }) => active !== false && active !== 0);
+  const saved = isFilledText(chosen) ? open.find(({ id }) => id === chosen) : open.find((one) => one.code === code);
+  return recordChoice(key, label, accounts, {
+    none: 'Choose an account',
+    ...(saved && { saved }),
+    textOf: (account) => headText({ code: String(account.code), name: account.name }),
+  });
+}
+
+async function createAccounts(page: Page): Promise<void> {
+  // Some may have been created since the page was drawn.
+  const known = validators.array(await page.get('/accounts'), 'GET /accounts').map((account) => fieldsOf(account).code);
+  const missing = USUAL.filter(({ code, created }) => created && !known.includes(code));
+  for (const { code, created } of missing) await page.post('/accounts', { code, ...created });
+  const codes = missing.map(({ code }) => code).join(', ');
+  page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
+  await page.redraw();
+}
+
+async function saveAccounts(page: Page, host: HTMLElement, settings: ManufacturingSettings): Promise<void> {
+  const chosen = USUAL.map(({ key, label }) => ({
+    key,
+    label,
+    field: part<HTMLSelectElement>(host, `[name="${key}"]`),
+  }));
+  const open = chosen.filter(({ field }) => !field.value);
+  if (open.length > 0) {
+    open[0]?.field.focus();
+    throw new Error(say(['Choose: {accounts}', { accounts: open.map(({ label }) => say(label)).join(', ') }]));
+  }
+  await page.put('/manufacturing/settings', {
+    ...settings,
+    ...Object.fromEntries(chosen.map(({ key, field }) => [key, field.value])),
+    enabled: true,
+  });
+  page.toast('Manufacturing accounts saved');
+  await page.redraw();
+}
