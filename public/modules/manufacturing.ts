@@ -14,6 +14,7 @@ import { renderOrderDetail } from './manufacturing/order-detail.ts';
 import { readOrders, renderOrders } from './manufacturing/order-list.ts';
 import { readOrderDetail } from './manufacturing/order-row.ts';
 import { reviewManufacturingPlan } from './manufacturing/plan-review.ts';
+import { showPlan } from './manufacturing/plan-view.ts';
 import { hasAccounts, readManufacturingSettings, renderAccounts } from './manufacturing/production-accounts.ts';
 import { readWorkCentres, renderCentres } from './manufacturing/work-centres.ts';
 
@@ -66,7 +67,10 @@ export const manufacturingPage = definePage(async (page) => {
   }
   renderCentres(page, card('centres'), readWorkCentres(centres), page.redraw);
   serveActions(page, root, {
-    mrp: () => reviewManufacturingPlan({ horizon_days: settings.planning_horizon_days }, page.active, page.redraw),
+    mrp: () =>
+      reviewManufacturingPlan({ horizon_days: settings.planning_horizon_days }, page.active, (plan) =>
+        showPlan(page, plan),
+      ),
     back: () => location.assign('#/manufacturing'),
   });
   if (!instruction) return;

@@ -5,6 +5,7 @@ import { issueMaterial } from './issue-material.ts';
 import { newOrder } from './new-order.ts';
 import { isOpen, readOrderDetail } from './order-row.ts';
 import { type PlanDraft, reviewManufacturingPlan } from './plan-review.ts';
+import { showPlan } from './plan-view.ts';
 import { type PostingKind, postingDialog } from './posting.ts';
 import { type ProductionCommandDraft, productionCurrency } from './production-form.ts';
 
@@ -42,7 +43,7 @@ export async function applyInstruction(
       await reviewBom(given as BomDraft, page.active, changed);
       return;
     case 'manufacturing.mrp':
-      await reviewManufacturingPlan(given as PlanDraft, page.active, changed);
+      await reviewManufacturingPlan(given as PlanDraft, page.active, (plan) => showPlan(page, plan));
       return;
   }
   if (!ready) throw new Error('Configure the actual manufacturing accounts first.');

@@ -73,11 +73,14 @@ const RECEIPTS = recordTable<Receipt>('Finished goods receipts', [
   { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
   {
     title: 'Status',
-    cell: ({ reversedOn }) =>
-      reversedOn === undefined
-        ? safeHtml(
-            html`${inMarkup('Recorded')} ${rowActions(rowAction('reverse', 'Review reversal', { posts: '/production-completions/:id/reverse' }))}`,
-          )
-        : safeHtml(html`${inMarkup('Reversed')} ${dateMarkup(reversedOn)}`),
+    cell: ({ reversedOn: day }) =>
+      day === undefined ? inMarkup('Recorded') : safeHtml(html`${inMarkup('Reversed')} ${dateMarkup(day)}`),
+  },
+  {
+    title: 'Actions',
+    cell: ({ reversedOn: day }) =>
+      day === undefined
+        ? rowActions(rowAction('reverse', 'Review reversal', { posts: '/production-completions/:id/reverse' }))
+        : '',
   },
 ]);

@@ -36,7 +36,7 @@ export function renderOrders(
   const hint = ready ? {} : { isOff: true, hint: 'New production order: Save the accounts and a BOM first' };
   host.innerHTML = html`<div class="card__head"><h2>${inMarkup('Production orders')}</h2>
     ${safeHtml(actionButton('new-order', 'New production order', { icon: 'plus', isMain: true, posts: '/production-orders', ...hint }))}</div>`;
-  const place = element('div', {});
+  const place = element('div', { class: 'card__list' });
   host.append(place);
   const orders: Register = openRegister<OrderList>(page, place, {
     read: (number) => readOrders(page, number),

@@ -12,7 +12,7 @@ export interface PlanDraft extends ReviewDraft {
 export const reviewManufacturingPlan = (
   given: PlanDraft,
   parentActive: () => boolean,
-  onDone: () => unknown,
+  onDone: (plan: unknown) => unknown,
 ): Promise<Modal> =>
   openReviewedSubmission<PlanDraft>({
     draft: given,
@@ -54,6 +54,6 @@ export const reviewManufacturingPlan = (
         Boolean(answer.run.id) &&
         answer.run.status === 'completed' &&
         Array.isArray(answer.planned_orders),
-      saved: () => ({ after: onDone }),
+      saved: (answer) => ({ after: () => onDone(answer) }),
     }),
   });

@@ -65,7 +65,7 @@ export async function renderAccounts(page: Page, host: HTMLElement, settings: Ma
   const accounts = await choicesOf(page, 'accounts');
   const fields = USUAL.map((usual) => accountChoice(usual, accounts, settings[usual.key]));
   host.innerHTML = html`<details ${safeHtml(hasAccounts(settings) ? '' : 'open')}>
-    <summary><h2>${inMarkup('Accounts production posts to')}</h2></summary>
+    <summary><b>${inMarkup('Accounts production posts to')}</b></summary>
     <p class="muted">${inMarkup('Raw material and finished goods share 1200 Inventory, so the stock valuation and the ledger agree.')}</p>
     <div class="grid2">${safeHtml(fields.join(''))}</div>
     <p class="report-error" role="alert" hidden></p>
