@@ -5009,7 +5009,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Finished goods receipts': 'تیار مال کی وصولی',
   'No finished goods received.': 'ابھی کوئی تیار مال نہیں آیا۔',
   Reserved: 'رکھا ہوا',
-  Partial: 'کچھ دیا',
   Issued: 'دے دیا',
   Recorded: 'درج',
   'Review the actual source completion again.': 'تیار مال کی یہ وصولی دوبارہ دیکھیں۔',
@@ -5044,7 +5043,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'تیار مال اسٹاک میں اُس لاگت پر آتا ہے جو اس آرڈر پر نئی درج ہوئی۔ اگر کوئی نئی لاگت نہ ہو تو وجہ لکھے بغیر مال نہیں لیا جاتا۔',
   'Zero-cost exception reason (only if no new cost)': 'لاگت صفر ہونے کی وجہ (صرف جب نئی لاگت نہ ہو)',
   'Explain why zero cost is correct': 'لکھیں کہ لاگت صفر کیوں درست ہے',
-  Post: 'درج کریں',
   'Posted {amount}': '{amount} درج ہو گئے',
   'Completed at {amount} each': 'تیار ہو گئے، ہر ایک کی لاگت {amount}',
   'Enter amounts above zero, as plain numbers': 'صفر سے زیادہ سادہ عدد لکھیں',
@@ -5083,6 +5081,33 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Make: 'بنائیں',
   Buy: 'خریدیں',
   Due: 'کب تک چاہیے',
+
+  // Why the server refuses it
+  'There is a bill of materials with the code {code} already.': 'کوڈ {code} کی خام مال کی فہرست پہلے سے موجود ہے۔',
+  'Version {version} of {code} does not hold for today. Correct its dates first.':
+    '{code} کا ورژن {version} آج کے لیے نہیں ہے۔ پہلے اس کی تاریخیں درست کریں۔',
+  'Version {version} of {code} is in use. Make a new revision of it.':
+    '{code} کا ورژن {version} استعمال میں ہے۔ اس کا نیا ورژن بنائیں۔',
+  'One of the components is itself made from this product.': 'اس میں لگنے والا ایک سامان خود اسی آئٹم سے بنتا ہے۔',
+  'This product is no component of {order}.': 'یہ سامان آرڈر {order} کا حصہ نہیں ہے۔',
+  'The bill of materials leaves {rest} of {name} to issue.': 'فہرست کے مطابق {name} میں سے صرف {rest} دینا باقی ہے۔',
+  'Say why more was used than the bill of materials says.': 'لکھیں کہ فہرست سے زیادہ سامان کیوں لگا۔',
+  'Of {order} no more than {left} is left to make.': 'آرڈر {order} میں صرف {left} بنانے باقی ہیں۔',
+  'Nothing that {order} has cost is left for these goods. Book their material or labour, or say why they cost nothing.':
+    'آرڈر {order} پر اس مال کے لیے کوئی لاگت باقی نہیں۔ سامان یا مزدوری درج کریں، یا لکھیں کہ لاگت صفر کیوں ہے۔',
+  'What these goods of {order} cost was booked for days after {date}. Choose a later date.':
+    'آرڈر {order} کے اس مال کی لاگت {date} کے بعد درج ہوئی۔ بعد کی تاریخ چنیں۔',
+  'Release {order} first.': 'پہلے آرڈر {order} کا کام شروع کریں۔',
+  '{order} is closed: nothing more can be posted to it.': 'آرڈر {order} بند ہے: اس میں اب کچھ درج نہیں ہو سکتا۔',
+  'Choose the active bill of materials of this product, not version {version}.':
+    'اس آئٹم کی لاگو فہرست چنیں، ورژن {version} نہیں۔',
+  'The order would end before it starts.': 'آرڈر کی آخری تاریخ شروع سے پہلے ہے۔',
+  'There is a production order {number} already.': 'پروڈکشن آرڈر {number} پہلے سے موجود ہے۔',
+  '{order} has been released before.': 'آرڈر {order} کا کام پہلے ہی شروع ہو چکا ہے۔',
+  'Materials and finished goods stand on 1200 Inventory, as all stock does.':
+    'خام مال اور تیار مال دونوں 1200 کے کھاتے میں رہتے ہیں، جیسے سارا مال۔',
+  'Choose the accounts that production posts to first.': 'پہلے مال بنانے کے کھاتے چنیں۔',
+  'There is a work centre with the code {code} already.': 'کوڈ {code} کی کام کی جگہ پہلے سے موجود ہے۔',
 
   'Actual service booking': 'بکنگ',
   'Actual service job': 'کام',

@@ -110,7 +110,7 @@ interface NewBom {
 export function addBom(call: Call, id: string, { productId, code, isActive, terms }: NewBom): void {
   const { book, tenant } = call;
   if (book.get('SELECT 1 FROM boms WHERE tenant_id = ? AND code = ?', [tenant.id, code])) {
-    refuse(409, 'BOM_EXISTS', `There is a bill of materials with the code ${code} already.`);
+    refuse(409, 'BOM_EXISTS', ['There is a bill of materials with the code {code} already.', { code }]);
   }
   writeBom(call, id, { product_id: productId, code, version: 1 }, terms);
   recordChange(call, { entity: 'bom', id, action: 'create' });
@@ -162,11 +162,10 @@ export function activateBom(call: Call, id: string, seen: string | undefined): v
 function activate({ book, tenant, today }: Call, bom: SqlRow): void {
   const [id, code] = [String(bom.id), String(bom.code)];
   if (String(bom.effective_from) > today || (bom.effective_to !== null && String(bom.effective_to) < today)) {
-    refuse(
-      409,
-      'BOM_NOT_EFFECTIVE',
-      `Version ${bom.version} of ${code} does not hold for today. Correct its dates first.`,
-    );
+    refuse(409, 'BOM_NOT_EFFECTIVE', [
+      'Version {version} of {code} does not hold for today. Correct its dates first.',
+      { version: String(bom.version), code },
+    ]);
   }
   const loop = book.get(
     `WITH RECURSIVE parts (id) AS (
@@ -239,7 +238,10 @@ function needCounted(call: LedgerCall, productId: string): void {
 
 function needDraft(bom: SqlRow): SqlRow {
   if (bom.status === 'draft') return bom;
-  refuse(409, 'BOM_NOT_DRAFT', `Version ${bom.version} of ${bom.code} is in use. Make a new revision of it.`);
+  refuse(409, 'BOM_NOT_DRAFT', [
+    'Version {version} of {code} is in use. Make a new revision of it.',
+    { version: String(bom.version), code: String(bom.code) },
+  ]);
 }
 
 const needSeen = (call: LedgerCall, bom: SqlRow, seen: string | undefined) =>

@@ -43,12 +43,16 @@ export function issueMaterial(call: Call, orderId: string, issue: MaterialIssue)
   const { productId, qty, date, excess } = issue;
   const order = needOpen(call, orderId, date);
   const component = componentsOf(call, orderId).find((one) => one.productId === productId);
-  if (!component) refuse(422, 'NOT_A_COMPONENT', `This product is no component of ${order.order_no}.`);
+  if (!component)
+    refuse(422, 'NOT_A_COMPONENT', ['This product is no component of {order}.', { order: String(order.order_no) }]);
   const left = component.required - component.issued;
   if (qty > left) {
     if (excess === undefined) {
       const rest = quantityText(left > 0n ? left : 0n);
-      refuse(409, 'MATERIAL_BOM_EXCEEDED', `The bill of materials leaves ${rest} of ${component.name} to issue.`);
+      refuse(409, 'MATERIAL_BOM_EXCEEDED', [
+        'The bill of materials leaves {rest} of {name} to issue.',
+        { rest, name: component.name },
+      ]);
     }
     if (!excess.trim()) {
       refuse(400, 'MATERIAL_VARIANCE_REASON_REQUIRED', 'Say why more was used than the bill of materials says.');
@@ -198,7 +202,10 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
   const made = BigInt(Number(before.completed_qty_scaled)) + qty;
   if (made > planned) {
     const left = quantityText(planned - made + qty);
-    refuse(409, 'PRODUCTION_QTY_EXCEEDED', `Of ${before.order_no} no more than ${left} is left to make.`);
+    refuse(409, 'PRODUCTION_QTY_EXCEEDED', [
+      'Of {order} no more than {left} is left to make.',
+      { order: String(before.order_no), left },
+    ]);
   }
   takeBackflushed(call, before, made, date);
 
@@ -207,11 +214,10 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
   const waiting = made === planned ? 0n : waitingMaterial(call, order, made);
   const cost = exactToNumber(open > waiting ? open - waiting : 0n, 'A cost');
   if (cost === 0 && !zeroCostReason?.trim()) {
-    refuse(
-      409,
-      'ZERO_PRODUCTION_COST_REVIEW_REQUIRED',
-      `Nothing that ${order.order_no} has cost is left for these goods. Book their material or labour, or say why they cost nothing.`,
-    );
+    refuse(409, 'ZERO_PRODUCTION_COST_REVIEW_REQUIRED', [
+      'Nothing that {order} has cost is left for these goods. Book their material or labour, or say why they cost nothing.',
+      { order: String(order.order_no) },
+    ]);
   }
   const id = uuidv7();
   const unitCostMinor = unitCostOf(BigInt(cost), qty);
@@ -280,11 +286,10 @@ function needCostBefore({ book }: LedgerCall, order: SqlRow, date: string): void
     [String(order.id)],
   );
   if (!short) return;
-  refuse(
-    409,
-    'COMPLETED_BEFORE_COST',
-    `What these goods of ${order.order_no} cost was booked for days after ${date}. Choose a later date.`,
-  );
+  refuse(409, 'COMPLETED_BEFORE_COST', [
+    'What these goods of {order} cost was booked for days after {date}. Choose a later date.',
+    { order: String(order.order_no), date },
+  ]);
 }
 
 /** What the materials had cost that were issued for goods that are still to be made. */
@@ -374,9 +379,13 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
 
 function needOpen(call: Call, id: string, date: string): SqlRow {
   const order = findProductionOrder(call, id);
-  if (order.status === 'planned') refuse(409, 'PRODUCTION_NOT_RELEASED', `Release ${order.order_no} first.`);
+  if (order.status === 'planned')
+    refuse(409, 'PRODUCTION_NOT_RELEASED', ['Release {order} first.', { order: String(order.order_no) }]);
   if (order.status !== 'released' && order.status !== 'in_progress') {
-    refuse(409, 'PRODUCTION_CLOSED', `${order.order_no} is closed: nothing more can be posted to it.`);
+    refuse(409, 'PRODUCTION_CLOSED', [
+      '{order} is closed: nothing more can be posted to it.',
+      { order: String(order.order_no) },
+    ]);
   }
   confirmDate(call, date);
   checkPeriod(call, date);

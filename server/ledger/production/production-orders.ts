@@ -32,11 +32,14 @@ export function addProductionOrder(call: Call, id: string, order: NewProductionO
   const { orderNo, productId, bomId, planned, start, end } = order;
   const bom = findBom(call, bomId);
   if (bom.status !== 'active' || bom.product_id !== productId) {
-    refuse(409, 'BOM_NOT_ACTIVE', `Choose the active bill of materials of this product, not version ${bom.version}.`);
+    refuse(409, 'BOM_NOT_ACTIVE', [
+      'Choose the active bill of materials of this product, not version {version}.',
+      { version: String(bom.version) },
+    ]);
   }
   if (end < start) refuse(422, 'PRODUCTION_DATES', 'The order would end before it starts.');
   if (book.get('SELECT 1 FROM production_orders WHERE tenant_id = ? AND order_no = ?', [tenant.id, orderNo])) {
-    refuse(409, 'ORDER_NO_TAKEN', `There is a production order ${orderNo} already.`);
+    refuse(409, 'ORDER_NO_TAKEN', ['There is a production order {number} already.', { number: orderNo }]);
   }
   insert(book, 'production_orders', {
     id,
@@ -66,7 +69,8 @@ export function addProductionOrder(call: Call, id: string, order: NewProductionO
 export function releaseProductionOrder(call: Call, id: string): void {
   const order = findProductionOrder(call, id);
   if (order.status === 'released') return;
-  if (order.status !== 'planned') refuse(409, 'PRODUCTION_RELEASED', `${order.order_no} has been released before.`);
+  if (order.status !== 'planned')
+    refuse(409, 'PRODUCTION_RELEASED', ['{order} has been released before.', { order: String(order.order_no) }]);
   call.book.run("UPDATE production_orders SET status = 'released' WHERE id = ?", [id]);
   recordChange(call, { entity: 'production_order', id, action: 'update', after: { status: 'released' } });
 }

@@ -20,7 +20,7 @@ export interface WorkCentre {
 export function addWorkCentre(call: Call, id: string, centre: WorkCentre): void {
   const { book, tenant } = call;
   if (book.get('SELECT 1 FROM work_centers WHERE tenant_id = ? AND code = ?', [tenant.id, centre.code])) {
-    refuse(409, 'WORK_CENTER_EXISTS', `There is a work centre with the code ${centre.code} already.`);
+    refuse(409, 'WORK_CENTER_EXISTS', ['There is a work centre with the code {code} already.', { code: centre.code }]);
   }
   insert(book, 'work_centers', {
     id,
