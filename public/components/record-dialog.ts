@@ -98,8 +98,8 @@ const markupOf = ({ isNew, title, fields, submit, ends }: Omit<RecordForm<never>
   html`<form class="dialog" autocomplete="off">
     <h2>${safeHtml(isNew ? icons.plus : icons.edit)} ${inMarkup(title)}</h2>
     ${safeHtml(fields)}
-    <p class="report-error" role="alert" hidden></p>
     <div class="dialog__actions">
+      <p class="report-error" role="alert" hidden></p>
       <button type="button" class="btn btn--ghost" data-close>${inMarkup(ends?.leave ?? 'Cancel')}</button>
       <button type="submit" class="btn ${ends ? 'btn--danger' : 'btn--primary'}">${safeHtml(isNew ? icons.plus : icons.check)}${inMarkup(submit)}</button>
     </div>

@@ -1,8 +1,9 @@
 import { isDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import type { Phrase } from '../core/phrases.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
-import { quantityTotal } from './pos-cart-values.ts';
+import { quantityTotal, taxRatePercent } from './pos-cart-values.ts';
 import {
   checkFields,
   dayOr,
@@ -21,6 +22,12 @@ import {
 } from './values/answer-reading.ts';
 
 export { taxRatePercent as purchaseTaxPercent } from './pos-cart-values.ts';
+
+/** What to do about a typed rate that isn't the one of the tax rule: no purchase is posted under it. */
+export const otherTaxRate = (ruled: string | number): Phrase => [
+  'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.',
+  { rate: taxRatePercent(ruled) },
+];
 
 /** What came in against a purchase, as the server has it. */
 export interface GoodsReceivedNote {

@@ -126,6 +126,38 @@ test('a purchase that is written down without a connection is posted once it is 
   expect(bought.map(({ total }) => total)).toEqual(['70.80']);
 });
 
+test('goods that an owner buys without a connection are in stock at once, and reach the server once', async ({
+  shop,
+}) => {
+  const { page, rice } = await openPurchases(shop, 'owner');
+  const item = () =>
+    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
+  await expect.poll(item).toBe(true);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
+  await page.getByRole('button', { name: 'Purchase', exact: true }).click();
+  const form = page.getByRole('dialog', { name: 'Receive Stock' });
+  const supplier = form.getByLabel('Received from');
+  await expect.poll(() => supplier.locator('option:checked').textContent()).toBe('Ravi Mills');
+  await form.getByLabel('Item', { exact: true }).selectOption({ index: 1 });
+  await form.getByLabel('Quantity received').fill('5');
+  await form.getByLabel('Quoted unit price').fill('60');
+  // The server would refuse it, when the goods have long been sold.
+  await form.getByLabel('Tax rate (%)').fill('17');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('The tax rule in force on that day says 18%.').first().waitFor();
+  await form.getByLabel('Tax rate (%)').fill('18');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.waitFor({ state: 'hidden' });
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('stock'));
+  await page.locator('#p-stock').getByText('15', { exact: true }).waitFor();
+  await page.context().setOffline(false);
+  await expect.poll(async () => (await shop.owner.get('/purchases')).length, { timeout: 20_000 }).toBe(1);
+  expect((await shop.owner.get(`/products/${rice}`)).stock_qty_exact).toBe('15');
+});
+
 test('a reviewed instruction buys with its payment, and another receives what was ordered', async ({ shop }) => {
   // What a form changes of an instruction is reviewed anew.
   shop.expectError(/status of 409/);

@@ -26,7 +26,7 @@ export const openProductEditorByIdentity: ProductEditor['openProductEditorByIden
 ) => {
   if (!isDocumentId(id)) refuse(UNKNOWN);
   const place = anyPlace(fromServer(), isCurrent);
-  const answer = await place.get(`/products?all=1&q=${encodeURIComponent(sku)}`);
+  const answer = await place.get(`/products?all=1&pageSize=50&q=${encodeURIComponent(sku)}`);
   const found = validators.array(answer, 'GET /products').map(fieldsOf);
   const [product, ...others] = found.filter((row) => row.id === id);
   if (!product || others.length > 0) return refuse('Selected item is unavailable. Refresh Stock before editing.');

@@ -11,7 +11,7 @@ export interface MissingScreenFunctions {
   hasScreen(id: string): boolean;
   /** Whether a path of the book server's screens has one. */
   hasRoute(path: string): boolean;
-  /** Opens what does the same work as a missing screen. False when the screen is there, or nothing does. */
+  /** Opens what does the work of a screen that is missing, or can't do it now. False when the screen does, or nothing else. */
   openInstead(id: string): boolean;
 }
 
@@ -34,6 +34,9 @@ const INSTEAD: Readonly<Record<string, Way>> = {
   quickexpense: { form: 'payout' },
 };
 
+/** What does it while the server is out of reach: here goods that come in are in stock at once. */
+const INSTEAD_OFFLINE: Readonly<Record<string, string>> = { quickpurchase: 'grn' };
+
 /** Where the day's work is while the dashboard is empty. */
 const WAYS = [
   { go: 'pos', module: 'pos', label: 'Point of Sale' },
@@ -47,8 +50,11 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasScreen,
     hasRoute: hasPage,
     openInstead(id) {
+      const hasGoods = shell.merchantHasModule('inventory');
       const way = hasScreen(id) ? undefined : INSTEAD[id];
-      const form = (!shell.merchantHasModule('inventory') && way?.formWithoutGoods) || way?.form;
+      const isConnected = shell.S.online && globalThis.ZarlenUploader?.isAuthenticated();
+      const offline = !isConnected && hasGoods && shell.mayOpen(id) ? INSTEAD_OFFLINE[id] : undefined;
+      const form = offline ?? ((!hasGoods && way?.formWithoutGoods) || way?.form);
       if (form) shell.callIfThere('openForm', form);
       return form !== undefined;
     },

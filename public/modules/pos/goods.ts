@@ -54,7 +54,8 @@ export function createGoods(
     const at = place();
     return `/products?q=${encodeURIComponent(text)}${more}${at && `&location=${encodeURIComponent(at)}`}`;
   };
-  const ask = async (text: string) => readProducts(await page.get(pathOf(text)));
+  // A whole code comes first, however many goods have it in their names.
+  const ask = async (text: string) => readProducts(await page.get(pathOf(text, `&pageSize=${MOST_TILES}`)));
 
   function loadProducts(): Promise<void> {
     const text = search.value.trim();

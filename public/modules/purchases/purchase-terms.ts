@@ -1,8 +1,10 @@
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
+import { say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { otherTaxRate } from '../../services/purchase-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 import { isWork, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
 import type { SupplierTaxes } from './supplier-tax.ts';
@@ -32,9 +34,13 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
     unit_price: purchaseAmount(line.unit_price, currency, day),
   }));
   if (due && due < day) throw new WrongField('due_date', 'Due date cannot precede the purchase date');
-  const { problem } = taxes.ruleOn(typed('tax_code'), day);
+  const { rate: rule, problem } = taxes.ruleOn(typed('tax_code'), day);
   if (problem) throw new WrongField('tax_code', problem);
   const ppm = checked('tax_rate', () => rateOf(typed('tax_rate'), isDirect));
+  // What is ordered is taxed as on the day on which it comes.
+  if (isDirect && rule && ppm !== BigInt(rule.rate_ppm)) {
+    throw new WrongField('tax_rate', say(otherTaxRate(rule.rate_ppm)));
+  }
 
   const terms = {
     id: newDocumentId(),

@@ -2210,6 +2210,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Tax location and tax rule reviews
   'Record the {code} tax rule review for {date} and this tax location in Settings → Accounting & Taxes. Your draft is kept.':
     '{date} کے لیے {code} ٹیکس کا اصول ابھی جانچا نہیں گیا۔ سیٹنگز ← حساب اور ٹیکس میں جانچ درج کریں۔ آپ کا بل محفوظ ہے۔',
+  'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.':
+    'اس دن کے ٹیکس کے قاعدے میں {rate}% ہے۔ {rate} لکھیں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
   'The reviewed {code} rate differs from this invoice. Refresh or correct the tax percentage before saving. Your draft is kept.':
     '{code} ٹیکس کا جانچا ہوا ریٹ اس بل سے مختلف ہے۔ پہلے ٹیکس کا ریٹ درست کریں۔ آپ کا بل محفوظ ہے۔',
   'Country selects the jurisdiction. Configure reviewed rates for your registration, supply and transaction date. Changing location keeps posted history and the fixed ledger currency. It ends the previous tax and withholding schedules; configure the new rules before deducting tax. Existing payments or future rules can require a later change date.':

@@ -16,19 +16,19 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
   const wanted = query.get('q')?.toLocaleLowerCase() ?? '';
   const size = Math.min(MAX_PAGE_SIZE, Math.max(1, count(query, 'pageSize') || PAGE_SIZE));
   const start = (Math.max(1, count(query, 'page') || 1) - 1) * size;
-  const products = book
+  const textOf = (value: SqlValue | undefined) => String(value ?? '').toLocaleLowerCase();
+  const found = book
     .raw()
     .all("SELECT * FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id", [
       book.identity.tenantId,
     ])
-    .filter(({ name, sku, barcode }) =>
-      [name, sku, barcode].some((text) =>
-        String(text ?? '')
-          .toLocaleLowerCase()
-          .includes(wanted),
-      ),
-    )
-    .slice(start, start + size);
+    .filter(({ name, sku, barcode }) => [name, sku, barcode].some((text) => textOf(text).includes(wanted)));
+  // Who types or scans a whole code finds its product first, as on the server.
+  const isMeant = ({ sku, barcode }: SqlRow) => wanted !== '' && [sku, barcode].some((code) => textOf(code) === wanted);
+  const products = [...found.filter(isMeant), ...found.filter((product) => !isMeant(product))].slice(
+    start,
+    start + size,
+  );
 
   const stock = readStock(book, products, placeId);
   return products.map((product) => {

@@ -298,8 +298,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     draw();
     // Nothing of it is a draft any more, so closing the dialog asks nothing.
     if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
-    // On a small screen it may stand behind the buttons.
-    if (result.end !== 'nothing') status.scrollIntoView({ block: 'center' });
+    if (result.end !== 'nothing') status.scrollIntoView({ block: 'nearest' });
     if (problem) showWrongField(sheet, problem);
     // A button that was switched off meanwhile has lost the focus.
     if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
@@ -350,8 +349,8 @@ const formMarkup = ({
       ${safeHtml(fields)}
     </fieldset>
     ${safeHtml(note)}
-    <p role="status" aria-live="polite" data-review-status></p>
     <div class="dialog__actions">
+      <p role="status" aria-live="polite" data-review-status></p>
       <button class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-review-submit></button>
     </div>
   </form>`;

@@ -22,7 +22,13 @@ const terms = ({ isDirect = true, lines = [rice], typed = {} }: Form = {}) => {
     ...{ day: '2026-03-10', supplier_id: 'mill', tax_code: 'STD', tax_rate: '18', price_mode: 'exclusive' },
     ...typed,
   };
-  const taxes = { ruleOn: (code: string) => ({ rate: null, problem: code === 'OLD' ? 'No such rule.' : null }) };
+  const ruled = { tax_code: 'NEW', rate_ppm: 170_000, mode: 'exclusive', valid_from: '2026-01-01' } as const;
+  const taxes = {
+    ruleOn: (code: string) => ({
+      rate: code === 'NEW' ? ruled : null,
+      problem: code === 'OLD' ? 'No such rule.' : null,
+    }),
+  };
   return purchaseTerms({ isDirect, currency: 'PKR', lines, taxes, typed: (name) => fields[name] ?? '' });
 };
 
@@ -46,6 +52,7 @@ test.for<[string, Form]>([
   ['Enter an amount such as 1250.00', { lines: [{ ...freight, unit_price: '' }] }],
   ['Due date cannot precede the purchase date', { typed: { due_date: '2026-03-09' } }],
   ['No such rule.', { typed: { tax_code: 'OLD' } }],
+  ['The tax rule in force on that day says 17%. Enter 17,', { typed: { tax_code: 'NEW' } }],
   ['Tax cannot exceed 100 percent', { typed: { tax_rate: '100.0001' } }],
   ['Enter a tax rate from 0 to 100 percent', { typed: { tax_rate: '5%' } }],
   [

@@ -1,3 +1,5 @@
+import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import type { DailyAction, DailyActions } from './daily-actions.ts';
 
@@ -43,6 +45,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     if (!shell.dailyMayCreate('purchase') || !shell.moduleIsEnabled('purchasing')) {
       return shell.toast('Purchasing is unavailable for this business');
     }
+    if (shell.callIfThere('openInstead', 'quickpurchase')) return receiveFrom(party);
     if (!party.uid || !party.sy) return shell.toast('Sync this supplier before creating a purchase');
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       return shell.toast('Connect and sign in to create a purchase');
@@ -50,6 +53,14 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     HAND_OFF_STATE.pendingSupplierPurchase = handOver(party.uid);
     shell.forgetMountedModules('purchases');
     shell.go('purchases');
+  }
+
+  /** In the form for goods that come in, which is open. */
+  function receiveFrom({ c: code }: Party): void {
+    const supplier = $<HTMLSelectElement>(`#${fieldId('supplier')}`);
+    if (!supplier) return;
+    supplier.value = code;
+    supplier.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   function dailyCallParty(key: string) {

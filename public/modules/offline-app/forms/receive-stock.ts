@@ -23,6 +23,7 @@ import {
   REFUSED,
   refuseField,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { otherTaxRate } from '../../../services/purchase-values.ts';
 import { afterReceipt, quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
 import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -393,6 +394,8 @@ export function installReceiveStock(shell: Shell): object {
       if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
         return refuseField(shell, 'rate', [NO_ZERO_CODE, { name: item.n }]);
       }
+      const rule = ruleFor(item);
+      if (rule && rule.rate_ppm !== rate) return refuseField(shell, 'rate', otherTaxRate(rule.rate_ppm));
       return post({ supplier, item, quantity, price, priceMode: priceMode as PriceMode, ratePpm: rate, claimedTax });
     },
   });
