@@ -206,7 +206,7 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
   const control = controlOf(line, column);
   if (control) {
     const remark = element('small', { role: 'alert' });
-    const kind = isName ? 'f line-editor__name' : 'f';
+    const kind = `f ${isName ? 'line-editor__name' : column.isBrief ? 'line-editor__brief' : ''}`.trim();
     if (!control.id) return element('label', { class: kind }, label, control, remark);
     // Two fields, of which each has its own name.
     const search = element('div', { class: 'line-editor__search' });

@@ -207,6 +207,8 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
 
 /** Tax that can't be claimed back is part of what the thing cost. */
 function costOf(call: LedgerCall, date: string, line: StoredLine): NewLine[] {
+  // Without tax it doesn't matter whether its code has a rate on that day.
+  if (line.tax_minor === 0) return [{ account: line.account_id, debit: line.net_minor }];
   const rule = taxRuleOn(call, line.tax_code, date);
   const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : line.tax_minor;
   return [

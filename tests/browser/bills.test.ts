@@ -1,7 +1,8 @@
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
+import { openScreen } from './screen-kit.ts';
 
 /** A shop that rents its rooms, and its page for bills. */
 async function openBills({ owner, open }: Shop, view?: Parameters<Shop['open']>[0]) {
@@ -83,4 +84,106 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
   await view.getByRole('button', { name: 'Retry same reversal' }).click();
   await row.getByText('Void').waitFor();
   expect(new Set(reversals).size).toBe(1);
+});
+
+test('two people at one draft: what was typed stays, and nobody’s change is overwritten unseen', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { page, landlord: party_id, idOf } = await openBills(shop);
+  const items = [{ description: 'Rent', quantity: '1', unit_price: '100', account_id: idOf('6000') }];
+  const terms = { party_id, issue_date: businessDay(), due_date: businessDay(), items };
+  const { id, revision } = await owner.post('/bills', { ...terms, po_reference: 'PO 7' });
+  await page.getByRole('searchbox', { name: 'Search bills' }).fill('po 7');
+  await page.locator('[data-record]').waitFor();
+  await page.evaluate((bill) => {
+    location.hash = `#/bills?id=${bill}`;
+  }, id);
+  const form = page.getByRole('dialog', { name: 'Edit Bill SBILL-000001' });
+  const price = form.getByLabel('Quoted unit price');
+  await price.fill('120');
+  await owner.put(`/bills/${id}`, { ...terms, po_reference: 'PO 8', revision });
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByText('Another user changed this draft.').waitFor();
+  await form.getByRole('button', { name: 'Review saved bill' }).click();
+  await page.getByText('PO 8').waitFor();
+  await page.getByRole('button', { name: 'Use latest revision' }).click();
+
+  const sent = await cutFirstAnswer(page, `**/api/bills/${id}`, 'PUT');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
+  expect(await price.isDisabled()).toBe(true);
+  await form.getByRole('button', { name: 'Review saved bill' }).click();
+  await page.getByText('Bill updated').waitFor();
+  await expect.poll(() => price.inputValue()).toBe('120.00');
+  expect([new Set(sent).size, (await owner.get(`/bills/${id}`)).revision]).toEqual([1, 3]);
+
+  // This one never reaches the server.
+  const isOpen = { cut: true };
+  await page.route(`**/api/bills/${id}`, (route) =>
+    isOpen.cut && route.request().method() === 'PUT' ? route.abort() : route.continue(),
+  );
+  await price.fill('130');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
+  await form.getByRole('button', { name: 'Review saved bill' }).click();
+  await page.getByText('Your change is not saved.').waitFor();
+  isOpen.cut = false;
+  await form.getByRole('button', { name: 'Save' }).click();
+  await page.locator('[data-record]').getByText('130.00').waitFor();
+});
+
+test('a bill that is written down without a connection becomes a draft once it is back', async ({ shop }) => {
+  shop.expectError(/./);
+  const { page, idOf } = await openBills(shop, { width: 360 });
+  await page.getByRole('button', { name: 'Create Bill' }).click();
+  const form = page.getByRole('dialog', { name: 'Create Bill' });
+  await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Landlord' });
+  await form.getByLabel('Description').fill('Rent');
+  await form.getByLabel('Quoted unit price').fill('100');
+  await form.getByLabel('Expense / asset account').selectOption(idOf('6000'));
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await form.getByRole('button', { name: 'Create', exact: true }).click();
+  await form.getByText('Not posted yet.').waitFor();
+  await form.getByRole('button', { name: 'Close' }).click();
+  await page.getByText('Waiting to upload', { exact: true }).waitFor();
+  await page.context().setOffline(false);
+  await page.locator('[data-record]').getByText('SBILL-000001').waitFor();
+  expect(await shop.owner.get('/bills')).toMatchObject([{ total: '100.00', status: 'draft' }]);
+});
+
+test('an instruction becomes one draft under its review, which is found again while its outcome is open', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Landlord' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const account_id = accounts.find(({ code }) => code === '6000').id;
+  const review = { operation: 'bill.create', method: 'POST', path: '/bills', body: {} };
+  const { id: command_review_id } = (await owner.post('/ai-entry/commands/reviews', review)) as { id: string };
+  const page = await openScreen(shop, '<p>Books</p>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  const lines = [{ description: 'Rent', quantity: '1', unit_price: '100', tax_percent: '0', account_id }];
+  const draft = { command_review_id, currency: 'PKR', party_id, date: businessDay(), reference: 'PO 9', lines };
+  const open = (more: object = {}) => page.evaluate((given) => kit.openBillCommandDraft(given), { ...draft, ...more });
+  await expect(open({ currency: 'USD' })).rejects.toThrow('The reviewed supplier bill is unavailable.');
+
+  await open();
+  const form = page.getByRole('dialog', { name: 'Create Bill' });
+  await form.getByLabel('Due Date').fill(businessDay());
+  const sent = await cutFirstAnswer(page, '**/api/bills');
+  await form.getByRole('button', { name: 'Create', exact: true }).click();
+  await page.getByText('Save this supplier bill for PKR 100.00?').waitFor();
+  await page.getByRole('button', { name: 'Save draft' }).click();
+  await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await open();
+  await form.getByRole('button', { name: 'Retry same bill' }).click();
+  await page.getByText('Bill created', { exact: true }).waitFor();
+  expect(new Set(sent).size).toBe(1);
+  const bills: Answer[] = await owner.get('/bills');
+  expect(bills).toMatchObject([{ po_reference: 'PO 9', status: 'draft' }]);
+  expect(page.url()).toContain(`#/bills?id=${bills[0].id}`);
 });

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 import { openScreen } from './screen-kit.ts';
 
 /** A manager at one of the pages of the books. */
@@ -16,19 +17,6 @@ async function open(shop: Shop, hash: string): Promise<Page> {
     location.hash = to;
   }, hash);
   return page;
-}
-
-/** The server takes the first such write, and its answer never comes. */
-async function cutFirstAnswer(page: Page, path: string): Promise<(string | null)[]> {
-  const sent: (string | null)[] = [];
-  await page.route(path, async (route) => {
-    if (route.request().method() !== 'POST') return route.continue();
-    sent.push(route.request().postData());
-    if (sent.length > 1) return route.continue();
-    await route.fetch();
-    return route.abort();
-  });
-  return sent;
 }
 
 const codes = async ({ owner }: Shop): Promise<(code: string) => string> => {

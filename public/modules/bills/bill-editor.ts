@@ -24,6 +24,7 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
@@ -39,6 +40,8 @@ interface BillRequest extends ReviewedRequest {
   /** What the person saw that it comes to, in minor units. */
   readonly total: bigint;
   readonly supplier: string;
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
 }
 
 export interface BillStart {
@@ -62,11 +65,14 @@ export async function billModal(
 ): Promise<void> {
   if (bill && bill.status !== 'draft') return openPosted(place, bill, saved);
 
-  const calls = instruction && commandReviewTransport(instruction.command_review_id, { operation: 'bill.create' });
-  const own = place.dialog(calls);
   // An instruction is a bill of its own: the one that was open before waits.
-  const kind = bill ? `edit:${bill.id}` : ['draft', instruction?.command_review_id].filter(Boolean).join(':');
+  const review = instruction?.command_review_id;
+  const kind = bill ? `edit:${bill.id}` : ['draft', review].filter(Boolean).join(':');
   const held = heldRecord<BillRequest>(`expense-bill-${kind}`);
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(review, { operation: 'bill.create' });
+  const own = place.dialog(calls);
   const currency = bill?.currency ?? summaryCurrency() ?? '';
   const lists = await readLists(own, bill);
   own.assertActive();
@@ -139,6 +145,7 @@ export async function billModal(
         items: lines.all().map(billItem),
       };
       const known = {
+        calls,
         lines: lines.all(),
         total: priceLines(lines.all(), pricing()).totalMinor,
         supplier: lists.suppliers.find(({ id }) => id === terms.party_id)?.name ?? '',

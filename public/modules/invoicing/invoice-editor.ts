@@ -25,6 +25,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import { fieldsOf, isList, sameJson } from '../../services/values/answer-reading.ts';
 import { totalOf } from '../../services/values/trade-document-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
@@ -39,6 +40,8 @@ interface InvoiceRequest extends ReviewedRequest {
   readonly lines: readonly TradeLine[];
   /** What the person saw that it comes to, in minor units. */
   readonly total: bigint;
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
 }
 
 export interface InvoiceStart {
@@ -60,9 +63,12 @@ export async function invoiceModal(
   if (invoice) needUnblocked('edit', invoice.id);
 
   const review = instruction?.command_review_id;
-  const own = place.dialog(instruction && commandReviewTransport(review, { operation: 'invoice.create' }));
   // The draft of an instruction is found again by it, as long as nobody knows whether it was saved.
   const held = heldRecord<InvoiceRequest>(heldAs('edit', invoice?.id ?? `review:${review}`));
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(review, { operation: 'invoice.create' });
+  const own = place.dialog(calls);
   const currency = invoice?.currency ?? summaryCurrency() ?? '';
   const lists = await readLists(own, invoice);
   own.assertActive();
@@ -169,7 +175,7 @@ export async function invoiceModal(
       const base = draft.base();
       lines.check();
       const terms = termsOf();
-      const known = { terms, lines: lines.all(), total: priceLines(lines.all(), pricing()).totalMinor };
+      const known = { calls, terms, lines: lines.all(), total: priceLines(lines.all(), pricing()).totalMinor };
       if (!base) return { ...known, path: '/invoices', body: { id: newDocumentId(), currency, ...terms } };
       const path = `/invoices/${encodeURIComponent(base.id)}`;
       return { ...known, method: 'PUT', path, body: { ...terms, revision: base.revision } };

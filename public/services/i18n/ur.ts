@@ -4186,6 +4186,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Due:': 'ادائیگی کی تاریخ:',
   'Total:': 'کل:',
   Lines: 'لائنیں',
+  'All statuses': 'ہر حالت',
+  Optional: 'ضروری نہیں',
 
   // Invoices that are written against accounts
   'Sales invoices and customer receivables': 'فروخت کی انوائس اور گاہکوں سے لینی رقم',
