@@ -34,7 +34,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   headSeq = 0;
   pagesFetched = 0;
   rowsApplied = 0;
-  /** How many changes this device takes in before a tap has waited too long. */
+  /** How many changes, or lines of documents, this device takes in before a tap has waited too long. */
   #portion = 50;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
@@ -110,17 +110,17 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     let rest = changes;
     for (let size = this.#portion; !this.offline; ) {
       const began = clock.elapsed();
-      const part = rest.slice(0, size);
+      const part = rest.slice(0, countWithin(rest, size));
       const isLast = part.length === rest.length;
       try {
         this.applyPage(part, isLast ? cursor : Number(part.at(-1)?.server_seq));
         if (isLast) return [];
-        rest = rest.slice(size);
+        rest = rest.slice(part.length);
         size = this.#portion = portionAfter(size, clock.elapsed() - began);
       } catch (error) {
         if (isLast && has_more && rest.length < MAX_WAITING) return rest;
         if (isLast) throw error;
-        size *= 2;
+        size = 2 * Math.max(size, ...part.map(linesIn));
       }
       await timers.wait(0);
       this.verifyOwner();
@@ -188,6 +188,22 @@ const MAX_WAITING = 3 * MAX_PULL_CHANGES;
 function portionAfter(size: number, tookMs: number): number {
   if (tookMs > 24) return Math.max(8, Math.floor(size / 2));
   return tookMs < 8 ? Math.min(MAX_PULL_CHANGES, size * 2) : size;
+}
+
+/** An opening stock has a thousand, and can't be divided. */
+function linesIn({ payload }: SyncChange): number {
+  const lines = typeof payload === 'string' ? undefined : payload.items;
+  return Array.isArray(lines) ? Math.max(1, lines.length) : 1;
+}
+
+/** How many of the changes have so many lines together; one at least. */
+function countWithin(changes: readonly SyncChange[], most: number): number {
+  let lines = 0;
+  const over = changes.findIndex((change) => {
+    lines += linesIn(change);
+    return lines > most;
+  });
+  return over < 0 ? changes.length : Math.max(1, over);
 }
 
 async function fetchPage(since: number): Promise<SyncPullPage> {

@@ -117,6 +117,18 @@ test('a payment at the end of a page waits for the sale that begins the next', a
   expect(book.cursor()).toBe(3);
 });
 
+test('documents of many lines are written one by one, so that the page answers in between', async () => {
+  const { platform, pull, server } = openPage();
+  const changes = [1, 2, 3, 4].map((at) => change(at, `sale S${at}`));
+  for (const { payload } of changes.slice(0, 2)) Object.assign(payload, { items: Array(1_000).fill({}) });
+  server.pull.mockResolvedValueOnce(pageOf(changes));
+  const apply = vi.spyOn(pull, 'applyPage');
+  const run = pull.startPull();
+  await platform.advance(1_000);
+  await run;
+  expect(apply.mock.calls.map(([part]) => part.length)).toEqual([1, 1, 2]);
+});
+
 test('a download that is told to stop writes nothing more, and goes on from there', async () => {
   const { platform, book, pull, server, applied } = openPage();
   const changes = Array.from({ length: 120 }, (_, at) => change(at + 1, `sale S${at}`));
