@@ -38,7 +38,7 @@ const TITLES = { invoice: 'Invoice {number}', bill: 'Bill {number}' } as const;
 /** The paper of the document in the figures that the server wrote. */
 export function tradePaper(answer: unknown, { kind, id, partyId, party, currency }: TradeSelection): TradePaper {
   const document: Fields = fieldsOf(answer);
-  const { lines, due_date: dueDate, notes } = document;
+  const { lines, due_date: dueDate, notes, tax_amount: tax } = document;
   if (document.id !== id || document.party_id !== partyId || document.currency !== currency || !isList(lines)) {
     refuse('Document identity or currency does not match this party');
   }
@@ -66,12 +66,16 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       rows: readRows(
         lines,
         (line) => {
-          const { description, quantity, unit_price_exact, amount_exact } = fieldsOf(line);
-          return [description, saleQuantity(quantity), lineAmount(unit_price_exact), lineAmount(amount_exact)];
+          const { description, quantity, unit_price_exact, amount_exact, discountPercent: percent } = fieldsOf(line);
+          // Without it nobody could say why quantity and price come to less.
+          const less = Number(percent) > 0 ? ` (${say(['Discount {percent}%', { percent: String(percent) }])})` : '';
+          const what = `${description}${less}`;
+          return [what, saleQuantity(quantity), lineAmount(unit_price_exact), lineAmount(amount_exact)];
         },
         'lines',
       ),
       totals: [
+        ...(Number(tax) > 0 ? [['Tax', amount(tax)] as const] : []),
         ['Total', amount(document.total_exact)],
         ...(due === undefined
           ? []
