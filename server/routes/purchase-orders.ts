@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
@@ -19,11 +19,14 @@ import {
 import { readPurchase } from '../ledger/purchases/purchases.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { percent } from '../ledger/trade-body.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Orders to suppliers, and what came of them. */
 
 /** Forms send the other kind's id empty. */
 const emptyId: Reader<string | undefined> = (value) => (value === '' ? undefined : optional(id)(value));
+/** What work that is priced for each job usually costs, nobody knows. */
+const usualCost = emptyOr(amount);
 
 const order = record({
   id: optional(id),
@@ -40,7 +43,7 @@ const order = record({
       service_id: emptyId,
       qty: quantity,
       unit_price: optional(amount),
-      unit_cost: optional(amount),
+      unit_cost: usualCost,
       tax_percent: optional(percent(4)),
       expense_account_id: emptyId,
     }),
@@ -98,6 +101,7 @@ export default defineRoutes(
     const { body, today } = call;
     const { id: purchaseId = uuidv7(), purchase_date: date = today, currency } = body;
     needCurrency(call, currency);
+    askedBefore(call, purchaseId, body);
     confirmDate(call, date);
     const { replayed } = receiveOrder(call, call.params.id, {
       id: purchaseId,

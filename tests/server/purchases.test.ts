@@ -154,3 +154,27 @@ test.for([
     ]);
   },
 );
+
+test('work that is priced for each job is ordered, and a receipt under a known id takes in nothing else', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const expense_account_id = accounts.find(({ type }) => type === 'Expense')?.id;
+  const { id: service_id } = await owner.post('/services', { name: 'Freight', pricing_model: 'quote' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  // Its list has no price for it.
+  const line = { service_id, expense_account_id, qty: '3', unit_price: '50', unit_cost: '' };
+  const order = await owner.post('/purchase-orders', { supplier_id, items: [line] });
+  const id = randomUUID();
+  const receive = (qty_receiving: string) =>
+    owner.post(`/purchase-orders/${order.id}/receive`, {
+      id,
+      items: [{ order_line_id: order.items[0].id, qty_receiving }],
+    });
+  expect(await receive('1')).toMatchObject({ totalMinor: '5000', replayed: false });
+  expect(await receive('1')).toMatchObject({ totalMinor: '5000', replayed: true });
+  await expect(receive('2')).rejects.toMatchObject({ status: 409 });
+  expect((await owner.get(`/purchase-orders/${order.id}`)).total_received).toBe('1');
+});

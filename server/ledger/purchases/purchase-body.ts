@@ -40,7 +40,7 @@ export const purchaseBody = record({
   warehouse_id: optional(id),
   purchase_date: optional(day),
   due_date: optional(day),
-  supplier_bill_no: optional(text(100)),
+  supplier_bill_no: optional(text(200)),
   notes: optional(text(2000)),
   discount: optional(amount),
   tax_amount: optional(amount),
