@@ -6,13 +6,13 @@ import { recordTable } from '../components/record-table.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
+import { tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import { type Bill, type BillDetail, confirmBillPosted, readBillSummary } from '../services/bill-values.ts';
+import { type Bill, type BillDetail, readBillSummary } from '../services/bill-values.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { heldIntent } from '../services/live-sale-review.ts';
 import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
-import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { pagedList } from '../services/response-validators.ts';
 import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
@@ -21,6 +21,7 @@ import { billModal, readBill } from './bills/bill-editor.ts';
 import { BILL, BILL_STATES, stateBadge } from './bills/bill-kind.ts';
 import { failureOf, PAGE_SIZE } from './purchases/list.ts';
 import { openTradePayment } from './trade/trade-payment.ts';
+import { openTradePosting } from './trade/trade-posting.ts';
 
 /** What suppliers have billed: written as a draft, posted once it is right, and paid. */
 export const billsPage = definePage(async (page) => {
@@ -39,12 +40,19 @@ export const billsPage = definePage(async (page) => {
     draw: table.draw,
     empty: () => ({ icon: 'file', title: 'No bills in this view', hint: 'Change the filters or create a bill' }),
     failure: failureOf('file', 'Bills unavailable'),
+    about: (list) => tell(part(root, '[data-source]'), ...(list ? [LOADED] : [])),
     actions: {
       open: async (row) => billModal(page, { bill: await current(page, row) }, bills.reload),
-      post: async (row) => postBill(page, await current(page, row), bills.reload),
+      async post(row) {
+        const bill = await current(page, row);
+        const isPosted = bill.status !== 'draft' && bill.status !== 'void';
+        if (!isPosted || isHeld('post', bill)) return openTradePosting(page, BILL, bill, bills.reload);
+        page.toast('This bill is already posted. Nothing more was changed.');
+        return bills.reload();
+      },
       async pay(row) {
         const bill = await current(page, row);
-        if (!isPayable(bill) && !isPaymentHeld(bill)) {
+        if (!isPayable(bill) && !isHeld('payment', bill)) {
           throw new Error('This bill is no longer available for payment; refresh the list');
         }
         openTradePayment(page, BILL, bill, bills.reload);
@@ -68,6 +76,8 @@ export const billsPage = definePage(async (page) => {
   }
 }, fromServer);
 
+const LOADED = 'Last loaded server data. Refresh for current status.';
+
 /** Opens the bill that an instruction came to, over whatever page is shown. */
 export async function openBillCommandDraft(instruction: CommandDraft): Promise<void> {
   const { currency, party_id, lines } = instruction;
@@ -80,7 +90,10 @@ export async function openBillCommandDraft(instruction: CommandDraft): Promise<v
 }
 
 const isPayable = ({ status }: Bill) => status === 'received' || status === 'partial';
-const isPaymentHeld = ({ id }: Bill) => heldIntent(window, BILL.heldAs('payment', id), signedIn()) !== null;
+
+/** The outcome of the action is open: it can only be sent again as it was. */
+const isHeld = (action: 'post' | 'payment', { id }: Bill): boolean =>
+  heldIntent(window, BILL.heldAs(action, id), signedIn()) !== null;
 
 const table = recordTable<Bill>('Bills', [
   { title: 'Bill', cell: ({ bill_number: number }) => number, isCode: true },
@@ -91,16 +104,19 @@ const table = recordTable<Bill>('Bills', [
   {
     title: 'Actions',
     cell(bill) {
-      const isHeld = isPaymentHeld(bill);
-      const post = rowAction('post', 'Post', { hint: 'Post bill', posts: '/bills/:id/post' });
-      const pay = rowAction('pay', isHeld ? 'Retry same payment' : 'Payment', {
-        ...(!isHeld && { hint: 'Apply Payment' }),
+      const [posts, pays] = [isHeld('post', bill), isHeld('payment', bill)];
+      const post = rowAction('post', posts ? 'Retry same posting' : 'Post', {
+        ...(!posts && { hint: 'Post bill' }),
+        posts: '/bills/:id/post',
+      });
+      const pay = rowAction('pay', pays ? 'Retry same payment' : 'Payment', {
+        ...(!pays && { hint: 'Apply Payment' }),
         posts: '/bills/:id/payment',
       });
       return rowActions(
         rowAction('open', 'Open', { icon: 'eye', hint: 'Open bill' }),
-        bill.status === 'draft' ? post : '',
-        isPayable(bill) || isHeld ? pay : '',
+        bill.status === 'draft' || posts ? post : '',
+        isPayable(bill) || pays ? pay : '',
       );
     },
   },
@@ -113,29 +129,6 @@ async function current(page: Page, { id, bill_number }: Bill): Promise<BillDetai
   return bill;
 }
 
-/** Posts a draft: from then on it is owed. */
-async function postBill(page: Page, bill: BillDetail, reload: () => Promise<void>): Promise<void> {
-  const { id, bill_number, status, total, currency, date, revision } = bill;
-  if (status === 'void') throw new Error('Only a draft bill can be posted; refresh the list');
-  if (status !== 'draft') {
-    page.toast('This bill is already posted. Nothing more was changed.');
-    return reload();
-  }
-  const isMeant = await confirmReviewedAction(page.active, {
-    title: 'Post this bill to GL?',
-    message: `${bill_number} · ${fmt.money(total, currency, date)}`,
-    confirmText: 'Post',
-  });
-  if (!isMeant) return;
-  try {
-    confirmBillPosted(await page.post(`/bills/${encodeURIComponent(id)}/post`, { expected_revision: revision }), bill);
-    page.toast('Bill posted');
-  } finally {
-    // Also without a clear answer it may be posted.
-    await reload();
-  }
-}
-
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Bills',
@@ -146,5 +139,6 @@ function pageMarkup(): string {
     searchField('Search bills', 'Search supplier or reference…'),
     filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
   );
-  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}<section class="card" data-list></section>`;
+  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}
+    <p class="muted" role="status" data-source></p><section class="card" data-list></section>`;
 }

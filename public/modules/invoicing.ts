@@ -15,9 +15,9 @@ import { isFilledList } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { invoiceModal, readInvoice } from './invoicing/invoice-editor.ts';
 import { INVOICE, INVOICE_STATES, isBlocked, isHeld, needUnblocked, stateBadge } from './invoicing/invoice-kind.ts';
-import { openPosting } from './invoicing/post-invoice.ts';
 import { failureOf, PAGE_SIZE } from './purchases/list.ts';
 import { openTradePayment } from './trade/trade-payment.ts';
+import { openTradePosting } from './trade/trade-posting.ts';
 
 /** Invoices that are written against accounts: as drafts, posted once they are right, and paid. They move no stock. */
 export const invoicingPage = definePage(async (page) => {
@@ -43,7 +43,10 @@ export const invoicingPage = definePage(async (page) => {
     failure: failureOf('file', 'Invoices unavailable'),
     actions: {
       open: async (row) => invoiceModal(desk, { invoice: await current(desk, row) }, invoices.reload),
-      post: async (row) => openPosting(desk, await current(desk, row), invoices.reload),
+      async post(row) {
+        needUnblocked('post', row.id);
+        openTradePosting(desk, INVOICE, await current(desk, row), invoices.reload);
+      },
       async pay(row) {
         needUnblocked('payment', row.id);
         const invoice = await current(desk, row);

@@ -50,9 +50,13 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
   await row.getByText('Draft').waitFor();
   expect(new Set(created).size).toBe(1);
 
+  const posting = page.getByRole('dialog', { name: 'Post this bill to GL?' });
+  const posts = await cutFirstAnswer(page, '**/api/bills/*/post');
   await row.getByRole('button', { name: 'Post bill' }).click();
-  await page.getByRole('button', { name: 'Post', exact: true }).last().click();
+  await posting.getByRole('button', { name: 'Post', exact: true }).click();
+  await posting.getByRole('button', { name: 'Retry same posting' }).click();
   await row.getByText('Received').waitFor();
+  expect(new Set(posts).size).toBe(1);
 
   const pay = page.getByRole('dialog', { name: 'Apply Payment' });
   const paid = await cutFirstAnswer(page, '**/api/bills/*/payment');

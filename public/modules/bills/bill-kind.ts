@@ -4,7 +4,9 @@ import {
   type BillStatus,
   billMoneyInput,
   confirmBillPayment,
+  confirmBillPosted,
   confirmBillReversed,
+  readBillDetail,
 } from '../../services/bill-values.ts';
 import type { TradeKind } from '../trade/trade-kind.ts';
 
@@ -14,10 +16,16 @@ export const BILL: TradeKind<BillDetail> = {
   numberOf: ({ bill_number }) => bill_number,
   partyOf: ({ supplier_name }) => supplier_name,
   heldAs: (action, id) => `expense-bill-${action}:${id}`,
+  read: readBillDetail,
   money: billMoneyInput,
+  posted: confirmBillPosted,
   paid: confirmBillPayment,
   reversed: confirmBillReversed,
   texts: {
+    post: 'Post this bill to GL?',
+    posted: 'Bill posted',
+    notDraft: 'Only a draft bill can be posted; refresh the list',
+    unposted: 'Bill posting is unconfirmed; review the actual bill before retrying',
     paymentDay: 'Payment date',
     paid: 'Payment applied',
     tooMuch: 'Payment exceeds the bill balance',

@@ -1,10 +1,12 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import {
   confirmInvoicePayment,
+  confirmInvoicePosted,
   confirmInvoiceReversed,
   type InvoiceDetail,
   type InvoiceStatus,
   invoiceMoneyInput,
+  readInvoiceDetail,
 } from '../../services/invoice-values.ts';
 import { heldIntent } from '../../services/live-sale-review.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -16,10 +18,16 @@ export const INVOICE: TradeKind<InvoiceDetail> = {
   numberOf: ({ invoice_number }) => invoice_number,
   partyOf: ({ customer_name }) => customer_name,
   heldAs,
+  read: readInvoiceDetail,
   money: invoiceMoneyInput,
+  posted: confirmInvoicePosted,
   paid: confirmInvoicePayment,
   reversed: confirmInvoiceReversed,
   texts: {
+    post: 'Post this invoice to GL?',
+    posted: 'Invoice posted',
+    notDraft: 'Only a draft invoice can be posted',
+    unposted: 'Invoice posting is unconfirmed; review the actual invoice before retrying',
     paymentDay: 'Receipt date',
     paid: 'Payment received',
     tooMuch: 'Payment exceeds the invoice balance',

@@ -4090,6 +4090,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The payment must equal the total of the bill, {total}.': 'ادائیگی بل کی کل رقم {total} کے برابر ہونی چاہیے۔',
 
   // Bills from suppliers
+  'Last loaded server data. Refresh for current status.':
+    'یہ سرور سے آخری بار پڑھا گیا حال ہے۔ تازہ حال کے لیے صفحہ دوبارہ کھولیں۔',
   'No bills in this view': 'یہاں کوئی بل نہیں',
   'Change the filters or create a bill': 'تلاش بدلیں یا نیا بل بنائیں',
   'Bills unavailable': 'بل نہیں کھل سکے',
