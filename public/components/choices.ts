@@ -38,7 +38,8 @@ const listsOf = new WeakMap<Reads, Lists>();
 type Reads = Pick<Place, 'get'>;
 
 /**
- * The records of a kind, read once for a page or dialog however many of its fields choose among them:
+ * The records of a kind, read once for a page or dialog however many of its fields choose among them; goods as they lie in one
+ * `location`, if it is given:
  *
  *   const accounts = await choicesOf(page, 'accounts');
  *   const fields = recordChoice('account_id', 'Expense account', accounts.filter(isExpense), {
@@ -46,18 +47,21 @@ type Reads = Pick<Place, 'get'>;
  *     saved: { id: line.account_id, name: line.account_name },
  *   });
  */
-export function choicesOf(page: Reads, kind: keyof typeof PATHS): Promise<readonly Choice[]> {
+export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: string): Promise<readonly Choice[]> {
   const lists: Lists = listsOf.get(page) ?? new Map();
   listsOf.set(page, lists);
-  const known = lists.get(kind);
+  const path = PATHS[kind] + at(location);
+  const known = lists.get(path);
   if (known) return known;
-  const path = PATHS[kind];
   const list = page.get(path).then((answer) => pagedList(answer, `GET ${path}`, readChoice).rows);
-  lists.set(kind, list);
+  lists.set(path, list);
   // Who tries again asks again.
-  list.catch(() => lists.delete(kind));
+  list.catch(() => lists.delete(path));
   return list;
 }
+
+/** Goods are offered with what lies in one place. */
+const at = (location?: string) => (location ? `&location=${encodeURIComponent(location)}` : '');
 
 /**
  * Lets a field find also the records that weren't read. They join the `known` ones, where whoever reads the choice looks for
@@ -66,13 +70,29 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS): Promise<readon
  *   { label: 'Product', field: 'product_id', choices: () => offered(products), find: findAmong(dialog, 'products', products) }
  */
 export const findAmong =
-  (page: Reads, kind: keyof typeof FURTHER, known: Choice[], options?: OfferOptions): FindChoices =>
+  (page: Reads, kind: keyof typeof FURTHER, known: Choice[], options?: OfferOptions & Placed): FindChoices =>
   async (typed) => {
     const path = FURTHER[kind];
-    const found = pagedList(await page.get(path + encodeURIComponent(typed)), `GET ${path}`, readChoice).rows;
+    const asked = path + encodeURIComponent(typed) + at(options?.location);
+    const found = pagedList(await page.get(asked), `GET ${path}`, readChoice).rows;
     known.push(...found.filter(({ id }) => !known.some((one) => one.id === id)));
     return offered(found, options);
   };
+
+interface Placed {
+  readonly location?: string | undefined;
+}
+
+/** Reads the goods that a draft names and that weren't read. */
+export async function findNamed(page: Reads, items: readonly Fields[], known: Choice[], location = ''): Promise<void> {
+  const find = findAmong(page, 'products', known, { location });
+  for (const { product_id, name } of items) {
+    if (name && !known.some(({ id }) => id === product_id)) await find(String(name));
+  }
+}
+
+/** Stock is kept of it. */
+export const isCounted = ({ track_stock: counts }: Choice): boolean => counts !== false && counts !== 0;
 
 export interface OfferOptions {
   /** What the record holds now. It stays there, marked, also when nobody may choose it any more. */

@@ -1,3 +1,4 @@
+import { setAttribute } from '../core/attributes.ts';
 import { element } from '../core/element.ts';
 import { icons } from '../core/icons.ts';
 import { html, safeHtml } from '../core/markup.ts';
@@ -41,8 +42,8 @@ import { reasonOf } from '../shared/reason-of.ts';
  */
 export interface LineEditor<Line> {
   all(): readonly Line[];
-  /** Puts a line below the others, and the focus into it. */
-  add(line: Line): void;
+  /** Puts a line below the others, and the focus into it, unless somebody is busy elsewhere, as with a scanner. */
+  add(line: Line, options?: { readonly keepsFocus?: boolean }): void;
   /** Belongs after a change of anything else on which the figures of the lines depend, such as the date. */
   refresh(): void;
   /** Marks every field that is wrong, also those that nobody has touched, and fails with what is wrong with the first. */
@@ -70,6 +71,10 @@ export interface LineColumn<Line> {
   field?: FieldOf<Line>;
   /** A name or another text. Without it and without choices, the column holds numbers. */
   isText?: boolean;
+  /** A number that may be below zero: the number keys of some phones have no minus. */
+  isSigned?: boolean;
+  /** Stands in the field while it is empty. */
+  hint?: string;
   /**
    * What can be chosen for the line, as `offered` gives it; nothing where it has no choice. A long list is searched. It may
    * depend on what was chosen in another column.
@@ -111,13 +116,13 @@ export function lineEditor<Line extends object>(
   function show(): void {
     lines.forEach((line, at) => {
       const row = host.children[at];
-      row?.setAttribute('aria-label', say([name, { number: at + 1 }]));
+      if (row) setAttribute(row, 'aria-label', say([name, { number: at + 1 }]));
       row?.querySelector('[data-remove]')?.toggleAttribute('disabled', lines.length <= least);
       columns.forEach((column, index) => {
         const cell = row?.children[index];
         const control = cell?.querySelector<Control>('[data-field]');
         const value = enteredIn(line, column);
-        if (!control) cell?.querySelector('[data-shown]')?.replaceChildren(figureOf(line, column));
+        if (!control) write(cell?.querySelector('[data-shown]'), figureOf(line, column));
         else if (control.value !== value && control !== document.activeElement) control.value = value;
       });
     });
@@ -178,11 +183,12 @@ export function lineEditor<Line extends object>(
 
   return {
     all: () => lines,
-    add(line) {
+    add(line, { keepsFocus = false } = {}) {
       lines.push({ ...line });
       host.append(rowOf(line));
       show();
       tellForm();
+      if (keepsFocus) return;
       host.lastElementChild?.querySelector<HTMLElement>('[data-narrows], [data-field]')?.focus();
     },
     refresh: show,
@@ -221,10 +227,15 @@ function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTML
 
 /** A field that is searched has an id. */
 function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): Control | undefined {
-  const { field, isText, choices, find } = column;
+  const { field, isText, isSigned, hint, choices, find } = column;
   if (!field) return undefined;
-  const keyboard: Readonly<Record<string, string>> = isText ? { dir: 'auto' } : { inputmode: 'decimal' };
-  if (!choices) return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard });
+  const keyboard: Readonly<Record<string, string>> = isText
+    ? { dir: 'auto' }
+    : { inputmode: isSigned ? 'text' : 'decimal' };
+  if (!choices) {
+    const told = hint && { placeholder: say(hint), 'data-i18n-placeholder': hint };
+    return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard, ...told });
+  }
   const offered = choices(line);
   if (!offered) return undefined;
   const value = enteredIn(line, column);
@@ -249,6 +260,11 @@ function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): C
 
 /** Label and search field find the list by its id. */
 let drawn = 0;
+
+/** Others watch what changes, and there may be hundreds of lines. */
+function write(host: Element | null | undefined, text: string): void {
+  if (host && host.textContent !== text) host.textContent = text;
+}
 
 const enteredIn = <Line extends object>(line: Line, { field }: LineColumn<Line>): string =>
   field ? String(line[field]) : '';

@@ -34,6 +34,10 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/customer-pos': async () => opened((await import('./sales.ts')).salesPage, { tab: 'cpo' }),
   '/inventory': async () => (await import('./inventory.ts')).inventoryPage,
   '/manufacturing': async () => (await import('./manufacturing.ts')).manufacturingPage,
+  '/stock-adjustments': async () => (await import('./stock-adjustments.ts')).stockAdjustmentsPage,
+  '/stock-transfers': async () => (await import('./stock-transfers.ts')).stockTransfersPage,
+  '/low-stock': async () => (await import('./lowStock.ts')).lowStockPage,
+  '/reorder': async () => (await import('./reorder.ts')).reorderPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

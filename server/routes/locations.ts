@@ -1,8 +1,9 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { normalizeSearch } from '../../public/shared/search-text.ts';
 import { toldTo } from '../business/roles.ts';
-import { record, text } from '../http/read.ts';
+import { digits, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, type ReadCall } from '../http/route.ts';
 import { majorText } from '../ledger/amounts.ts';
@@ -11,6 +12,12 @@ import { tell } from '../ledger/record.ts';
 import { type Holding, stockHoldings } from '../ledger/stock/stock.ts';
 
 /** The places where stock lies, and what lies there. */
+
+const paged = record({
+  q: optional(text(200)),
+  page: optional(digits({ min: 1, max: 1_000_000 })),
+  pageSize: optional(digits({ min: 1, max: 1000 })),
+});
 
 export default defineRoutes(
   get('/locations', tellPlaces),
@@ -25,27 +32,37 @@ export default defineRoutes(
     return listPlaces(call).find((place) => place.id === id);
   }),
 
-  get('/stock/by-location', { apart: true }, (call) => {
-    const names = new Map(placesOf(call).map(({ id, name }) => [id, name]));
-    const products = new Map(
-      call.book
-        .all('SELECT id, name, sku FROM products WHERE tenant_id = ?', [call.tenant.id])
-        .map((row) => [row.id, row]),
-    );
-    return stockHoldings(call)
-      .map((held) => ({
-        product_id: held.productId,
-        name: String(products.get(held.productId)?.name),
-        sku: products.get(held.productId)?.sku,
-        warehouse_id: held.placeId,
-        location: names.get(held.placeId),
-        qty: quantityText([held]),
-        value: majorText(call, held.valueMinor),
-      }))
-      .sort((one, other) => one.name.localeCompare(other.name))
-      .map((held) => toldTo(call.role, held));
+  get('/stock/by-location', { apart: true, query: paged }, (call) => {
+    const { q = '', page, pageSize = 50 } = call.query;
+    const rows = listHoldings(call, normalizeSearch(q));
+    if (page === undefined) return rows.map((held) => toldTo(call.role, held));
+    const shown = rows.slice((page - 1) * pageSize, page * pageSize);
+    return { rows: shown.map((held) => toldTo(call.role, held)), total: rows.length, page, pageSize };
   }),
 );
+
+/** What lies where, by the names of the goods. */
+function listHoldings(call: ReadCall, wanted: string) {
+  const names = new Map(placesOf(call).map(({ id, name }) => [id, name]));
+  const products = new Map(
+    call.book
+      .all('SELECT id, name, sku FROM products WHERE tenant_id = ?', [call.tenant.id])
+      .filter(({ name, sku }) => normalizeSearch(`${name} ${sku}`).includes(wanted))
+      .map((row) => [row.id, row]),
+  );
+  return stockHoldings(call)
+    .filter(({ productId }) => products.has(productId))
+    .map((held) => ({
+      product_id: held.productId,
+      name: String(products.get(held.productId)?.name),
+      sku: products.get(held.productId)?.sku,
+      warehouse_id: held.placeId,
+      location: names.get(held.placeId),
+      qty: quantityText([held]),
+      value: majorText(call, held.valueMinor),
+    }))
+    .sort((one, other) => one.name.localeCompare(other.name));
+}
 
 function tellPlaces(call: ReadCall) {
   return listPlaces(call).map((place) => toldTo(call.role, place));

@@ -8,6 +8,7 @@ import { quantity } from '../ledger/read-amounts.ts';
 import { needReversalDay, tellReversal } from '../ledger/reversals.ts';
 import {
   ADJUSTMENTS,
+  listStockAdjustments,
   postStockAdjustment,
   readStockAdjustment,
   reverseStockAdjustment,
@@ -31,7 +32,7 @@ const adjustment = record({
 });
 
 export default defineRoutes(
-  get('/stock-adjustments', { query: ADJUSTMENTS.query }, (call) => ADJUSTMENTS.list(call, call.query)),
+  get('/stock-adjustments', { query: ADJUSTMENTS.query }, (call) => listStockAdjustments(call, call.query)),
   get('/stock-adjustments/:id', (call) => readStockAdjustment(call, call.params.id)),
 
   post('/stock-adjustments', { body: adjustment }, (call) => {

@@ -57,6 +57,7 @@ export default defineRoutes(
       if (!replayed) recordChange(call, { entity: 'stock_transfer', id: call.params.id, action: 'reverse' });
       return {
         ...readStockTransfer(call, reversal),
+        reverses: readStockTransfer(call, call.params.id).transfer_no,
         replayed,
         already_reversed: replayed && !call.body.id,
       };

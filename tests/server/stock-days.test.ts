@@ -13,6 +13,7 @@ import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts'
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { isStillThere, layStock } from '../../server/ledger/stock/stock-layers.ts';
+import { readGoods } from '../../server/ledger/stock/stock-moves.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import { dice } from '../fakes/dice.ts';
@@ -131,9 +132,12 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 12].map((se
     };
 
     const adjust = () => {
-      const [id, placeId, qty, cost] = [randomUUID(), pick([main, branch]), 1 + below(4), 300 + below(900)];
+      const [id, placeId, qty, typed] = [randomUUID(), pick([main, branch]), 1 + below(4), 300 + below(900)];
       const isFound = below(3) === 0;
-      const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: cost }];
+      const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: typed }];
+      // What is found costs as much as it is known to.
+      const { isCosted, unitCostMinor } = readGoods(call, rice);
+      const cost = isCosted ? unitCostMinor : typed;
       act(
         () => void postStockAdjustment(call, { id, date: TODAY, placeId, items }),
         () => {

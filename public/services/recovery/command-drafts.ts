@@ -13,6 +13,7 @@ const RETAINED = [
   'till-open-bill',
   'entry-form',
   'unsettled-documents',
+  'stock-count',
 ] as const;
 
 /** After `handoff:` comes the id under which a reviewed draft was handed to its form. */

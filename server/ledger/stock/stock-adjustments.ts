@@ -1,12 +1,13 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
-import type { Posted } from '../documents.ts';
+import { entriesOf, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
@@ -64,7 +65,8 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
-    const unitCostMinor = item.unitCostMinor ?? goods.unitCostMinor;
+    // What somebody typed counts only where nothing is known.
+    const unitCostMinor = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
     return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
   });
   const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
@@ -123,13 +125,37 @@ export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: R
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',
   (call) => (adjustment: OwnDocument<Content>) => tellAdjustment(call, adjustment),
+  {
+    search: ['r.number', "r.content ->> 'reason'"],
+    totals: {
+      recorded: "COALESCE(SUM(r.status <> 'void'), 0)",
+      moved: `COALESCE(SUM(iif(r.status = 'void', 0, (
+        SELECT SUM(CAST(ROUND((item.value ->> 'qty_delta') * ${QTY_SCALE}) AS INTEGER)) FROM json_each(r.content, '$.items') item
+      ))), 0)`,
+    },
+  },
 );
 
-export const readStockAdjustment = (call: LedgerCall, id: string) =>
-  tellAdjustment(call, readOwn<Content>(call, 'stock_adjustment', id));
+/** A page of them, or all the latest. What counts on all pages is added up. */
+export function listStockAdjustments(call: ReadCall, asked: Parameters<typeof ADJUSTMENTS.page>[1] = {}) {
+  if (asked.page === undefined) return ADJUSTMENTS.rows(call, asked);
+  const { totals, ...page } = ADJUSTMENTS.page(call, asked);
+  const moved = writeShortDecimal(BigInt(totals?.moved ?? 0), QTY_DECIMALS);
+  return { ...page, recorded: totals?.recorded ?? 0, net_qty: moved };
+}
+
+/** One with its lines. */
+export function readStockAdjustment(call: LedgerCall, id: string) {
+  const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
+  const money = moneyWriter(call);
+  return {
+    ...tellAdjustment(call, adjustment),
+    entry_id: entriesOf(call, 'stock_adjustment', id)[0] ?? null,
+    items: adjustment.content.items.map((item) => ({ ...item, unit_cost: money(item.unit_cost_minor) })),
+  };
+}
 
 function tellAdjustment(call: LedgerCall, { id, number, date, status, totalMinor, content }: OwnDocument<Content>) {
-  const money = moneyWriter(call);
   return {
     id,
     adjustment_no: number,
@@ -138,9 +164,8 @@ function tellAdjustment(call: LedgerCall, { id, number, date, status, totalMinor
     status,
     warehouse_id: content.warehouse_id,
     reason: content.reason,
-    value: money(totalMinor),
+    value: moneyWriter(call)(totalMinor),
     line_count: content.items.length,
     net_qty: writeShortDecimal(sum(content.items.map((item) => qtyToScaled(item.qty_delta))), QTY_DECIMALS),
-    items: content.items.map((item) => ({ ...item, unit_cost: money(item.unit_cost_minor) })),
   };
 }

@@ -134,20 +134,24 @@ export const TRANSFERS = ownList('stock_transfer', (call) => {
   return (transfer: OwnDocument<Content>) => tellTransfer(call, transfer, places);
 });
 
-export const readStockTransfer = (call: LedgerCall, id: string) =>
-  tellTransfer(call, readOwn<Content>(call, 'stock_transfer', id), placeNames(call));
+/** One with its lines. */
+export function readStockTransfer(call: LedgerCall, id: string) {
+  const transfer = readOwn<Content>(call, 'stock_transfer', id);
+  return { ...tellTransfer(call, transfer, placeNames(call)), items: transfer.content.items };
+}
 
 function tellTransfer(
   call: LedgerCall,
   { id, number, date, status, totalMinor, content }: OwnDocument<Content>,
   places: ReadonlyMap<string, string>,
 ) {
+  const { items: _, ...terms } = content;
   return {
     id,
     transfer_no: number,
     transfer_date: date,
     status,
-    ...content,
+    ...terms,
     from_name: places.get(content.from_warehouse_id) ?? null,
     to_name: places.get(content.to_warehouse_id) ?? null,
     value: moneyWriter(call)(totalMinor),

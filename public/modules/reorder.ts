@@ -1,0 +1,108 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { definePage } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { openRegister, type Register, unavailable } from '../components/register.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, tell } from '../core/phrases.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import { sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
+import { compareStockQuantities } from '../services/inventory-values.ts';
+import { validators } from '../services/response-validators.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
+import { costOf, offerSuppliers, type ReorderRow, readRow, reorderTable } from './reorder/reorder-row.ts';
+import { ordersOf, sendOrders, settleArrived } from './reorder/send-orders.ts';
+
+/** Everything that runs out, ready to be ordered where it was bought last. */
+export const reorderPage = definePage(async (page) => {
+  const { root } = page;
+  const currency = summaryCurrency() ?? '';
+  const suppliers = new Map<string, string>();
+  let rows: readonly ReorderRow[] = [];
+  root.innerHTML = pageMarkup();
+  const host = part(root, '[data-list]');
+  const button = part<HTMLButtonElement>(root, '[data-act="order"]');
+  const figure = (name: string, text: string) => {
+    part(root, `[data-figure="${name}"]`).textContent = text;
+  };
+
+  const list: Register = openRegister<{ rows: readonly ReorderRow[] }>(page, host, {
+    async read() {
+      await settleArrived(page);
+      const [goods, known] = await Promise.all(['/reorder', '/suppliers'].map((path) => page.get(path)));
+      suppliers.clear();
+      for (const row of validators.array(known, 'GET /suppliers')) {
+        const { id, name } = fieldsOf(row);
+        suppliers.set(String(id), String(name));
+      }
+      return { rows: validators.array(goods, 'GET /reorder').map((row) => readRow(row, suppliers, currency)) };
+    },
+    draw: reorderTable(suppliers, currency).draw,
+    empty: () => ({ icon: 'check', title: 'Stock is healthy', hint: 'Nothing is below its reorder point right now' }),
+    failure: unavailable('refresh', 'Reorder list unavailable'),
+    about(found) {
+      if (!found) return;
+      rows = found.rows;
+      const isOut = ({ stock }: ReorderRow) => compareStockQuantities(stock, '0') <= 0;
+      figure('all', fmt.num(rows.length));
+      figure('out', fmt.num(rows.filter(isOut).length));
+      const estimates = rows.map(({ estimate }) => estimate);
+      figure('cost', fmt.money(sumAmounts(estimates, currency), currency));
+      countTicked();
+    },
+  });
+
+  function countTicked(): void {
+    const count = rows.filter(({ isTicked }) => isTicked).length;
+    button.disabled = count === 0;
+    tell(button, [count === 1 ? 'Order {count} item' : 'Order {count} items', { count }]);
+  }
+
+  function enter({ target }: Event): void {
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+    const place = target.closest<HTMLElement>('[data-record]');
+    const row = rows.find(({ id }) => id === place?.dataset.record);
+    if (!place || !row) return;
+    if (target.matches('[data-qty]')) {
+      row.qty = target.value;
+      part(place, '[data-cost]').textContent = costOf(row, currency);
+    } else if (target.matches('[data-supplier]')) row.supplierId = target.value;
+    else if (target instanceof HTMLInputElement) {
+      row.isTicked = target.checked;
+      countTicked();
+    }
+  }
+
+  const open = ({ target }: Event) => {
+    if (target instanceof HTMLSelectElement && target.matches('[data-supplier]')) offerSuppliers(target, suppliers);
+  };
+  host.addEventListener('input', enter);
+  for (const event of ['pointerdown', 'focusin']) host.addEventListener(event, open);
+
+  serveActions(page, root, {
+    async order() {
+      const orders = ordersOf(rows);
+      if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
+      const made = await sendOrders(page, orders, suppliers);
+      const notice = made === 1 ? '{count} purchase order created' : '{count} purchase orders created';
+      if (made > 0) page.toast([`${notice} — receive them in Purchases to add stock`, { count: made }]);
+      await list.reload();
+    },
+  });
+  await list.load();
+});
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'Reorder Desk',
+    about:
+      'Everything at or below its minimum, with a suggested order and the supplier you last bought it from — turn the list into purchase orders in one tap',
+    buttons: actionButton('order', 'Order selected', { isMain: true, isOff: true, posts: '/purchase-orders' }),
+  });
+  const figure = (name: string, label: string) =>
+    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+  return html`${safeHtml(head)}
+    <section class="card"><dl class="record-fields">${safeHtml(
+      figure('all', 'Need attention') + figure('out', 'Out of stock') + figure('cost', 'Est. reorder cost'),
+    )}</dl></section>
+    <section class="card reorder-list" data-list></section>`;
+}

@@ -1,0 +1,67 @@
+import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import type { Choice } from '../../components/choices.ts';
+import type { LineColumn } from '../../components/line-editor.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import type { Fields } from '../../services/values/answer-reading.ts';
+
+/** A product whose stock is put right. Texts as typed. */
+export interface AdjustedLine {
+  readonly product_id: string;
+  readonly name: string;
+  /** What the book said when the line was made. */
+  on_hand: string;
+  /** What is there, of a count. */
+  counted: string;
+  /** By how much the stock is off, of any other adjustment. */
+  change: string;
+  /** Of what was found, where the product has no cost on record. */
+  unit_cost: string;
+}
+
+const QTY_DECIMALS = 4;
+
+export function adjustedLine(product: Choice, typed: Partial<AdjustedLine> = {}): AdjustedLine {
+  const { id, name, sku, sellable_qty_exact: here, stock_qty_exact: everywhere } = product;
+  const on_hand = movementQuantity(here ?? everywhere);
+  return { product_id: id, name: nameOf({ name, sku }), on_hand, counted: '', change: '', unit_cost: '', ...typed };
+}
+
+/** A product as the form offers it. */
+export const nameOf = ({ name, sku }: Fields): string => (sku ? `${name} (${sku})` : String(name));
+
+export const adjustedColumns = (isCount: boolean): readonly LineColumn<AdjustedLine>[] => [
+  { label: 'Product', isText: true, show: ({ name }) => name },
+  { label: 'On hand', show: ({ on_hand }) => on_hand },
+  isCount
+    ? { label: 'Counted quantity', field: 'counted', check: countedOf }
+    : { label: 'Change', field: 'change', isSigned: true, check: changeOf },
+  { label: 'Unit cost', field: 'unit_cost', hint: 'If none on record', check: costOf },
+];
+
+/** The line as it is sent. Refuses what can't be posted. */
+export function itemOf(line: AdjustedLine, isCount: boolean): Fields {
+  const unit_cost = costOf(line);
+  const quantity = isCount ? { counted_qty: countedOf(line) } : { qty_delta: changeOf(line) };
+  return { product_id: line.product_id, ...quantity, ...(unit_cost && { unit_cost }) };
+}
+
+function countedOf({ counted }: AdjustedLine): string {
+  const text = counted.trim();
+  if (!isDecimal(text) || decimalUnits(text, QTY_DECIMALS) === undefined) {
+    throw new Error('Enter exact nonnegative counted quantities.');
+  }
+  return text;
+}
+
+function changeOf({ change }: AdjustedLine): string {
+  const text = change.trim();
+  const units = isSignedDecimal(text) ? decimalUnits(text.replace('-', ''), QTY_DECIMALS) : undefined;
+  if (!units) throw new Error('Every line needs a non-zero exact change.');
+  return text;
+}
+
+function costOf({ unit_cost }: AdjustedLine): string {
+  const text = unit_cost.trim();
+  if (text && !isDecimal(text)) throw new Error('Enter the unit cost as a plain amount, for example 42.50.');
+  return text;
+}

@@ -1,0 +1,305 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { serveActions } from '../../components/actions.ts';
+import { type Choice, choicesOf, findAmong, findNamed, isCounted, offered } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { pickLines } from '../../components/line-picker.ts';
+import type { Dialog, Place } from '../../components/page.ts';
+import { setHidden } from '../../core/attributes.ts';
+import { element } from '../../core/element.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { html } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { financialDate } from '../../services/financial-summary.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import { locationFieldRows } from '../../services/location-field.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type AdjustedLine, adjustedColumns, adjustedLine, itemOf, nameOf } from './adjusted-line.ts';
+import { adjustmentFields } from './adjustment-fields.ts';
+import { type Count, keepCount } from './kept-count.ts';
+
+interface AdjustmentRequest extends ReviewedRequest {
+  readonly lines: readonly AdjustedLine[];
+}
+
+export interface AdjustmentStart {
+  /** What is there is entered, not by how much it changed. Such a form goes on where the last one was left. */
+  readonly isCount: boolean;
+  readonly instruction?: CommandDraft;
+}
+
+const OPERATION = { operation: 'inventory.adjust' } as const;
+const MOST_NAMED = 8;
+
+/** Puts the stock of several products right at once. `done` follows what was recorded, or waits on this device. */
+export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
+  const { isCount, instruction } = start;
+  const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, OPERATION));
+  const kind = isCount ? 'stock-count' : 'stock-adjustment';
+  // An instruction is an adjustment of its own: the one that was open before waits.
+  const held = heldRecord<AdjustmentRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
+  const isHeld = held.intent !== null;
+
+  let form: HTMLFormElement | undefined;
+  let lines: LineEditor<AdjustedLine>;
+  let isReady = true;
+  let sent: string | undefined;
+  const typed = (name: string) => form?.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
+  const place = () => typed('warehouse_id');
+  const readCount = (): Count | undefined =>
+    form && lines.all().length > 0
+      ? { location: place(), reason: typed('reason'), lines: lines.all(), sent }
+      : undefined;
+
+  const [locations, count] = await Promise.all([
+    dialog.get('/locations'),
+    isCount && !instruction ? keepCount(dialog, readCount) : undefined,
+  ]);
+  const before = isHeld ? undefined : count?.before;
+  const first = firstPlace(start, locations, isHeld ? held.intent?.body.warehouse_id : before?.location);
+  const placeField = locationFieldRows('adjustmentLocation', say('Location'), locations, {
+    name: 'warehouse_id',
+    ...(first && { selected: first }),
+  });
+  let goods = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
+  const instructed = instruction && !isHeld ? await instructedLines(dialog, instruction, goods) : [];
+
+  const keep = async () => {
+    if (!count) return;
+    await count.keep();
+    // What is kept isn't lost with the dialog.
+    const layer = form?.closest('.overlay');
+    if (layer && !held.intent) globalThis.ZarlenDismissal?.markClean(layer);
+  };
+  const isOpen = () => !held.intent && !held.busy && isReady;
+  const find = () => findAmong(dialog, 'products', goods, { textOf: nameOf, ...(place() && { location: place() }) });
+
+  function drawLines(all: readonly AdjustedLine[]): void {
+    if (!form) return;
+    const host = element('div', {});
+    part(form, '[data-lines]').replaceChildren(host);
+    lines = lineEditor<AdjustedLine>(host, { columns: adjustedColumns(isCount), lines: all, remove: 'Remove line' });
+    host.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  function add(product: Choice | undefined, options?: { readonly keepsFocus: boolean }): void {
+    if (!product || !isOpen()) return;
+    if (lines.all().some(({ product_id }) => product_id === product.id)) {
+      dialog.toast('That product is already on this adjustment', 'warn');
+    } else lines.add(adjustedLine(product), options);
+  }
+
+  /** Who counts piece by piece scans each of them. */
+  async function addScanned(code: string): Promise<void> {
+    try {
+      if (!withCode(code, goods)) await find()(code);
+      const product = withCode(code, goods);
+      if (!isOpen()) return;
+      if (!product) return dialog.toast(['No active product matching "{code}"', { code }], 'warn');
+      const known = lines.all().find(({ product_id }) => product_id === product.id);
+      if (!isCount) return add(product, { keepsFocus: true });
+      const counted = stepSaleQuantity(known?.counted || '0', 1) ?? '1';
+      if (known) {
+        known.counted = counted;
+        lines.refresh();
+        await keep();
+      } else lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
+      dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
+    } catch (error) {
+      dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');
+    }
+  }
+
+  /** Goods lie somewhere else there, so nothing that was entered holds. */
+  async function move(list: HTMLSelectElement, from: string): Promise<string> {
+    const question = {
+      title: 'Change the location?',
+      message: 'The lines were entered for the other location and are removed.',
+      confirmText: 'Remove lines',
+    };
+    if (lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
+      list.value = from;
+      return from;
+    }
+    isReady = false;
+    drawLines([]);
+    try {
+      goods = await goodsAt(dialog, list.value);
+      if (form) offerChoices(part(form, '[name="add_product"]'), offered(goods, { textOf: nameOf }), find());
+      isReady = true;
+    } catch (error) {
+      dialog.toast(reasonOf(error), 'error');
+    }
+    if (form) held.refresh?.();
+    return list.value;
+  }
+
+  /** A count is of the moment. What was sold or bought since would be undone by it. */
+  async function needSteady(): Promise<void> {
+    const path = `/products?fields=stock${place() && `&location=${encodeURIComponent(place())}`}`;
+    const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
+    const now = new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
+    const moved = lines.all().filter(({ product_id, on_hand }) => {
+      const here = now.get(product_id);
+      return here !== undefined && movementQuantity(here) !== on_hand;
+    });
+    if (moved.length === 0) return;
+    for (const line of moved) line.on_hand = movementQuantity(now.get(line.product_id));
+    lines.refresh();
+    await keep();
+    const names = moved.slice(0, MOST_NAMED).map(({ name }) => name);
+    if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
+    throw new Error(
+      say([
+        'Stock has moved since the count began: {names}. Check what is there now, then post again.',
+        { names: names.join(', ') },
+      ]),
+    );
+  }
+
+  const { el } = openHeldForm<AdjustmentRequest>(dialog, held, {
+    title: 'New Stock Adjustment',
+    fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
+    note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
+    texts: {
+      send: 'Post Adjustment',
+      retry: 'Retry same stock change',
+      unconfirmed: 'Stock change is unconfirmed. Retry the original intent.',
+      ...(isCount && { offline: NEEDS_CONNECTION }),
+      ...(instruction && {
+        offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
+      }),
+    },
+    ready(opened) {
+      form = opened;
+      drawLines(held.intent?.lines ?? before?.lines ?? instructed);
+      const picker = part<HTMLSelectElement>(opened, '[name="add_product"]');
+      const pick = (id: string) => add(goods.find((one) => one.id === id));
+      pickLines(picker, pick, offered(goods, { textOf: nameOf }), find());
+      const list = opened.querySelector<HTMLSelectElement>('[name="warehouse_id"]');
+      let from = list?.value ?? '';
+      list?.addEventListener('change', async () => {
+        from = await move(list, from);
+      });
+      opened.addEventListener('input', () => void keep());
+    },
+    preview(shown) {
+      setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
+      return isReady;
+    },
+    async request(fields) {
+      const text = (name: string) => String(fields.get(name) ?? '').trim();
+      const all = lines.all();
+      if (all.length === 0) throw new WrongField('add_product', 'Add at least one product line');
+      const items = all.map((line) => itemOf(line, isCount));
+      const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
+      if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');
+      if (isCount) await needSteady();
+      const id = newDocumentId();
+      sent = id;
+      await keep();
+      const warehouse_id = text('warehouse_id');
+      const terms = { id, reason: text('reason'), ...(warehouse_id && { warehouse_id }), adjustment_date };
+      return { path: '/stock-adjustments', body: { ...terms, items }, lines: all.map((line) => ({ ...line })) };
+    },
+    question: ({ lines: { length: reviewed } }) => ({
+      title: isCount ? 'Confirm physical count' : 'Confirm stock adjustment',
+      message: say([
+        'Record {count} reviewed product quantities at this location? The server determines cost and records any inventory/variance journal. This changes stock.',
+        { count: reviewed },
+      ]),
+      confirmText: 'Confirm stock change',
+    }),
+    ...(!isCount &&
+      !instruction && {
+        waits: ({ body, lines: { length } }) => ({
+          label: ['Stock adjustment', linesText(length), body.adjustment_date, body.reason].filter(Boolean).join(' · '),
+          notice: 'Stock change saved on this device. It is recorded when the connection returns.',
+        }),
+      }),
+    accepts(answer, { body, lines: { length } }) {
+      if (!isRecord(answer) || answer.id !== body.id || typeof answer.replayed !== 'boolean') return false;
+      const recorded = Number(answer.line_count);
+      return Number.isInteger(recorded) && recorded >= 1 && (isCount ? recorded <= length : recorded === length);
+    },
+    saved(answer) {
+      const { entry_id, line_count, replayed } = fieldsOf(answer);
+      const what = say(entry_id ? 'Adjustment posted' : 'Stock quantity recorded; no financial journal');
+      const again = replayed ? ` (${say('already recorded')})` : '';
+      drawLines([]);
+      return { notice: `${what} · ${linesText(Number(line_count))}${again}`, after: done };
+    },
+  });
+
+  serveActions(dialog, el, {
+    scan: () => {
+      if (!isOpen()) return;
+      globalThis.openCameraBarcodeScanner?.({
+        title: say(isCount ? 'Scan what you count' : 'Scan Item Barcode'),
+        onScan: (code) => void addScanned(code),
+      });
+    },
+    clear: async () => {
+      const question = { title: 'Start the count over?', message: 'All lines of this count are removed.' };
+      const isSure = await confirmReviewedAction(dialog.active, {
+        ...question,
+        confirmText: 'Start over',
+        danger: true,
+      });
+      if (isSure && isOpen()) drawLines([]);
+    },
+  });
+}
+
+const ABOUT_COUNT =
+  'Enter the absolute physical count. The server calculates the difference against locked current stock when confirmed.';
+const ABOUT_CHANGE =
+  'Enter each change as a signed quantity: negative removes stock; positive records found stock. Added units take the average cost of the product; if it has no cost on record, enter the unit cost. Cost comes from the canonical stock service.';
+const NEEDS_CONNECTION =
+  'A physical count needs a connection: stock may move before it would arrive. Record a quantity change instead, or count again online.';
+
+const linesText = (count: number) => say([count === 1 ? '{count} line' : '{count} lines', { count }]);
+
+const withCode = (code: string, goods: readonly Choice[]) =>
+  goods.find(({ barcode, sku }) => barcode === code || sku === code);
+
+async function goodsAt(dialog: Dialog, place: string): Promise<Choice[]> {
+  const goods = await choicesOf(dialog, 'products', place);
+  return goods.filter(isCounted);
+}
+
+/** Where the goods lie that the form begins with; undefined for the main location. */
+function firstPlace({ instruction }: AdjustmentStart, locations: unknown, before: unknown): string | undefined {
+  const isThere = (id: unknown) =>
+    Array.isArray(locations) && locations.some((location) => fieldsOf(location).id === id);
+  const reviewed = instruction?.source_location_id;
+  if (before) return isThere(before) ? String(before) : undefined;
+  if (reviewed && !isThere(reviewed)) throw new Error('The reviewed location is no longer available.');
+  return reviewed ? String(reviewed) : undefined;
+}
+
+function mainOf(locations: unknown): string {
+  const all = Array.isArray(locations) ? locations.map(fieldsOf) : [];
+  return String((all.find(({ is_default }) => is_default) ?? all[0])?.id ?? '');
+}
+
+/** The lines of what somebody dictated or typed as one sentence, once the business still has all that it names. */
+async function instructedLines(dialog: Dialog, draft: CommandDraft, goods: Choice[]): Promise<AdjustedLine[]> {
+  const items = Array.isArray(draft.items) ? draft.items.map(fieldsOf) : [];
+  await findNamed(dialog, items, goods, String(draft.source_location_id ?? ''));
+  return items.map(({ product_id, quantity, qty_delta }) => {
+    const product = goods.find(({ id }) => id === product_id);
+    if (!product) throw new Error('A reviewed product is no longer active at this location.');
+    return adjustedLine(product, { counted: String(quantity ?? ''), change: String(qty_delta ?? '') });
+  });
+}

@@ -1,0 +1,65 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { definePage, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { openRecordDialog } from '../components/record-dialog.ts';
+import { part } from '../core/part.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { html, safeHtml } from '../core.ts';
+import { takeCommandDraft } from '../services/command-draft-handoff.ts';
+import { drawLocations, readLocations } from './stock-transfers/location-table.ts';
+import { openNewTransfer } from './stock-transfers/new-transfer.ts';
+import { stockByLocation } from './stock-transfers/stock-by-location.ts';
+import { transferList } from './stock-transfers/transfer-list.ts';
+
+/** Where the goods lie, and how they go from one place to another. */
+export const stockTransfersPage = definePage(async (page) => {
+  const { root, params } = page;
+  const instruction = await takeCommandDraft(['inventory.transfer'], params);
+  const locations = readLocations(await page.get('/locations'));
+  root.innerHTML = pageMarkup(locations.length > 1);
+  drawLocations(part(root, '[data-locations]'), locations);
+  const stock = stockByLocation(page, part(root, '[data-stock]'), () => filters());
+  const filters = watchFilters(part(root, 'form'), () => stock.load());
+  const transfers = transferList(page, part(root, '[data-transfers]'), page.redraw);
+  serveActions(page, root, {
+    add: () => addLocation(page),
+    transfer: () => openNewTransfer(page, undefined, page.redraw),
+  });
+  await Promise.all([stock.load(), transfers.load()]);
+  if (!instruction || !page.active()) return;
+  // A page that is drawn anew doesn't open it again.
+  params.delete('command');
+  await openNewTransfer(page, instruction, () => location.assign('#/stock-transfers'));
+});
+
+function addLocation(page: Page): void {
+  const dialog = page.dialog();
+  const text = (typed: FormData, name: string) => String(typed.get(name) ?? '').trim();
+  openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Add location',
+    fields: html`<label class="f">${inMarkup('Name')}<input name="name" required maxlength="120" dir="auto" placeholder="Location name, e.g. Godown"></label>
+      <label class="f">${inMarkup('Code')}<input name="code" required maxlength="20" autocapitalize="characters" placeholder="Code, e.g. GDN"></label>`,
+    submit: 'Add location',
+    bodyOf: (typed) => ({ name: text(typed, 'name'), code: text(typed, 'code') }),
+    save: (body) => dialog.post('/locations', body),
+    saved: 'Location added',
+    changed: page.redraw,
+  });
+}
+
+function pageMarkup(hasSeveral: boolean): string {
+  const transfer = actionButton('transfer', 'New transfer', { icon: 'truck', isMain: true, posts: '/stock-transfers' });
+  const head = pageHead({
+    title: 'Locations & Transfers',
+    about: 'Move stock between your shop and godown at cost. The counter sells from the main location.',
+    buttons: actionButton('add', 'Add location', { icon: 'plus', posts: '/locations' }) + (hasSeveral ? transfer : ''),
+  });
+  const single = html`<p class="muted">${inMarkup('Add a second location (a godown, a branch) to move stock between them.')}</p>`;
+  return html`${safeHtml(head)}
+    <section class="card"><h2>${inMarkup('Locations')}</h2><div data-locations></div>${safeHtml(hasSeveral ? '' : single)}</section>
+    <section class="card"><h2>${inMarkup('Transfers')}</h2><div data-transfers></div></section>
+    <section class="card"><h2>${inMarkup('Stock by location')}</h2>
+      ${safeHtml(filterBar(searchField('Search stock', 'Search name or SKU…')))}<div data-stock></div></section>`;
+}

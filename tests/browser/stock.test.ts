@@ -1,0 +1,189 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
+import { type Shop, test, type View } from './harness.ts';
+
+/** A manager at one of the pages for the stock. */
+async function openPage(shop: Shop, path: string, view: View = {}): Promise<Page> {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ ...view, signedIn: false });
+  await page.fill('#inEmail', manager.email);
+  await page.fill('#inPass', manager.password);
+  await page.press('#inPass', 'Enter');
+  await page.locator('#meChip').waitFor();
+  await go(page, path);
+  return page;
+}
+
+const go = (page: Page, path: string) =>
+  page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#${path}`);
+
+/** The server takes the first such write, and its answer never comes. */
+async function cutFirstAnswer(page: Page, path: string) {
+  const sent: (string | null)[] = [];
+  await page.route(path, async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback();
+    sent.push(route.request().postData());
+    if (sent.length > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  return sent;
+}
+
+/** A scanner that reads whatever the test gives to `scan`. */
+const aScanner = () => {
+  globalThis.openCameraBarcodeScanner = ({ onScan }) => {
+    Object.assign(globalThis, { scan: onScan });
+  };
+};
+
+const ITEMS = Number(process.env.ITEMS ?? 12);
+
+test('a count by scanning goes on after a break and a reload, and every difference is posted once', {
+  timeout: 280_000,
+}, async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  for (let at = 0; at < ITEMS; at += 1) {
+    const terms = { name: `Item ${at}`, sku: `S-${at}`, purchase_price: '10', selling_price: '15', opening_qty: '3' };
+    await owner.post('/products', terms);
+  }
+  const page = await openPage(shop, '/stock-adjustments', { width: 360 });
+  const dialog = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  const lines = dialog.locator('[data-lines] [role="group"]');
+  /** Begins a sitting, or goes on with it. */
+  const count = async (from: number, to: number) => {
+    await page.evaluate(aScanner);
+    await page.getByRole('button', { name: 'Count stock' }).click();
+    await expect.poll(() => lines.count()).toBe(from);
+    await dialog.getByRole('button', { name: 'Scan' }).click();
+    for (let at = from; at < to; at += 1) {
+      await page.evaluate((code) => (globalThis as unknown as { scan(code: string): void }).scan(code), `S-${at}`);
+    }
+    await expect.poll(() => lines.count()).toBe(to);
+  };
+  const [first, second] = [Math.floor(ITEMS / 3), Math.floor((ITEMS * 2) / 3)];
+  await count(0, first);
+  await lines.first().getByLabel('Counted quantity').fill('4');
+  await page.waitForTimeout(500);
+  await page.screenshot({ path: '/tmp/stock-1.png' });
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await count(first, second);
+  await page.waitForTimeout(500);
+  await page.reload();
+  await page.locator('#meChip').waitFor();
+  await count(second, ITEMS);
+
+  const { id: product_id } = (await owner.get('/products?q=S-1&pageSize=1'))[0];
+  await owner.post('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] });
+  await dialog.getByLabel('Reason *').fill('Annual stock take');
+  const post = dialog.getByRole('button', { name: 'Post Adjustment' });
+  await post.click();
+  await dialog.getByText('Stock has moved since the count began: Item 1 (S-1).').waitFor();
+  const sent = await cutFirstAnswer(page, '**/api/stock-adjustments');
+  await post.click();
+  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await dialog.getByRole('button', { name: 'Retry same stock change' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(new Set(sent).size).toBe(1);
+  const [counted, ...others]: Answer[] = await owner.get('/stock-adjustments');
+  expect(others).toMatchObject([{ reason: 'Broken' }]);
+  // One item turned up, one lacks one, and of all others two are gone.
+  const net = 1 - 1 - 2 * (ITEMS - 2);
+  expect(counted).toMatchObject({ net_qty: String(net), value: `${net * 10}.00`, line_count: ITEMS });
+  await page.getByText('Annual stock take').waitFor();
+  await page.screenshot({ path: '/tmp/stock-2.png' });
+  await page.getByRole('button', { name: 'Count stock' }).click();
+  await dialog.getByText('No lines yet').waitFor();
+});
+
+test('what runs out is ordered once, though the answer was lost, and then it is on order', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  const [ali, bano] = [
+    await owner.post('/suppliers', { name: 'Ali Traders' }),
+    await owner.post('/suppliers', { name: 'Bano' }),
+  ];
+  for (const [name, supplier] of [
+    ['Ghee', ali],
+    ['Salt', bano],
+    ['Tea', ali],
+  ] as const) {
+    const terms = { purchase_price: '100', selling_price: '120', min_stock: '5' };
+    const { id: product_id } = await owner.post('/products', { name, ...terms });
+    const items = [{ product_id, qty: '2', unit_cost: '100' }];
+    await owner.post('/purchases', { supplier_id: supplier.id, items });
+  }
+  const page = await openPage(shop, '/low-stock', { width: 360 });
+  await page.getByText('3 items require replenishment (0 out of stock, 3 low threshold)').waitFor();
+  await page.getByRole('searchbox').fill('ghe');
+  await expect.poll(() => page.locator('[data-record]').count()).toBe(1);
+  await page.screenshot({ path: '/tmp/stock-3.png', fullPage: true });
+  await page.getByRole('link', { name: 'Reorder', exact: true }).click();
+  const order = page.locator('[data-act="order"]');
+  await expect.poll(() => order.textContent()).toBe('Order 3 items');
+  await page.screenshot({ path: '/tmp/stock-4.png', fullPage: true });
+  const tea = page.locator('[data-record]', { hasText: 'Tea' });
+  await tea.getByRole('checkbox').uncheck();
+  const ghee = page.getByLabel('Order quantity of Ghee');
+  expect(await ghee.inputValue()).toBe('8');
+  await ghee.fill('7.5');
+
+  const sent = await cutFirstAnswer(page, '**/api/purchase-orders');
+  await order.click();
+  await page.getByText('1 purchase order created — receive them in Purchases to add stock').waitFor();
+  // Both have arrived, whatever became of the answer.
+  await page.getByText('7.5 on order').waitFor();
+  await expect.poll(() => order.textContent()).toBe('Order 1 item');
+  expect(sent).toHaveLength(2);
+  expect((await owner.get('/purchase-orders')).rows).toMatchObject([
+    { supplier_name: 'Bano', total_ordered: '8' },
+    { supplier_name: 'Ali Traders', total_ordered: '7.5' },
+  ]);
+  await order.click();
+  await page.getByText('8 on order').nth(1).waitFor();
+  expect((await owner.get('/purchase-orders')).rows).toHaveLength(3);
+  expect(await order.isDisabled()).toBe(true);
+});
+
+test('goods go to the godown and back, and their value stays', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  await owner.post('/products', { name: 'Ghee', purchase_price: '100', selling_price: '120', opening_qty: '10' });
+  const page = await openPage(shop, '/stock-transfers', { width: 360 });
+  await page.getByText('Add a second location (a godown, a branch) to move stock between them.').waitFor();
+  await page.getByRole('button', { name: 'Add location' }).click();
+  await page.getByLabel('Name').fill('Godown');
+  await page.getByLabel('Code').fill('GDN');
+  await page.getByRole('dialog').getByRole('button', { name: 'Add location' }).click();
+  await page.getByRole('button', { name: 'New transfer' }).click();
+  const dialog = page.getByRole('dialog', { name: 'New transfer' });
+  const [from, to] = [dialog.getByLabel('From'), dialog.getByLabel('To')];
+  expect(await from.locator(':checked').textContent()).toBe('Godown');
+  await from.selectOption({ index: 0 });
+  await dialog.getByLabel('Reason').fill('Store');
+  await dialog.getByLabel('Add product').selectOption({ index: 1 });
+  await dialog.getByLabel('Quantity').fill('2.750');
+  await dialog.getByRole('button', { name: 'Post transfer' }).click();
+  await dialog.getByText('Choose two different locations').waitFor();
+  await to.selectOption('Godown');
+  await page.screenshot({ path: '/tmp/stock-5.png' });
+  const sent = await cutFirstAnswer(page, '**/api/stock-transfers');
+  await dialog.getByRole('button', { name: 'Post transfer' }).click();
+  await page.getByRole('button', { name: 'Confirm transfer' }).click();
+  await dialog.getByRole('button', { name: 'Retry same transfer' }).click();
+  await page.getByText('posted: PKR 275.00 moved').waitFor();
+  expect(new Set(sent).size).toBe(1);
+  await page.getByText('PKR 725.00').first().waitFor();
+  await page.getByText('PKR 1,000.00').waitFor();
+  await page.screenshot({ path: '/tmp/stock-6.png', fullPage: true });
+  await page.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Reverse transfer' }).click();
+  await page.getByText(/TRF-\S+ reversed by TRF-/).waitFor();
+  await page.getByText('Reversal', { exact: true }).waitFor();
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '10', value: '1000.00' }]);
+});
