@@ -40,7 +40,7 @@ const aScanner = () => {
   };
 };
 
-const ITEMS = Number(process.env.ITEMS ?? 12);
+const ITEMS = 12;
 
 test('a count by scanning goes on after a break and a reload, and every difference is posted once', {
   timeout: 280_000,
@@ -65,15 +65,16 @@ test('a count by scanning goes on after a break and a reload, and every differen
     }
     await expect.poll(() => lines.count()).toBe(to);
   };
+  const kept = () =>
+    page.evaluate(async () => JSON.stringify(await globalThis.ZarlenCommandDrafts?.loadCommandState('stock-count')));
   const [first, second] = [Math.floor(ITEMS / 3), Math.floor((ITEMS * 2) / 3)];
   await count(0, first);
   await lines.first().getByLabel('Counted quantity').fill('4');
-  await page.waitForTimeout(500);
-  await page.screenshot({ path: '/tmp/stock-1.png' });
+  await expect.poll(kept).toContain('"counted":"4"');
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });
   await count(first, second);
-  await page.waitForTimeout(500);
+  await expect.poll(kept).toContain(`Item ${second - 1} `);
   await page.reload();
   await page.locator('#meChip').waitFor();
   await count(second, ITEMS);
@@ -96,7 +97,6 @@ test('a count by scanning goes on after a break and a reload, and every differen
   const net = 1 - 1 - 2 * (ITEMS - 2);
   expect(counted).toMatchObject({ net_qty: String(net), value: `${net * 10}.00`, line_count: ITEMS });
   await page.getByText('Annual stock take').waitFor();
-  await page.screenshot({ path: '/tmp/stock-2.png' });
   await page.getByRole('button', { name: 'Count stock' }).click();
   await dialog.getByText('No lines yet').waitFor();
 });
@@ -122,11 +122,9 @@ test('what runs out is ordered once, though the answer was lost, and then it is 
   await page.getByText('3 items require replenishment (0 out of stock, 3 low threshold)').waitFor();
   await page.getByRole('searchbox').fill('ghe');
   await expect.poll(() => page.locator('[data-record]').count()).toBe(1);
-  await page.screenshot({ path: '/tmp/stock-3.png', fullPage: true });
-  await page.getByRole('link', { name: 'Reorder', exact: true }).click();
+  await page.getByRole('link', { name: 'Go to Reorder Desk' }).click();
   const order = page.locator('[data-act="order"]');
   await expect.poll(() => order.textContent()).toBe('Order 3 items');
-  await page.screenshot({ path: '/tmp/stock-4.png', fullPage: true });
   const tea = page.locator('[data-record]', { hasText: 'Tea' });
   await tea.getByRole('checkbox').uncheck();
   const ghee = page.getByLabel('Order quantity of Ghee');
@@ -157,12 +155,13 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   const page = await openPage(shop, '/stock-transfers', { width: 360 });
   await page.getByText('Add a second location (a godown, a branch) to move stock between them.').waitFor();
   await page.getByRole('button', { name: 'Add location' }).click();
-  await page.getByLabel('Name').fill('Godown');
-  await page.getByLabel('Code').fill('GDN');
-  await page.getByRole('dialog').getByRole('button', { name: 'Add location' }).click();
+  const place = page.getByRole('dialog', { name: 'Add location' });
+  await place.getByLabel('Name').fill('Godown');
+  await place.getByLabel('Code').fill('GDN');
+  await place.getByRole('button', { name: 'Add location' }).click();
   await page.getByRole('button', { name: 'New transfer' }).click();
   const dialog = page.getByRole('dialog', { name: 'New transfer' });
-  const [from, to] = [dialog.getByLabel('From'), dialog.getByLabel('To')];
+  const [from, to] = [dialog.locator('[name=from]'), dialog.locator('[name=to]')];
   expect(await from.locator(':checked').textContent()).toBe('Godown');
   await from.selectOption({ index: 0 });
   await dialog.getByLabel('Reason').fill('Store');
@@ -171,7 +170,6 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   await dialog.getByRole('button', { name: 'Post transfer' }).click();
   await dialog.getByText('Choose two different locations').waitFor();
   await to.selectOption('Godown');
-  await page.screenshot({ path: '/tmp/stock-5.png' });
   const sent = await cutFirstAnswer(page, '**/api/stock-transfers');
   await dialog.getByRole('button', { name: 'Post transfer' }).click();
   await page.getByRole('button', { name: 'Confirm transfer' }).click();
@@ -180,7 +178,6 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   expect(new Set(sent).size).toBe(1);
   await page.getByText('PKR 725.00').first().waitFor();
   await page.getByText('PKR 1,000.00').waitFor();
-  await page.screenshot({ path: '/tmp/stock-6.png', fullPage: true });
   await page.getByRole('button', { name: 'Reverse' }).click();
   await page.getByRole('button', { name: 'Reverse transfer' }).click();
   await page.getByText(/TRF-\S+ reversed by TRF-/).waitFor();

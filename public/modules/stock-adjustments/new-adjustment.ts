@@ -94,9 +94,15 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
 
   function add(product: Choice | undefined, options?: { readonly keepsFocus: boolean }): void {
     if (!product || !isOpen()) return;
-    if (lines.all().some(({ product_id }) => product_id === product.id)) {
-      dialog.toast('That product is already on this adjustment', 'warn');
-    } else lines.add(adjustedLine(product), options);
+    const at = lines.all().findIndex(({ product_id }) => product_id === product.id);
+    if (at < 0) {
+      lines.add(adjustedLine(product), options);
+      return;
+    }
+    dialog.toast('That product is already on this adjustment', 'warn');
+    // Nobody finds it among hundreds.
+    if (!options?.keepsFocus)
+      form?.querySelectorAll<HTMLElement>(`[data-field="${isCount ? 'counted' : 'change'}"]`)[at]?.focus();
   }
 
   /** Who counts piece by piece scans each of them. */
