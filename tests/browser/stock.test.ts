@@ -33,13 +33,6 @@ async function cutFirstAnswer(page: Page, path: string) {
   return sent;
 }
 
-/** A scanner that reads whatever the test gives to `scan`. */
-const aScanner = () => {
-  globalThis.openCameraBarcodeScanner = ({ onScan }) => {
-    Object.assign(globalThis, { scan: onScan });
-  };
-};
-
 const ITEMS = 12;
 
 test('a count by scanning goes on after a break and a reload, and every difference is posted once', {
@@ -56,14 +49,19 @@ test('a count by scanning goes on after a break and a reload, and every differen
   const lines = dialog.locator('[data-lines] [role="group"]');
   /** Begins a sitting, or goes on with it. */
   const count = async (from: number, to: number) => {
-    await page.evaluate(aScanner);
     await page.getByRole('button', { name: 'Count stock' }).click();
     await expect.poll(() => lines.count()).toBe(from);
     await dialog.getByRole('button', { name: 'Scan' }).click();
+    // A reader that is plugged in types as well.
+    const scanner = page.getByRole('dialog', { name: 'Scan what you count' });
+    await page.getByRole('button', { name: 'Not now' }).click();
     for (let at = from; at < to; at += 1) {
-      await page.evaluate((code) => (globalThis as unknown as { scan(code: string): void }).scan(code), `S-${at}`);
+      await scanner.getByPlaceholder('Type or scan with USB scanner...').fill(`S-${at}`);
+      await page.keyboard.press('Enter');
     }
     await expect.poll(() => lines.count()).toBe(to);
+    await page.keyboard.press('Escape');
+    await scanner.waitFor({ state: 'detached' });
   };
   const kept = () =>
     page.evaluate(async () => JSON.stringify(await globalThis.ZarlenCommandDrafts?.loadCommandState('stock-count')));

@@ -14,7 +14,6 @@ interface FieldValues {
 }
 
 export function adjustmentFields({ isCount, placeField, goods, reason = '', date }: FieldValues): string {
-  const scans = globalThis.openCameraBarcodeScanner !== undefined;
   const picker = recordChoice('add_product', 'Add product', goods, { none: 'Choose a product…', textOf: nameOf });
   return html`<div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="date" required value="${date ?? fiscalToday()}"></label>
@@ -22,7 +21,7 @@ export function adjustmentFields({ isCount, placeField, goods, reason = '', date
     </div>
     <label class="f">${inMarkup('Reason *')}<input name="reason" required maxlength="500" dir="auto" autocomplete="off" value="${reason}"
       placeholder="e.g. Annual stock take, ramadan damage, found in back store"></label>
-    <div class="field-row">${safeHtml(picker + (scans ? actionButton('scan', 'Scan', { icon: 'camera' }) : ''))}</div>
+    <div class="field-row">${safeHtml(picker + actionButton('scan', 'Scan', { icon: 'camera' }))}</div>
     <div data-lines></div>
     <p class="muted" data-no-lines>${inMarkup('No lines yet — add a product above.')}</p>
     ${safeHtml(isCount ? html`<div>${safeHtml(actionButton('clear', 'Start over', { icon: 'restore' }))}</div>` : '')}`;

@@ -24,6 +24,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, itemOf, nameOf } from './adjusted-line.ts';
 import { adjustmentFields } from './adjustment-fields.ts';
 import { type Count, keepCount } from './kept-count.ts';
@@ -250,8 +251,8 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   serveActions(dialog, el, {
     scan: () => {
       if (!isOpen()) return;
-      globalThis.openCameraBarcodeScanner?.({
-        title: say(isCount ? 'Scan what you count' : 'Scan Item Barcode'),
+      openCameraBarcodeScanner({
+        title: isCount ? 'Scan what you count' : 'Scan Item Barcode',
         onScan: (code) => void addScanned(code),
       });
     },
