@@ -138,7 +138,7 @@ function pageMarkup(): string {
   const filters = filterBar(
     searchField('Search bills', 'Search supplier or reference…'),
     filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
+    html`<span class="muted" role="status" data-source></span>`,
   );
-  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}
-    <p class="muted" role="status" data-source></p><section class="card" data-list></section>`;
+  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}<section class="card" data-list></section>`;
 }

@@ -4,7 +4,7 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
@@ -109,7 +109,11 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
       held: texts.heldReversal,
       unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
     },
-    ready: (form) => draw(part(form, '[data-posted]')),
+    ready(form) {
+      draw(part(form, '[data-posted]'));
+      // Most people only look at it.
+      tell(part(form, '[data-close]'), 'Close');
+    },
     request: () => ({ path: `${kind.path}/${encodeURIComponent(id)}/reverse`, body: { id: newDocumentId() } }),
     question: () => ({ title: texts.reverse, confirmText: 'Reverse' }),
     accepts: (answer, { body }) => Boolean(kind.reversed(answer, document, String(body.id))),
