@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
 import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
+import { openScreen } from './screen-kit.ts';
 
 const SHOTS = process.env.ZARLEN_SHOTS;
 
@@ -118,4 +119,47 @@ test('a draft that somebody else changed is saved only on top of what they wrote
   await edit.getByRole('button', { name: 'Save', exact: true }).click();
   await page.locator('[data-record]').waitFor();
   expect(await owner.get(`/invoices/${id}`)).toMatchObject({ notes: 'Mine', revision: 3 });
+});
+
+test('an instruction becomes one draft, under the rate of the day for services, also when its answer was lost', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const accounts = await owner.get('/accounts');
+  const { id: account_id } = accounts.find((one: { code: string }) => one.code === '4900');
+  const review = { operation: 'invoice.create', method: 'POST', path: '/invoices', body: {} };
+  const { id: command_review_id } = (await owner.post('/ai-entry/commands/reviews', review)) as { id: string };
+  const page = await openScreen(shop, '<p>Books</p>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  await page.route('**/api/tax/rates', (route) =>
+    route.fulfill({ json: [{ tax_code: 'SVC', rate_ppm: 165_000, mode: 'exclusive', valid_from: '2026-01-01' }] }),
+  );
+  const lines = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id }];
+  const draft = { command_review_id, currency: 'PKR', party_id, date: businessDay(), notes: 'Gate', lines };
+  const open = (more: object = {}) =>
+    page.evaluate((given) => kit.openInvoiceCommandDraft(given), { ...draft, ...more });
+  await expect(open({ lines: [] })).rejects.toThrow('The reviewed invoice is unavailable. Interpret it again.');
+
+  await open();
+  const form = page.getByRole('dialog', { name: 'Edit Invoice' });
+  await form.getByLabel('Due Date').fill(businessDay());
+  await form.getByText('Invoice preview unavailable: Enter a percentage').waitFor();
+  await form.locator('[data-field="tax_code"]').selectOption('SVC');
+  await form.getByText('Draft invoice preview: PKR 116.50').waitFor();
+  const sent = await cutFirstAnswer(page, '**/api/invoices');
+  await form.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByText('Save this invoice draft for PKR 116.50?').waitFor();
+  await page.getByRole('button', { name: 'Save draft' }).click();
+  await form.getByRole('button', { name: 'Retry same invoice' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await open();
+  await form.getByRole('button', { name: 'Review saved invoice' }).click();
+  await page.getByText('Invoice draft saved').waitFor();
+  expect(new Set(sent).size).toBe(1);
+  const [invoice, ...others] = await owner.get('/invoices');
+  expect([invoice, others]).toMatchObject([{ total: '116.50', status: 'draft', notes: 'Gate' }, []]);
+  expect(page.url()).toContain(`#/invoicing?id=${invoice.id}`);
 });

@@ -39,6 +39,7 @@ declare global {
     typeof import('../../public/services/reviews/recognition-schedule-review.ts') &
     typeof import('../../public/services/reviews/asset-review.ts') &
     typeof import('../../public/modules/bills.ts') &
+    typeof import('../../public/modules/invoicing.ts') &
     typeof import('../../public/modules/journal.ts') &
     typeof import('../../public/modules/returns.ts') &
     typeof import('../../public/modules/sales/new-customer-order.ts') &
@@ -83,6 +84,7 @@ const MODULES = [
   'services/reviews/recognition-schedule-review.ts',
   'services/reviews/asset-review.ts',
   'modules/bills.ts',
+  'modules/invoicing.ts',
   'modules/journal.ts',
   'modules/returns.ts',
   'modules/sales/new-customer-order.ts',

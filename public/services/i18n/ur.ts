@@ -4211,6 +4211,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'An invoice supports up to 100 lines': 'ایک انوائس میں زیادہ سے زیادہ 100 لائنیں ہو سکتی ہیں',
   'Account details unavailable': 'کھاتے کی تفصیل دستیاب نہیں',
   'Sales tax on goods': 'مال پر سیلز ٹیکس',
+  'Quoted unit price': 'بتائی گئی قیمت',
   'Discount {percent}%': 'رعایت {percent}%',
   'Enter a percentage from 0 to 100': '0 سے 100 تک فیصد لکھیں',
   'Draft invoice preview: {total}': 'مسودے کی کل رقم: {total}',
