@@ -16,15 +16,18 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type PaymentSourceFields, paymentSourceFields } from '../../services/reviews/payment-source-fields.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { TradeDocument } from '../../services/values/trade-document-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
 import type { TradeKind } from './trade-kind.ts';
 
 interface Payment extends ReviewedRequest {
+  /** As it was before the payment. */
+  readonly before: TradeDocument;
   readonly body: PaymentRequest & Readonly<Record<string, unknown>>;
 }
 
 /**
- * Pays a bill, or takes the payment of an invoice: all of it or a part, with a named account. The receipt that follows is
- * the server's record of this very payment. `document` was read a moment ago.
+ * Pays a bill, or takes the payment of an invoice: all of it or a part, with a named account. It counts once the answer, the
+ * document and the receipt that follows, the server's record of this very payment, agree. `document` was read a moment ago.
  */
 export function openTradePayment<Document extends TradeDocument>(
   place: Place,
@@ -39,6 +42,10 @@ export function openTradePayment<Document extends TradeDocument>(
   const path = `${kind.path}/${encodeURIComponent(id)}/payment`;
   let source: PaymentSourceFields;
   let receipt: Fields = {};
+  const paidIn = (answer: unknown) => {
+    const { amount_paid, amountPaid } = fieldsOf(answer);
+    return amountMinor(amount_paid ?? amountPaid, currency, date);
+  };
 
   openHeldForm<Payment>(dialog, held, {
     title: 'Apply Payment',
@@ -69,16 +76,28 @@ export function openTradePayment<Document extends TradeDocument>(
         writtenDay(typed('payment_date'), 'Accounting date is unavailable', 'Accounting date is invalid'),
       );
       const amount = checked('amount', () => kind.money(typed('amount'), currency, day, true));
+      const money = pageMoney();
+      if (money.currencyExponent(currency, day) !== money.currencyExponent(currency, date)) {
+        throw new WrongField('payment_date', OTHER_SCALE);
+      }
       if (amountMinor(amount, currency, day) > amountMinor(due, currency, date)) {
         throw new WrongField('amount', texts.tooMuch);
       }
-      return { path, body: { id: newDocumentId(), payment_date: day, amount, ...source.read() } };
+      return { path, before: document, body: { id: newDocumentId(), payment_date: day, amount, ...source.read() } };
     },
-    accepts: (answer, { body }) => Boolean(kind.paid(answer, document, body.id)),
+    accepts: (answer, { before, body }) =>
+      Boolean(kind.paid(answer, document, body.id)) &&
+      (awaitsApproval(answer) ||
+        paidIn(answer) >= paidIn(before) + amountMinor(body.amount, currency, body.payment_date)),
     async verify(answer, { body }) {
       if (awaitsApproval(answer)) return true;
-      receipt = fieldsOf(await dialog.get(`${path}/${encodeURIComponent(body.id)}`));
-      return isPaymentReceipt(receipt, body);
+      const [now, record] = await Promise.all([
+        dialog.get(`${kind.path}/${encodeURIComponent(id)}`),
+        dialog.get(`${path}/${encodeURIComponent(body.id)}`),
+      ]);
+      receipt = fieldsOf(record);
+      // More may have been paid since the answer that was lost.
+      return isPaymentReceipt(receipt, body) && paidIn(now) >= paidIn(answer);
     },
     saved(answer, { body }) {
       if (awaitsApproval(answer)) return { text: 'Payment awaits approval; it has not been applied.', after: paid };
@@ -92,5 +111,7 @@ export function openTradePayment<Document extends TradeDocument>(
     },
   });
 }
+
+const OTHER_SCALE = 'Payment date uses a different currency scale; use a dated payment workflow.';
 
 const awaitsApproval = (answer: unknown) => fieldsOf(answer).pendingApproval === true;
