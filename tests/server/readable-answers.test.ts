@@ -8,6 +8,7 @@ import {
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { readActivity, readBudgets, readPlans } from '../../public/modules/budgeting/budget-rows.ts';
 import { readAging } from '../../public/modules/ledger/aging-rows.ts';
 import { readAssets } from '../../public/modules/ledger/asset-rows.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
@@ -114,6 +115,9 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/bills': readBillList,
   '/bills/:id': readBillDetail,
   '/boms/:id': (answer) => readBom(answer).lines,
+  '/budget-plans': (answer) => readPlans(answer),
+  '/budgets': (answer) => readBudgets(answer, 'PKR').rules,
+  '/budgets/:id/drilldown': (answer) => readActivity(answer, 'PKR'),
   '/capabilities': readConfiguration,
   '/credit-notes': ({ rows }) => listAmounts(rows, 'balance'),
   '/credit-notes/:id': (answer, id) =>
@@ -224,6 +228,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/budget-plans': '?period=2026-03',
   '/budgets': '?period=2026-03',
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
+  '/consolidation/book': '?from=2026-03-01&to=2026-03-31',
   '/ledger/pl': MARCH,
   '/reports/director-controls': '?days=7&threshold=100000',
   '/reports/financial-statements': MARCH,
