@@ -64,19 +64,13 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
     const today = businessDay(open.now, tenant.timezone);
-    const readApart = (path: string) => {
-      const { book: _, ...profile } = tenant;
+    const readApart: Call['readApart'] = (path, other) => {
       const { params, query } = contentOf(route, request);
-      const file = services.businesses.fileToRead(tenant.id);
+      const { tenant: read, ...asked } = other ?? { tenant, role: session.role, query };
+      const { book: _, ...profile } = read;
       return services.readsApart.read({
-        path,
-        now: open.now,
-        today,
-        role: session.role,
-        params,
-        query,
-        tenant: profile,
-        file,
+        ...{ path, now: open.now, today: businessDay(open.now, read.timezone), params, ...asked },
+        ...{ tenant: profile, file: services.businesses.fileToRead(read.id) },
       });
     };
     if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });

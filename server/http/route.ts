@@ -94,8 +94,17 @@ export interface Call extends PersonCall {
   readonly isPushed?: true;
   /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */
   write<T extends Finished>(work: () => T): T;
-  /** The answer of a route that reads apart, for an `ownWrites` route. */
-  readApart(path: string): Promise<Buffer>;
+  /**
+   * The answer of a route that reads apart, for an `ownWrites` route. Of another business it is read only once the caller
+   * knows that the person may see it.
+   */
+  readApart(path: string, other?: ApartFrom): Promise<Buffer>;
+}
+
+interface ApartFrom {
+  readonly tenant: Tenant;
+  readonly role: string;
+  readonly query: unknown;
 }
 
 /** What reading needs of a call. A long read is given nothing else. */

@@ -120,6 +120,7 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await owner.post(`${production}/complete`, { quantity: '20' });
   const { rows } = await owner.get('/delivery-notes');
   Object.assign(shop, { '/budgets': cap, '/budget-plans': plan });
+  shop['/consolidation/entities'] = (await owner.get('/auth/me')).tenant_id;
   return {
     ...shop,
     '/delivery-notes': rows[0].id,
