@@ -36,6 +36,8 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
   OFFLINE_SERVICE_REVENUE_UNAVAILABLE: 'Choose an income account in use for each service.',
   OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED: 'Sales are not taxed under this code.',
   OFFLINE_TAX_REVIEW_REQUIRED: 'Set up and review the tax rules for this date first, in the tax settings.',
+  TAX_RATE_MISMATCH:
+    'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.',
 };
 
 const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-?[\d.]+)$/s;

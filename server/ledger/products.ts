@@ -71,7 +71,8 @@ export const PRODUCTS = listOf(
 /** The goods that are at their minimum or below. */
 export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
 
-const FEW = 100;
+/** So many are told without a thought for the tills. */
+export const FEW = 100;
 
 /** What there is of a row's product, as SQL. */
 const stockAt = (placeId?: string | number): Condition => {

@@ -84,6 +84,8 @@ interface RowResult {
   row: number;
   ok: boolean;
   error?: string;
+  /** The message with its values apart, for its translation. */
+  phrase?: unknown;
   code?: string;
 }
 
@@ -99,12 +101,18 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
       if (taken !== 'skipped') counts.imported += 1;
       return { row: number, ok: true };
     } catch (error) {
-      const { status, code, message } = refusalOf(error);
+      const { status, code, message, details } = refusalOf(error);
       // Without its disk the server can't answer for any of them.
       if (status === 503) throw error;
       if (status >= 500) console.error(`Row ${number} of an import failed:`, error);
       counts.rejected += 1;
-      return { row: number, ok: false, error: message, code };
+      return {
+        row: number,
+        ok: false,
+        error: message,
+        ...(details.phrase !== undefined && { phrase: details.phrase }),
+        code,
+      };
     }
   });
   return { counts, results };

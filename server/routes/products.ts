@@ -5,7 +5,18 @@ import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, del, get, patch, post, put } from '../http/route.ts';
+import {
+  type Call,
+  defineRoutes,
+  del,
+  get,
+  patch,
+  post,
+  put,
+  type ReadCall,
+  type Reader,
+  Reply,
+} from '../http/route.ts';
 import { postOpeningStock } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -13,6 +24,7 @@ import { liveCategory } from '../ledger/categories.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
+  FEW,
   levelOf,
   liveProduct,
   PRODUCTS,
@@ -36,6 +48,18 @@ const more = record({
   fields: optional(oneOf('stock')),
 });
 
+const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>> = (given) => ({
+  ...more(given),
+  ...PRODUCTS.query(given),
+});
+
+function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
+  const { search, all, warehouse_id, fields, ...rest } = call.query;
+  const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
+  if (fields === 'stock') return sellableStock(call, location);
+  return PRODUCTS.list(call, { ...rest, q, status, location });
+}
+
 const terms = {
   name: text(200, { min: 1 }),
   barcode: emptyOr(text(100)),
@@ -54,12 +78,14 @@ const product = record({
 });
 
 export default defineRoutes(
-  get('/products', { query: (asked) => ({ ...more(asked), ...PRODUCTS.query(asked) }) }, (call) => {
-    const { search, all, warehouse_id, fields, ...asked } = call.query;
-    const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = asked;
-    if (fields === 'stock') return sellableStock(call, location);
-    return PRODUCTS.list(call, { ...asked, q, status, location });
+  /** A few are told at once; all the goods of a large shop are read beside the tills. */
+  get('/products', { query: asked, ownWrites: true }, async (call) => {
+    const { fields, pageSize } = call.query;
+    if (!fields && pageSize && pageSize <= FEW) return listed(call);
+    const goods = await call.readApart('/products/list');
+    return new Reply(goods, { headers: { 'content-type': 'application/json; charset=utf-8' } });
   }),
+  get('/products/list', { query: asked, apart: true }, listed),
 
   get('/products/:id', (call) => toldTo(call.role, readProduct(call, call.params.id))),
   get('/products/:id/history', (call) => {

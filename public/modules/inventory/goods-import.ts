@@ -1,4 +1,5 @@
 import type { Place } from '../../components/page.ts';
+import { refusalText } from '../../core/refusal-text.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
 import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
@@ -72,7 +73,7 @@ function resultOf(answer: unknown, sent: number): ImportResult {
   if (!isWhole) {
     return refuse('Import confirmation does not account for every row; check inventory before retrying');
   }
-  const refused = errors.map(fieldsOf).map(({ row, error }) => ({ row: Number(row), error: String(error ?? '') }));
+  const refused = errors.map((told) => ({ row: Number(fieldsOf(told).row), error: refusalText(told) ?? '' }));
   return { created, updated, skipped, rejected, errors: refused };
 }
 

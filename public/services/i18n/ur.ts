@@ -2210,6 +2210,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Tax location and tax rule reviews
   'Record the {code} tax rule review for {date} and this tax location in Settings → Accounting & Taxes. Your draft is kept.':
     '{date} کے لیے {code} ٹیکس کا اصول ابھی جانچا نہیں گیا۔ سیٹنگز ← حساب اور ٹیکس میں جانچ درج کریں۔ آپ کا بل محفوظ ہے۔',
+  'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.':
+    'اس دن ٹیکس کا ریٹ یہ نہیں ہے۔ اسے درست کریں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
+  'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.':
+    '{name} کا شروع کا مال کسی اور مقدار سے درج ہے۔ اسے مال کی درستی سے ٹھیک کریں۔',
+  "Opening stock needs its cost, or it can't be valued or sold at a cost.":
+    'شروع کے مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی۔',
   'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.':
     'اس دن کے ٹیکس کے قاعدے میں {rate}% ہے۔ {rate} لکھیں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
   'The reviewed {code} rate differs from this invoice. Refresh or correct the tax percentage before saving. Your draft is kept.':

@@ -68,8 +68,10 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
   );
   if (posted) {
     if (BigInt(Number(posted.qty)) === scaled) return false;
-    const sentence = 'is posted with another quantity. Correct it with a stock adjustment.';
-    refuse(409, 'OPENING_STOCK_EXISTS', `The opening stock of ${name} ${sentence}`);
+    refuse(409, 'OPENING_STOCK_EXISTS', [
+      'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.',
+      { name },
+    ]);
   }
   if (cost === 0) {
     refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
