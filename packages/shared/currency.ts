@@ -40,12 +40,20 @@ export class CurrencyNotValidAtDateError extends Error {
   }
 }
 
+/** Every amount asks for its currency: a list of goods does so ten thousands of times. */
+const told = new WeakMap<ExponentPeriod, Readonly<CurrencyInfo>>();
+
 /** What the registry knows of a currency on an accounting day. No currency has a default number of decimals. */
-export function getCurrency(code: unknown, asOf?: string): CurrencyInfo {
+export function getCurrency(code: unknown, asOf?: string): Readonly<CurrencyInfo> {
   const record = REGISTRY.get(normaliseCode(code));
   if (!record) throw new UnknownCurrencyError(code);
+  const period = pickPeriod(record, asOf);
+  const known = told.get(period);
+  if (known) return known;
   const { periods: _, ...identity } = record;
-  return { ...identity, ...pickPeriod(record, asOf) };
+  const info = Object.freeze({ ...identity, ...period });
+  told.set(period, info);
+  return info;
 }
 
 export function exponentOf(code: unknown, asOf?: string): number {

@@ -69,9 +69,10 @@ export const installStock = () => publish('DodevaVhellStock', { render });
 
 interface Row {
   item: StockItem;
-  quantity?: bigint;
-  value?: bigint;
-  unitCost?: string;
+  quantity: bigint | undefined;
+  value: bigint | undefined;
+  /** Worked out only for those that are shown. */
+  unitCost: (() => bigint) | undefined;
   method: string;
   layers: string;
 }
@@ -82,11 +83,12 @@ function render(page: StockPage): void {
   const valuation = page.read?.state === 'ready' ? page.valuation : null;
   const sorted = [...page.items].sort((one, other) => byName.compare(one.n, other.n));
   const finder = valuation && valuedItems(valuation);
-  const rows = sorted.map((item) => (finder ? valued(page, item, finder(item)) : estimated(page, item)));
+  // Made anew for what is shown: kept for all goods, they take longer than the list.
+  const rowOf = (item: StockItem) => (finder ? valued(page, item, finder(item)) : estimated(page, item));
   const none = html`<tr><td colspan="7" class="mt">${inMarkup('No stock items yet.')}</td></tr>`;
-  if (rows.length === 0) writeRows(body, [none], String);
-  else writeRows(body, rows, (row) => rowMarkup(page, row), { textOf });
-  tell(page.$('#stockSub'), ...summary(page, rows, valuation ?? null));
+  if (sorted.length === 0) writeRows(body, [none], String);
+  else writeRows(body, sorted, (item) => rowMarkup(page, rowOf(item)), { textOf });
+  tell(page.$('#stockSub'), ...summary(page, sorted.length, totalsOf(sorted, rowOf), valuation ?? null));
 }
 
 // What each item has
@@ -102,34 +104,37 @@ function valuedItems({ items }: StockValuation): (item: StockItem) => ValuedItem
 
 function valued(page: StockPage, item: StockItem, row: ValuedItem | undefined): Row {
   const quantity = readQuantity(row?.units);
-  const known = { item, ...(quantity !== undefined && { quantity }) };
   const value = readAmount(page, row?.cost_value);
   const isProven = METHODS.includes(String(row?.costing_method)) && Number(row?.layer_count) >= 0;
-  if (!row || value === undefined || !isProven || !Number.isInteger(row.layer_count)) return unverified(known);
-  const { money, currency } = page;
-  const unitCost = quantity
-    ? groupThousands(money.format(money.divideByQtyExact(value, documentMoney.quantityText(quantity)), currency))
-    : NO_FIGURE;
-  return { ...known, value, unitCost, method: String(row.costing_method), layers: String(row.layer_count) };
+  if (!row || value === undefined || !isProven || !Number.isInteger(row.layer_count)) return unverified(item, quantity);
+  return {
+    item,
+    quantity,
+    value,
+    unitCost: quantity ? () => page.money.divideByQtyExact(value, documentMoney.quantityText(quantity)) : undefined,
+    method: String(row.costing_method),
+    layers: String(row.layer_count),
+  };
 }
 
 /** At the last cost; only while nobody has asked the server, or nobody can. */
 function estimated(page: StockPage, item: StockItem): Row {
   const quantity = readQuantity(item.s);
-  const known = { item, ...(quantity !== undefined && { quantity }) };
   const mayEstimate = !page.read || ['idle', 'offline'].includes(page.read.state);
   // The list keeps prices as numbers, whose shortest text is the very price.
   const cost = readAmount(page, typeof item.k === 'number' ? String(item.k) : item.k);
   if (!mayEstimate || quantity === undefined || cost === undefined || cost < 0n || (cost === 0n && quantity !== 0n)) {
-    return unverified(known);
+    return unverified(item, quantity);
   }
-  const { money, currency } = page;
-  const value = money.timesQtyExact(cost, documentMoney.quantityText(quantity));
-  return { ...unverified(known), value, unitCost: groupThousands(money.format(cost, currency)) };
+  const value = page.money.timesQtyExact(cost, documentMoney.quantityText(quantity));
+  return unverified(item, quantity, value, () => cost);
 }
 
-const unverified = (known: Pick<Row, 'item' | 'quantity'>): Row => ({
-  ...known,
+const unverified = (item: StockItem, quantity: bigint | undefined, value?: bigint, unitCost?: () => bigint): Row => ({
+  item,
+  quantity,
+  value,
+  unitCost,
   method: 'Unverified',
   layers: NO_FIGURE,
 });
@@ -153,7 +158,7 @@ function exactText(value: unknown): string | undefined {
 
 // What is written
 
-const textOf = ({ item: { n: name, c: code, bc: barcode, g: category } }: Row): string =>
+const textOf = ({ n: name, c: code, bc: barcode, g: category }: StockItem): string =>
   [name, code, barcode, category].join(' ');
 
 function rowMarkup(
@@ -163,30 +168,32 @@ function rowMarkup(
   const { c: code, n: name, g: category } = item;
   const onHand = quantity === undefined ? NO_FIGURE : units(quantity);
   const isLow = quantity !== undefined && quantity <= LOW;
-  const worth = value === undefined ? NO_FIGURE : groupThousands(money.format(value, currency));
+  const amount = (minor: bigint | undefined) =>
+    minor === undefined ? NO_FIGURE : groupThousands(money.format(minor, currency));
   return html`<tr>
     <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}">${inMarkup('Edit')}</button></td>
     <td>${categoryMarkup(category || undefined, categories)}</td>
     <td class="num${isLow ? ' low' : ''}">${onHand}</td>
-    <td class="num">${unitCost ?? NO_FIGURE}</td>
-    <td class="num">${worth}</td>
+    <td class="num">${amount(unitCost?.())}</td>
+    <td class="num">${amount(value)}</td>
     <td>${layers}</td>
     <td>${inMarkup(method)}</td>
   </tr>`;
 }
 
-function summary(page: StockPage, rows: readonly Row[], valuation: StockValuation | null): Phrase[] {
+function summary(
+  page: StockPage,
+  count: number,
+  { quantity: total, value: worth }: Totals,
+  valuation: StockValuation | null,
+): Phrase[] {
   const { money, currency, read } = page;
   const isEstimate = !read || read.state === 'idle' || read.state === 'offline';
-  const quantities = rows.map(({ quantity }) => quantity);
-  const values = rows.map(({ value }) => value);
   const phrases: Phrase[] = [];
-  if (rows.length === 0) {
+  if (count === 0) {
     phrases.push('No items yet');
   } else {
-    const total = totalOf(quantities);
-    const worth = totalOf(values);
-    phrases.push(rows.length === 1 ? '1 item' : ['{count} items', { count: rows.length }], '·');
+    phrases.push(count === 1 ? '1 item' : ['{count} items', { count }], '·');
     phrases.push(
       total === undefined ? 'Quantity unavailable for some items' : unitsOf(units(total), valuation !== null),
       '·',
@@ -214,9 +221,19 @@ function summary(page: StockPage, rows: readonly Row[], valuation: StockValuatio
   return phrases;
 }
 
-/** Undefined when one of them is. */
-const totalOf = (amounts: readonly (bigint | undefined)[]): bigint | undefined =>
-  amounts.reduce((sum, amount) => (sum === undefined || amount === undefined ? undefined : sum + amount), 0n);
+/** Undefined where one item has none. */
+type Totals = Readonly<Record<'quantity' | 'value', bigint | undefined>>;
+
+function totalsOf(items: readonly StockItem[], rowOf: (item: StockItem) => Row): Totals {
+  let quantity: bigint | undefined = 0n;
+  let value: bigint | undefined = 0n;
+  for (const item of items) {
+    const row = rowOf(item);
+    quantity = quantity === undefined || row.quantity === undefined ? undefined : quantity + row.quantity;
+    value = value === undefined || row.value === undefined ? undefined : value + row.value;
+  }
+  return { quantity, value };
+}
 
 const units = (scaled: bigint): string => groupThousands(documentMoney.quantityText(scaled));
 
