@@ -40,9 +40,12 @@ export class BookFile {
 
   /** The bytes themselves where they lie in one part, otherwise a copy. */
   subarray(start: number, end: number): Bytes {
+    const part = this.#parts[Math.floor(start / PART)];
+    const from = start % PART;
+    const to = from + Math.min(end, this.size) - start;
+    // So lies each block that the engine reads, and a report reads thousands.
+    if (part && from < to && to <= PART) return part.subarray(from, to);
     const places = this.#within(start, Math.min(end, this.size));
-    const [only] = places;
-    if (only && places.length === 1) return only.part.subarray(only.from, only.to);
     const bytes = new Uint8Array(Math.max(0, Math.min(end, this.size) - start));
     for (const { part, from, to, at } of places) bytes.set(part.subarray(from, to), at);
     return bytes;
