@@ -1,10 +1,11 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { expectAgreement } from '../server/proved.ts';
+import { balances, expectAgreement } from '../server/proved.ts';
+import { openWorkshop as furnish } from '../server/workshop.ts';
 import { startClock } from './day/clock.ts';
 import { openDevice } from './day/shopkeeper.ts';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 type Entries = Readonly<Record<string, string>>;
 
@@ -122,4 +123,74 @@ test('tables of four materials, half of them finished at the end of the month, c
   expect(await balancesOn('2027-01-31')).toEqual([7144.4, -1500, -301]);
   expect(await balancesOn('2027-02-02')).toEqual([0, -2780, -564.38]);
   await expectAgreement(accountant);
+});
+
+test('instructions plan an order and post to it, each once, and wait for the one whose answer was lost', async ({
+  shop,
+}) => {
+  // What a form changes of an instruction is reviewed anew.
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { chair, leg, bom_id } = await furnish(owner);
+  const [place] = await owner.get('/warehouses');
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const date = businessDay();
+  const instruct = async (operation: string, path: string, terms: object) => {
+    const { id } = await owner.post('/ai-entry/commands/reviews', { operation, method: 'POST', path, body: {} });
+    const draft = { command_review_id: id, currency: 'PKR', date, ...terms };
+    await page.evaluate(
+      async ([given, name]) => {
+        const handoff = { operation: name, draft: given, route: '/manufacturing' };
+        await ZarlenCommandDrafts?.saveCommandState(`handoff:${given.command_review_id}`, handoff);
+        location.hash = `#/manufacturing?command=${given.command_review_id}`;
+      },
+      [draft, operation] as const,
+    );
+  };
+  const form = page.getByRole('dialog');
+  const days = { planned_start: date, planned_end: date };
+  const plan = { bom_id, product_id: chair, warehouse_id: place.id, planned_qty: '2', ...days };
+  await instruct('manufacturing.produce', '/production-orders', { ...plan, warehouse_id: chair });
+  await page.getByText('Reviewed BOM or location is no longer available.').waitFor();
+  await instruct('manufacturing.produce', '/production-orders', plan);
+  expect(await form.getByLabel('Quantity to make').inputValue()).toBe('2');
+  await press(form, 'Create order');
+  await page.getByText('Plan production without moving stock or posting WIP. Chair — CHAIR').waitFor();
+  await press(page, 'Confirm planned order');
+  await page.locator('.page.on').getByRole('button', { name: 'Release' }).click();
+  await page.locator('.page.on').getByRole('button', { name: 'Issue material' }).waitFor();
+
+  const [{ id: order_id }] = await owner.get('/production-orders');
+  const order = { order_id, order_no: 'MO-0001' };
+  const path = `/production-orders/${order_id}`;
+  await instruct('manufacturing.issue', `${path}/material-issue`, { ...order, product_id: leg, quantity: '8' });
+  await press(form, 'Review and post');
+  await press(page, 'Confirm production posting');
+  await form.waitFor({ state: 'detached' });
+
+  const sent: (string | null)[] = [];
+  await page.route(`**/api${path}/labor`, async (route) => {
+    sent.push(route.request().postData());
+    if (sent.length > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  const labour = { ...order, minutes: '90', rate: '200' };
+  await instruct('manufacturing.labor', `${path}/labor`, labour);
+  await press(form, 'Review and post');
+  await press(page, 'Confirm production posting');
+  await form.getByRole('button', { name: 'Retry same production action' }).waitFor();
+  expect(await form.getByLabel('Minutes worked').isDisabled()).toBe(true);
+  await page.keyboard.press('Escape');
+  await press(page, 'Leave and keep recovery');
+  await instruct('manufacturing.complete', `${path}/complete`, { ...order, quantity: '2' });
+  await page.getByText('An earlier production action is unconfirmed.').waitFor();
+  await instruct('manufacturing.labor', `${path}/labor`, { ...labour, minutes: '5' });
+  expect(await form.getByLabel('Minutes worked').inputValue()).toBe('90');
+  await press(form, 'Retry same production action');
+  await form.waitFor({ state: 'detached' });
+  expect(new Set(sent).size).toBe(1);
+  expect(await balances(owner, '1250', '2210')).toEqual(['380.00', '-300.00']);
+  await expectAgreement(owner);
 });
