@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { choicesOf } from '../components/choices.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
@@ -12,7 +13,7 @@ import { renderBoms } from './manufacturing/boms.ts';
 import { applyInstruction, PRODUCTION_COMMANDS } from './manufacturing/instruction.ts';
 import { renderOrderDetail } from './manufacturing/order-detail.ts';
 import { readOrders, renderOrders } from './manufacturing/order-list.ts';
-import { readOrderDetail } from './manufacturing/order-row.ts';
+import { type ProductionOrderDetail, readOrderDetail } from './manufacturing/order-row.ts';
 import { reviewManufacturingPlan } from './manufacturing/plan-review.ts';
 import { showPlan } from './manufacturing/plan-view.ts';
 import { hasAccounts, readManufacturingSettings, renderAccounts } from './manufacturing/production-accounts.ts';
@@ -32,40 +33,23 @@ export const manufacturingPage = definePage(async (page) => {
 
   const settings = readManufacturingSettings(await page.get('/manufacturing/settings'));
   if (!settings.enabled) return offerToBegin(page);
-  const [boms, centres] = await Promise.all([page.get('/boms'), page.get('/work-centers')]);
-  const bills = readBomRows(boms);
-  const active = bills.filter(({ status }) => status === 'active').length;
+  const [boms, centres, order] = await Promise.all([
+    page.get('/boms').then(readBomRows),
+    page.get('/work-centers').then(readWorkCentres),
+    selected && page.get(`/production-orders/${encodeURIComponent(selected)}`),
+    // The other card draws from them.
+    selected ?? choicesOf(page, 'accounts'),
+  ]);
+  const detail = selected ? readOrderDetail(order, selected) : undefined;
   const ready = hasAccounts(settings);
-  const figures = html`<dl class="record-fields">
-    <div><dt>${inMarkup('Active BOMs')}</dt><dd class="num">${active}</dd></div>
-    <div><dt>${inMarkup('Open production')}</dt><dd class="num" data-open>—</dd></div>
-    <div><dt>${inMarkup('Accounts')}</dt><dd>${inMarkup(ready ? 'Ready' : 'Set up needed')}</dd></div>
-  </dl>`;
-  const cards = (...names: readonly string[]) =>
-    safeHtml(names.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''));
+  const active = boms.filter(({ status }) => status === 'active').length;
+  root.innerHTML = pageMarkup(detail, { active, ready });
   const card = (name: string) => part(root, `[data-part="${name}"]`);
   const showOpen = (list?: { readonly open: number }) => {
     part(root, '[data-open]').textContent = list ? String(list.open) : '—';
   };
-  const summary = safeHtml(html`<section class="card" data-part="summary">${safeHtml(figures)}</section>`);
-  const mrp = actionButton('mrp', 'Run MRP', { posts: '/mrp/run' });
 
-  if (selected !== undefined) {
-    const path = `/production-orders/${encodeURIComponent(selected)}`;
-    const detail = readOrderDetail(await page.get(path), selected);
-    const about = safeHtml(html`${inMarkup('Selected production order')} · ${ownText(detail.order.product)}`);
-    const head = pageHead({ title: detail.order.order_no, about, buttons: mrp, hasBack: true });
-    root.innerHTML = html`${safeHtml(head)}${summary}${cards('centres', 'orders')}`;
-    renderOrderDetail(page, card('orders'), detail);
-    showOpen(await readOrders(page, 1, 1));
-  } else {
-    root.innerHTML = html`${safeHtml(pageHead({ ...HEAD, buttons: mrp }))}
-      ${summary}${cards('accounts', 'centres', 'boms', 'orders')}`;
-    await renderAccounts(page, card('accounts'), settings);
-    renderBoms(page, card('boms'), bills, ready, page.redraw);
-    await renderOrders(page, card('orders'), ready && active > 0, showOpen).load();
-  }
-  renderCentres(page, card('centres'), readWorkCentres(centres), page.redraw);
+  renderCentres(page, card('centres'), centres, page.redraw);
   serveActions(page, root, {
     mrp: () =>
       reviewManufacturingPlan({ horizon_days: settings.planning_horizon_days }, page.active, (plan) =>
@@ -73,8 +57,18 @@ export const manufacturingPage = definePage(async (page) => {
       ),
     back: () => location.assign('#/manufacturing'),
   });
+  if (detail) {
+    renderOrderDetail(page, card('orders'), detail);
+    showOpen(await readOrders(page, 1, 1));
+  } else {
+    await renderAccounts(page, card('accounts'), settings);
+    renderBoms(page, card('boms'), boms, ready, page.redraw);
+    await renderOrders(page, card('orders'), ready && active > 0, showOpen).load();
+  }
   if (!instruction) return;
-  await applyInstruction(page, instruction, ready, page.redraw).catch((error) => {
+  // The address still names it, and it can't be finished twice.
+  const leave = () => location.assign(selected ? `#/manufacturing?id=${selected}` : '#/manufacturing');
+  await applyInstruction(page, instruction, ready, leave).catch((error) => {
     if (page.active()) refuseInstruction(card('summary'), reasonOf(error));
   });
 }, fromServer);
@@ -83,6 +77,25 @@ const HEAD = {
   title: 'Manufacturing & MRP',
   about: 'Bills of materials, production orders and what each one cost to make.',
 };
+
+/** One order stands alone with what concerns it. */
+function pageMarkup(
+  detail: ProductionOrderDetail | undefined,
+  { active, ready }: { readonly active: number; readonly ready: boolean },
+): string {
+  const buttons = actionButton('mrp', 'Run MRP', { posts: '/mrp/run' });
+  const { order_no: title = '', product = '' } = detail?.order ?? {};
+  const about = safeHtml(html`${inMarkup('Selected production order')} · ${ownText(product)}`);
+  const head = pageHead(detail ? { title, about, buttons, hasBack: true } : { ...HEAD, buttons });
+  const cards = detail ? ['centres', 'orders'] : ['accounts', 'centres', 'boms', 'orders'];
+  return html`${safeHtml(head)}
+    <section class="card" data-part="summary"><dl class="record-fields">
+      <div><dt>${inMarkup('Active BOMs')}</dt><dd class="num">${active}</dd></div>
+      <div><dt>${inMarkup('Open production')}</dt><dd class="num" data-open>—</dd></div>
+      <div><dt>${inMarkup('Accounts')}</dt><dd>${inMarkup(ready ? 'Ready' : 'Set up needed')}</dd></div>
+    </dl></section>
+    ${safeHtml(cards.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''))}`;
+}
 
 /** The rest of the page would be refused. */
 function offerToBegin(page: Page): void {

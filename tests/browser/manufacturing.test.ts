@@ -93,6 +93,7 @@ test('tables of four materials, half of them finished at the end of the month, c
   await january.post('Overhead', { [OVERHEAD]: '4', 'Rate per unit of basis': '75.25' }, 'Posted PKR 301.00');
   // Materials for 14,288.80: half of them went into the first four, and all of the work.
   await january.post('Complete', { 'Quantity finished': '4' }, 'Completed at PKR 2,236.35 each');
+  expect(await page.locator('[data-open]').textContent()).toBe('1');
   await page.close();
 
   await clock.moveTo('2027-02-02T10:00:00+05:00', []);
