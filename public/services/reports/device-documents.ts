@@ -7,8 +7,10 @@ import { amountsIn, warning } from './report.ts';
 
 /** The sales and purchases that stand in the shell's lists, also those that the server doesn't have yet. */
 
-/** What was taken back counts nowhere. */
-export const isLive = ({ st }: BookDocument): boolean => st?.toLowerCase() !== 'void';
+const COUNTS_NOWHERE: ReadonlySet<unknown> = new Set(['void', 'draft']);
+
+/** What was taken back, or isn't posted yet, counts nowhere. */
+export const isLive = ({ st }: BookDocument): boolean => !COUNTS_NOWHERE.has(st?.toLowerCase());
 
 export interface DocumentAmounts {
   /** YYYY-MM-DD; undefined for a document without a day. */

@@ -85,13 +85,14 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     ['Mill | 2 | 10.00 | 5.00', 'No supplier | 1 | 0.50 | —', 'Total | 3 | 10.50 | 5.00'],
   ],
   [
-    'what was taken back is no sale, but still waits to be sent',
+    'what was taken back is no sale, but still waits to be sent; nor is a draft',
     'sale-sum',
     {
       invoices: [
         { no: '1', dt: '2026-03-02', amtm: '11800', taxm: '1800', sy: 'now' },
         { no: '2', dt: '2026-03-01', amtm: '500', taxm: '0' },
         { no: '3', dt: '2026-03-01', amtm: '250', taxm: '0', st: 'VOID' },
+        { no: '4', dt: '2026-03-01', amtm: '900', taxm: '0', st: 'draft', sy: 'now' },
       ],
     },
     [

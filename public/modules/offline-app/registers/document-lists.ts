@@ -66,6 +66,10 @@ const STATES: Readonly<Record<string, readonly [word: string, colour: string]>> 
   overdue: ['Overdue', 'p3'],
   'due soon': ['Due soon', 'p2'],
   paid: ['Paid', 'p4'],
+  partial: ['Partial', 'p2'],
+  sent: ['Sent', ''],
+  received: ['Received', ''],
+  draft: ['Draft', ''],
   returned: ['Returned', ''],
   'partly returned': ['Partly returned', ''],
 };
