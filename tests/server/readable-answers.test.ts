@@ -12,6 +12,9 @@ import { readActivity, readBudgets, readPlans } from '../../public/modules/budge
 import { readAging } from '../../public/modules/ledger/aging-rows.ts';
 import { readAssets } from '../../public/modules/ledger/asset-rows.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
+import { readBomRows } from '../../public/modules/manufacturing/bom-row.ts';
+import { readOrderDetail, readOrderRow } from '../../public/modules/manufacturing/order-row.ts';
+import { readWorkCentres } from '../../public/modules/manufacturing/work-centres.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
@@ -29,11 +32,6 @@ import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoic
 import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
 import { ledgerSummary } from '../../public/services/ledger-summary-contract.ts';
 import { locationFieldRows } from '../../public/services/location-field.ts';
-import {
-  productionCostTotal,
-  productionQuantityText,
-  remainingProductionQuantity,
-} from '../../public/services/manufacturing-values.ts';
 import { reminderContract } from '../../public/services/messages/reminder-contract.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import { renderAccountingPdf } from '../../public/services/papers/accounting-pdf.ts';
@@ -114,6 +112,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   },
   '/bills': readBillList,
   '/bills/:id': readBillDetail,
+  '/boms': readBomRows,
   '/boms/:id': (answer) => readBom(answer).lines,
   '/budget-plans': (answer) => readPlans(answer),
   '/budgets': (answer) => readBudgets(answer, 'PKR').rules,
@@ -157,10 +156,8 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/payment-requests': (answer, _id, shop) =>
     readPaymentRequests(answer, { partyId: shop['/customers'] ?? '', currency: 'PKR' }),
   '/payment-sources': readReceiptSources,
-  '/production-orders/:id': ({ production_order, components, completions }) =>
-    productionCostTotal(production_order) &&
-    each(components, ({ required_qty, issued_qty }) => remainingProductionQuantity(required_qty, issued_qty)) &&
-    each(completions, ({ quantity }) => productionQuantityText(quantity)),
+  '/production-orders': (answer) => each(answer, readOrderRow),
+  '/production-orders/:id': (answer, id) => readOrderDetail(answer, id).materials,
   '/products': (answer) => each(answer, readItem),
   '/products/:id': readItem,
   '/products/:id/history': (answer) => each(answer, ({ qty_exact }) => movementQuantity(qty_exact)),
@@ -219,6 +216,7 @@ const READERS: Readonly<Record<string, Reader>> = {
     return readTaxRates(rates).length && cachedPurchaseTaxRule(book, 'STDP', '2026-03-10');
   },
   '/users': readAccounts,
+  '/work-centers': readWorkCentres,
 };
 
 const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to=2025-03-31';
