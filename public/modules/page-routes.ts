@@ -39,6 +39,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/stock-transfers': async () => (await import('./stock-transfers.ts')).stockTransfersPage,
   '/low-stock': async () => (await import('./lowStock.ts')).lowStockPage,
   '/reorder': async () => (await import('./reorder.ts')).reorderPage,
+  '/services': async () => (await import('./services.ts')).servicesPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

@@ -14,7 +14,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
-import { openNewService } from '../services/new-service.ts';
+import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
 import { type PurchaseLine, productLine, purchaseColumns, serviceLine } from './purchase-line.ts';
@@ -127,7 +127,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
 
   serveActions(dialog, el, {
     'new-item': () => openNewProduct(page, (product) => addNew(product, products, productLine)),
-    'new-service': () => openNewService(page, (service) => addNew(service, undefined, serviceLine)),
+    'new-service': () => openServiceEditor(page, null, (service) => addNew(service, undefined, serviceLine)),
   });
 
   function addNew(record: Fields, among: Choice[] | undefined, lineOf: typeof productLine): void {

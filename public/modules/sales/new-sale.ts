@@ -21,7 +21,7 @@ import { createGoods } from '../pos/goods.ts';
 import { bindKeys } from '../pos/keys.ts';
 import type { TillPage } from '../pos/page.ts';
 import { isService, type PosSaleIntent } from '../pos/ticket.ts';
-import { openNewService } from '../services/new-service.ts';
+import { openServiceEditor } from '../services/service-editor.ts';
 import { answerShower, mark } from './new-sale/answers.ts';
 import { showInvoiceSaved } from './new-sale/done.ts';
 import { keepSale } from './new-sale/draft.ts';
@@ -167,7 +167,7 @@ const drawNewSale = definePage(async (opened) => {
         goods.search.value = String(name);
         return goods.loadProducts();
       }),
-    'new-service': () => openNewService(page, references.loadServices),
+    'new-service': () => openServiceEditor(page, null, references.loadServices),
     async 'edit-unposted'() {
       await drafts?.assertUnposted();
       review.intent = null;
