@@ -39,6 +39,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/stock-transfers': async () => (await import('./stock-transfers.ts')).stockTransfersPage,
   '/low-stock': async () => (await import('./lowStock.ts')).lowStockPage,
   '/reorder': async () => (await import('./reorder.ts')).reorderPage,
+  '/business-controls': async () => (await import('./business-controls.ts')).businessControlsPage,
+  '/dashboard': async () => (await import('./dashboard.ts')).dashboardPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
 };
 

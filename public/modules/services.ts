@@ -65,12 +65,14 @@ function rateOf({ pricing_model: model, price, hourly_rate: hourly }: ServiceRow
 }
 
 const table = recordTable<ServiceRow>('Services', [
-  { title: 'Code', cell: ({ code }) => code || '—', isCode: true },
   {
     title: 'Service',
-    cell: ({ name }) => safeHtml(html`<b>${ownText(name)}</b>`),
-    below: { title: 'Description', cell: ({ description }) => description },
+    cell: ({ name, description }) =>
+      safeHtml(
+        html`<b>${ownText(name)}</b>${safeHtml(description && html`<div class="muted">${ownText(description)}</div>`)}`,
+      ),
   },
+  { title: 'Code', cell: ({ code }) => code || '—', isCode: true },
   {
     title: 'Pricing',
     cell: ({ pricing_model }) => inMarkup(PRICING.find(([model]) => model === pricing_model)?.[1] ?? pricing_model),

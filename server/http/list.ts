@@ -95,16 +95,17 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     return read(call, asked, matching(call, asked), pageSize, offset).map(tell(call, asked));
   }
 
+  const sum = ({ book }: ListCall, [sql, ...values]: Condition, figure: string) =>
+    Number(book.get(`SELECT ${figure} AS n ${sql}`, values)?.n);
+
   function page(call: ReadCall, asked: Asked<Filters> = {}): Page<Told> {
     const { limit = LATEST, pageSize = limit, page = 1, offset = (page - 1) * pageSize } = asked;
     const found = matching(call, asked);
     const rows = read(call, asked, found, pageSize, offset);
     // A page that isn't full is the last one.
     const isLast = rows.length < pageSize && (rows.length > 0 || offset === 0);
-    const [sql, ...values] = found;
-    const count = (figure: string) => Number(call.book.get(`SELECT ${figure} AS n ${sql}`, values)?.n);
-    const total = isLast ? offset + rows.length : count('COUNT(*)');
-    const totals = Object.entries(terms.totals ?? {}).map(([name, figure]) => [name, count(figure)]);
+    const total = isLast ? offset + rows.length : sum(call, found, 'COUNT(*)');
+    const totals = Object.entries(terms.totals ?? {}).map(([name, figure]) => [name, sum(call, found, figure)]);
     return {
       rows: rows.map(tell(call, asked)),
       total,
@@ -127,6 +128,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     }) as Reader<Asked<Filters>>,
     page,
     rows,
+    count: (call, asked = {}) => sum(call, matching(call, asked), 'COUNT(*)'),
     list: (call, asked = {}) => (asked.page === undefined ? rows(call, asked) : page(call, asked)),
     find(call, id) {
       const [all, ...business] = source(call);
@@ -144,6 +146,8 @@ interface Listing<Told, Filters extends Record<string, Filter>> {
   rows(call: ReadCall, asked?: Asked<Filters>): Told[];
   /** Always a page: for screens that read `rows`. */
   page(call: ReadCall, asked?: Asked<Filters>): Page<Told>;
+  /** How many there are. */
+  count(call: ReadCall, asked?: Asked<Filters>): number;
   /** The row of one record, with the same columns. */
   find(call: ListCall, id: string): SqlRow | undefined;
 }

@@ -5,7 +5,7 @@ import { amount, minorOf } from '../ledger/amounts.ts';
 import { BRIEFING_LANGUAGES } from '../ledger/statements/briefing-words.ts';
 import { readDailyBriefing } from '../ledger/statements/daily-briefing.ts';
 import { readExpensePostings, readExpenses } from '../ledger/statements/expense-breakdown.ts';
-import { readLedgerSummary } from '../ledger/statements/ledger-summary.ts';
+import { readDashboard, readLedgerSummary } from '../ledger/statements/ledger-summary.ts';
 
 /** What the dashboard shows of the ledger beside the figures of the device. */
 
@@ -30,6 +30,7 @@ const briefing = record({
 const controls = record({ days: digits({ min: 1, max: 31 }), threshold: amount });
 
 export default defineRoutes(
+  get('/dashboard', { apart: true, query: period }, (call) => readDashboard(call, call.query)),
   get('/reports/daily-briefing', { apart: true, query: briefing }, (call) =>
     readDailyBriefing(call, { lang: call.query.lang ?? 'en', date: call.query.date }),
   ),

@@ -3,15 +3,16 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, LISTS, post, type Reader } from '../http/route.ts';
+import { type Call, defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode, accountNamed, postJournalEntry } from '../ledger/accounts/journal.ts';
 import { needUnopened } from '../ledger/accounts/openings.ts';
 import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
 import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
-import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
-import { publishChange } from '../ledger/feed.ts';
+import { amount, majorText, minorOf, priceOf } from '../ledger/amounts.ts';
+import { type LedgerCall, publishChange } from '../ledger/feed.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { accountSums } from '../ledger/statements/account-sums.ts';
 import { mainPlace } from '../ledger/stock/stock.ts';
 import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock/stock-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -71,12 +72,61 @@ export default defineRoutes(
     recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
     return { id: entryId, replayed: false };
   }),
+
+  get('/opening-balances/equity', (call) => {
+    const balance = openingEquity(call);
+    const size = balance < 0n ? -balance : balance;
+    const side = balance > 0n ? 'credit' : 'debit';
+    return {
+      balance: majorText(call, String(size)),
+      side: balance === 0n ? '' : side,
+      capital_account: capitalAccount(call) ?? null,
+    };
+  }),
+
+  // Once everything is brought in, what balanced it is what the owner has put into the business.
+  post('/opening-balances/transfer-to-capital', { body: record({ id }) }, (call) => {
+    const { id: entryId } = call.body;
+    if (askedBefore(call, entryId, { transfer: OPENING_EQUITY })) return { id: entryId, replayed: true };
+    const capital = capitalAccount(call);
+    if (!capital) refuse(409, 'ACCOUNT_MISSING', `This chart has no ${CAPITAL} Owner Capital account.`);
+    const balance = openingEquity(call);
+    if (balance === 0n) refuse(409, 'NOTHING_TO_MOVE', 'Opening Balance Equity is zero. Nothing to move.');
+    const [debited, credited] = balance > 0n ? [OPENING_EQUITY, capital] : [capital, OPENING_EQUITY];
+    const size = balance < 0n ? -balance : balance;
+    postJournalEntry(call, {
+      id: entryId,
+      date: call.today,
+      memo: 'Opening Balance Equity moved to Owner Capital',
+      lines: [
+        { account: debited, debit: size },
+        { account: credited, credit: size },
+      ],
+    });
+    recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
+    return { id: entryId, replayed: false };
+  }),
 );
 
 type Line = typeof line extends Reader<infer T> ? T : never;
 type OpeningCall = Call & { readonly body: ReturnType<typeof opening> };
 
 const OPENING_EQUITY = '3900';
+const CAPITAL = '3000';
+
+/** What balances all that was brought in and wasn't moved yet; above zero where the business owns more than it owes. */
+function openingEquity(call: LedgerCall): bigint {
+  const sums = accountSums(call, { to: call.today }).find(({ account }) => account.code === OPENING_EQUITY);
+  return sums ? sums.credit - sums.debit : 0n;
+}
+
+function capitalAccount({ book, tenant }: LedgerCall): string | undefined {
+  const row = book.get(
+    "SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND type = 'Equity' AND active = 1 AND sync_state <> 'deleted'",
+    [tenant.id, CAPITAL],
+  );
+  return row && String(row.id);
+}
 
 const accountOf = (call: Call, { account_id: id, account_code: code }: Line): string =>
   id && code === undefined ? id : accountNamed(call, { id, code: code ?? '' });

@@ -16,6 +16,7 @@ import { readBomRows } from '../../public/modules/manufacturing/bom-row.ts';
 import { readOrderDetail, readOrderRow } from '../../public/modules/manufacturing/order-row.ts';
 import { readWorkCentres } from '../../public/modules/manufacturing/work-centres.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
+import { readServices } from '../../public/modules/services/service-row.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
@@ -135,6 +136,12 @@ const READERS: Readonly<Record<string, Reader>> = {
     });
   },
   '/customers/:id/sales': (answer, id) => partyContext.latest(answer, id, 'sale'),
+  '/dashboard': async (answer, _id, _shop, owner) => {
+    const summary = await owner.get('/reports/ledger-summary?from=2026-03-01&to=2026-03-31');
+    const minor = (amount: string) => String(amountMinor(amount, 'PKR'));
+    expect([answer.sales_minor, answer.net_profit_minor]).toEqual([summary.revenue, summary.net_profit].map(minor));
+    return [answer.sales_count, answer.product_count];
+  },
   '/delivery-challans/:id': (answer, id) => readGoodsDispatchedNote(answer, id).lines,
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
@@ -202,7 +209,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/sales-orders/:id': (answer, id) =>
     salesOrderContent(answer, { id, reference: answer.order_no, currency: 'PKR' }).rows,
   '/search': ({ results }) => readSearchResults(results),
-  '/services': (answer) => each(answer, isServiceRow),
+  '/services': (answer) => each(answer, isServiceRow) && readServices(answer),
   '/suppliers': partyRows,
   '/suppliers/:id/history': statement,
   '/suppliers/:id/purchases': (answer, id) => partyContext.latest(answer, id, 'purchase'),
@@ -223,6 +230,7 @@ const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to
 
 /** What these want to be asked. */
 const QUESTIONS: Readonly<Record<string, string>> = {
+  '/dashboard': '?from=2026-03-01&to=2026-03-31',
   '/budget-plans': '?period=2026-03',
   '/budgets': '?period=2026-03',
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',

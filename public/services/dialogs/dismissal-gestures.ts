@@ -119,6 +119,8 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
 function isCloser(target: Element): boolean {
   if (target.closest(CLOSES)) return true;
+  // Who agrees to close a month doesn't mean the question.
+  if (target.closest('[data-c="1"]')) return false;
   const text = target.closest('button, [role="button"]')?.textContent.trim().toLowerCase();
   return CLOSING_WORDS.some((word) => {
     const said = globalThis.ZarlenI18n?.translate(word) ?? word;

@@ -6911,4 +6911,104 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Actual: 'اصل',
   'No posted activity': 'کوئی درج اندراج نہیں',
   'Draft documents and unposted operational records are excluded.': 'مسودے اور جو ابھی درج نہیں ہوئے وہ شامل نہیں۔',
+  // The catalogue of services
+  'Reusable non-stock work for invoices, jobs, and purchasing.':
+    'وہ کام جو مال نہیں، اور بل، جاب اور خریداری میں بار بار آتا ہے۔',
+  'Search services': 'خدمات تلاش کریں',
+  'Name or code': 'نام یا کوڈ',
+  'No service found': 'کوئی خدمت نہیں ملی',
+  'Try another name or code.': 'کوئی اور نام یا کوڈ لکھیں۔',
+  'Create a reusable service such as installation, delivery, or consulting.':
+    'کوئی خدمت بنائیں، جیسے فٹنگ، ڈیلیوری یا مشورہ۔',
+  'Services unavailable': 'خدمات نہیں کھل سکیں',
+  'Books on this device: the services this phone has synchronized. New services and changes made here are kept on this device and uploaded when the connection returns.':
+    'اس موبائل کا کھاتہ: وہ خدمات جو یہاں سنک ہو چکی ہیں۔ نئی خدمات اور تبدیلیاں یہیں محفوظ رہتی ہیں اور انٹرنیٹ آنے پر اپ لوڈ ہو جاتی ہیں۔',
+  Pricing: 'قیمت کا طریقہ',
+  'Select one actual service job or booking UUID.': 'ایک محفوظ جاب یا بکنگ چنیں۔',
+  'Read the selected server record. Any change requires its own review and confirmation.':
+    'چنا ہوا ریکارڈ سرور سے دیکھیں۔ ہر تبدیلی الگ سے دیکھ کر منظور کرنی ہوتی ہے۔',
+  'Back to search': 'تلاش پر واپس',
+  'Read actual record': 'اصل ریکارڈ پڑھیں',
+  'Reading selected record…': 'چنا ہوا ریکارڈ پڑھا جا رہا ہے…',
+  'Actual server record loaded. Reopen to refresh before another action.':
+    'سرور کا اصل ریکارڈ کھل گیا۔ کچھ اور کرنے سے پہلے دوبارہ کھولیں۔',
+  'Selected record unavailable: {reason}': 'چنا ہوا ریکارڈ نہیں کھلا: {reason}',
+  'New service saved on this device. It is created when the connection returns.':
+    'نئی خدمت اس موبائل پر محفوظ ہے۔ انٹرنیٹ آنے پر بن جائے گی۔',
+  'Edit Service': 'خدمت بدلیں',
+  'Service change saved on this device. It is uploaded when the connection returns.':
+    'خدمت کی تبدیلی اس موبائل پر محفوظ ہے۔ انٹرنیٹ آنے پر اپ لوڈ ہو جائے گی۔',
+  'Service updated': 'خدمت بدل گئی',
+  'A service lacks its name.': 'ایک خدمت کا نام نہیں ہے۔',
+
+  // Business controls
+  'Period, stock and counter controls': 'مدت، مال اور کاؤنٹر کے اصول',
+  'How the cost of goods sold is worked out. Choose it before any stock is received or sold; after that it is fixed, because changing it would restate cost of sales already reported.':
+    'بکے ہوئے مال کی لاگت کیسے نکلتی ہے۔ مال آنے یا بکنے سے پہلے چن لیں؛ اس کے بعد یہ نہیں بدلتا، ورنہ پہلے بتائی گئی لاگت بدل جائے گی۔',
+  'Loading costing method…': 'لاگت کا طریقہ کھل رہا ہے…',
+  'Counter controls': 'کاؤنٹر کے اصول',
+  'What a cashier may do on price. A manager or the owner is not bound by these.':
+    'کیشیئر قیمت میں کیا کر سکتا ہے۔ مینیجر اور مالک پر یہ پابندی نہیں۔',
+  'Loading counter controls…': 'کاؤنٹر کے اصول کھل رہے ہیں…',
+  'Financial year and months': 'مالی سال اور مہینے',
+  'Close each month when its books are done; the year closes after its last month. A closed month takes no new entries; a correction to it is posted in the current month.':
+    'ہر مہینہ حساب پورا ہونے پر بند کریں؛ سال آخری مہینے کے بعد بند ہوتا ہے۔ بند مہینے میں نیا اندراج نہیں ہوتا؛ اس کی درستی موجودہ مہینے میں ہوتی ہے۔',
+  'Loading periods…': 'مدتیں کھل رہی ہیں…',
+  'Every opening balance — stock, customers, suppliers, cash — is balanced by Opening Balance Equity. Once your openings are complete, move it to Owner Capital. This posts one journal entry, which the Journal screen can reverse.':
+    'ہر ابتدائی بقایا — مال، گاہک، سپلائر، نقد — کے سامنے Opening Balance Equity کھڑا ہوتا ہے۔ ابتدائی بقایا پورے ہو جائیں تو اسے مالک کے سرمائے میں ڈال دیں۔ اس سے ایک جرنل اندراج ہوتا ہے، جو جرنل سے واپس ہو سکتا ہے۔',
+  'Loading opening balances…': 'ابتدائی بقایا کھل رہے ہیں…',
+  'FIFO (first in, first out)': 'FIFO (جو پہلے آیا وہ پہلے گیا)',
+  'Weighted average cost': 'اوسط لاگت',
+  'LIFO (last in, first out)': 'LIFO (جو آخر میں آیا وہ پہلے گیا)',
+  'The costing method could not be loaded:': 'لاگت کا طریقہ نہیں کھلا:',
+  'Fixed: stock has already moved under it.': 'طے ہے: مال اس کے تحت آ جا چکا ہے۔',
+  'Save costing method': 'لاگت کا طریقہ محفوظ کریں',
+  'Costing method saved': 'لاگت کا طریقہ محفوظ ہو گیا',
+  'Counter controls could not be loaded:': 'کاؤنٹر کے اصول نہیں کھلے:',
+  'Largest discount a cashier can give (%)': 'کیشیئر زیادہ سے زیادہ کتنی چھوٹ دے (%)',
+  'Cashier may sell below cost': 'کیشیئر لاگت سے کم پر بیچ سکتا ہے',
+  'Save counter controls': 'کاؤنٹر کے اصول محفوظ کریں',
+  'Enter a discount between 0 and 100 %': 'چھوٹ 0 سے 100 % کے درمیان لکھیں',
+  'Counter controls saved': 'کاؤنٹر کے اصول محفوظ ہو گئے',
+  'That could not be done': 'یہ نہیں ہو سکا',
+  'Periods updated': 'مدتیں بدل گئیں',
+  'Periods could not be loaded:': 'مدتیں نہیں کھلیں:',
+  'No new entries can be dated in it until it is reopened.': 'دوبارہ کھلنے تک اس میں نیا اندراج نہیں ہو سکتا۔',
+  'Lock this period for good?': 'یہ مدت ہمیشہ کے لیے بند کریں؟',
+  'A locked period cannot be reopened.': 'ہمیشہ کے لیے بند مدت دوبارہ نہیں کھلتی۔',
+  Lock: 'ہمیشہ کے لیے بند',
+  Reopen: 'دوبارہ کھولیں',
+  'Why reopen this period? (at least 8 characters)': 'یہ مدت دوبارہ کیوں کھولنی ہے؟ (کم از کم 8 حروف)',
+  'A period lacks its name.': 'ایک مدت کا نام نہیں ہے۔',
+  'No financial year yet.': 'ابھی کوئی مالی سال نہیں۔',
+  'Add the months of {year}': '{year} کے مہینے شامل کریں',
+  'Opening balances could not be loaded:': 'ابتدائی بقایا نہیں کھلے:',
+  'Opening Balance Equity is zero. Nothing to move.': 'Opening Balance Equity صفر ہے۔ منتقل کرنے کو کچھ نہیں۔',
+  'Move to Owner Capital': 'مالک کے سرمائے میں ڈالیں',
+  'This chart has no 3000 Owner Capital account.': 'کھاتوں میں 3000 مالک کا سرمایہ نہیں ہے۔',
+  'Opening Balance Equity (3900):': 'Opening Balance Equity (3900):',
+  'The move was not confirmed. Press again to ask for the same one.':
+    'منتقلی کی تصدیق نہیں ہوئی۔ دوبارہ دبائیں تو وہی منتقلی پوچھی جائے گی۔',
+  'Move Opening Balance Equity to Owner Capital?': 'Opening Balance Equity مالک کے سرمائے میں ڈالیں؟',
+  'One journal entry clears 3900 into 3000 for the exact balance, dated today. Total equity does not change.':
+    'آج کی تاریخ کا ایک جرنل اندراج پوری رقم 3900 سے 3000 میں لے جاتا ہے۔ کل سرمایہ نہیں بدلتا۔',
+  Move: 'منتقل کریں',
+  'Opening Balance Equity moved to Owner Capital': 'Opening Balance Equity مالک کے سرمائے میں چلا گیا',
+
+  // Where staff begin
+  'Books on this device · {currency} · {from} → {to}': 'اس موبائل کا کھاتہ · {currency} · {from} → {to}',
+  'Canonical ledger · {currency} · {from} → {to}': 'اصل لیجر · {currency} · {from} → {to}',
+  'Expenses including cost of sales': 'خرچے، مال کی لاگت سمیت',
+  'Net income': 'خالص منافع',
+  'Open reports': 'رپورٹیں کھولیں',
+  'Operational rankings and bank settlement details require the server report.':
+    'کیا زیادہ بکا اور بینک کی تفصیل سرور کی رپورٹ سے ملتی ہے۔',
+  'Gross profit': 'مجموعی منافع',
+  'No bank accounts configured yet.': 'ابھی کوئی بینک اکاؤنٹ نہیں۔',
+  'Bank & Cash Accounts': 'بینک اور نقد کے کھاتے',
+  'Server snapshot': 'سرور کا حساب',
+  'Open the register for bank balances and matching.': 'بینک کے بقایا اور ملان کے لیے رجسٹر کھولیں۔',
+  'Open register': 'رجسٹر کھولیں',
+  'The dashboard ledger response is incomplete': 'ڈیش بورڈ کا حساب پورا نہیں آیا',
+  Submit: 'درج کریں',
 });

@@ -1,7 +1,10 @@
 import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { accountSums, type Days, earnedBy, needOrder, totalOf } from './account-sums.ts';
+import { PRODUCTS } from '../products.ts';
+import { SALES } from '../sales/sales.ts';
+import { type AccountSums, accountSums, type Days, earnedBy, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { groupsOf } from './profit-and-loss.ts';
 
 /** Who means the whole book names this day. */
@@ -14,15 +17,8 @@ const BEGINNING = '0001-01-01';
 export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = call.today }: Days) {
   needOrder({ from, to });
   const accounts = accountSums(call, { from: from === BEGINNING ? undefined : from, to });
-  const groups = groupsOf(call);
   const byHand = enteredByHand(call, from, to);
-  const isCost = ({ account }: (typeof accounts)[number]) =>
-    isCostOfSales({ code: account.code, group: groups.get(account.id) });
-
-  const income = earnedBy(accounts, 'Income');
-  const spent = earnedBy(accounts, 'Expense');
-  const cost = spent.filter(([one]) => isCost(one));
-  const running = spent.filter(([one]) => !isCost(one));
+  const { income, cost, running } = earnedAndSpent(call, accounts);
   const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
   const drift = accounts.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
 
@@ -52,6 +48,39 @@ export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = cal
     expenses: money(expenses),
     net_profit: money(revenue - cogs - expenses),
     reconciliation: { available: true, agrees: differences.length === 0, differences },
+  };
+}
+
+/** What a period earned and spent, by account; what goods have cost apart from what the business runs on. */
+function earnedAndSpent(call: LedgerCall, accounts: readonly AccountSums[]) {
+  const groups = groupsOf(call);
+  const isCost = ({ account }: AccountSums) => isCostOfSales({ code: account.code, group: groups.get(account.id) });
+  const spent = earnedBy(accounts, 'Expense');
+  return {
+    income: earnedBy(accounts, 'Income'),
+    cost: spent.filter(([one]) => isCost(one)),
+    running: spent.filter(([one]) => !isCost(one)),
+  };
+}
+
+/** The page that staff begin with: what the period brought by the ledger, and how much there is of what the business works with. */
+export function readDashboard(call: ReadCall, { from = call.today, to = call.today }: Days) {
+  needOrder({ from, to });
+  const { income, cost, running } = earnedAndSpent(call, periodSums(call, { from, to }));
+  const [sales, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  return {
+    source: 'ledger',
+    currency: call.tenant.currency,
+    from,
+    to,
+    sales_minor: String(sales),
+    cogs_minor: String(cogs),
+    gross_profit_minor: String(sales - cogs),
+    expenses_minor: String(expenses),
+    net_profit_minor: String(sales - cogs - expenses),
+    product_count: PRODUCTS.count(call, { status: 'active' }),
+    sales_count: SALES.count(call, { status: 'posted', from, to }),
+    low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),
   };
 }
 

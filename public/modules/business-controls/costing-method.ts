@@ -1,0 +1,46 @@
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { wordOptions } from '../../components/filters.ts';
+import type { Page } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import { openSection } from './section.ts';
+
+const COSTING_LABEL: Readonly<Record<string, string>> = {
+  FIFO: 'FIFO (first in, first out)',
+  WAC: 'Weighted average cost',
+  LIFO: 'LIFO (last in, first out)',
+};
+
+const labelOf = (method: string) => COSTING_LABEL[method] ?? method;
+
+const PATH = '/settings/costing-method';
+
+/** How goods get their cost. It is settled for good once stock has moved. */
+export async function openCostingMethod(page: Page, host: HTMLElement): Promise<void> {
+  const section = openSection(page, host, 'The costing method could not be loaded:', async () => {
+    const { costing_method: method, can_change: isFree, methods } = fieldsOf(await page.get(PATH));
+    if (!method) refuse('the server returned an unexpected reply');
+    const present = String(method);
+    if (isFree !== true) {
+      return html`<p><b>${inMarkup(labelOf(present))}</b> <span class="muted">${inMarkup('Fixed: stock has already moved under it.')}</span></p>`;
+    }
+    const offered = Array.isArray(methods) ? methods.map(String) : Object.keys(COSTING_LABEL);
+    const options = wordOptions(
+      offered.map((one) => [one, labelOf(one)]),
+      present,
+    );
+    return html`<div class="field-row">
+      <select name="costing_method" aria-label="Costing method">${options}</select>
+      ${safeHtml(actionButton('save-costing', 'Save costing method', { isMain: true }))}
+    </div>`;
+  });
+  serveActions(page, host, {
+    'save-costing': () => {
+      const costing_method = part<HTMLSelectElement>(host, 'select').value;
+      return section.change(() => page.put(PATH, { costing_method }), 'Costing method saved');
+    },
+  });
+  await section.load();
+}

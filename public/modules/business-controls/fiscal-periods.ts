@@ -1,0 +1,103 @@
+import { rowAction, serveActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { badge } from '../../core/badge.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
+import { html, safeHtml, ui } from '../../core.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { validators } from '../../services/response-validators.ts';
+import { type Fields, fieldsOf, isIdentityText, must } from '../../services/values/answer-reading.ts';
+import { openSection } from './section.ts';
+
+interface FiscalPeriod {
+  readonly id: string;
+  readonly kind: string;
+  readonly parentId: unknown;
+  readonly name: string;
+  readonly startDate: string;
+  readonly endDate: string;
+  readonly status: string;
+}
+
+const UPDATED = 'Periods updated';
+
+/** The years of the books and their months, which are closed once they are done. */
+export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<void> {
+  const section = openSection(page, host, 'Periods could not be loaded:', async () =>
+    periodsMarkup(validators.requiredArray(await page.get('/fiscal-periods'), 'GET /fiscal-periods').map(readPeriod)),
+  );
+  const act = (id: string, action: string, body: Fields = {}) =>
+    section.change(() => page.post(`/fiscal-periods/${encodeURIComponent(id)}/${action}`, body), UPDATED);
+  const askFirst = (action: string, question: Question) => async (id: string) => {
+    if (await confirmReviewedAction(page.active, question)) await act(id, action);
+  };
+
+  serveActions(page, host, {
+    months: (id) => act(id, 'months'),
+    close: askFirst('close', {
+      title: say('Close this period?'),
+      message: 'No new entries can be dated in it until it is reopened.',
+      confirmText: say('Close'),
+    }),
+    lock: askFirst('lock', {
+      title: say('Lock this period for good?'),
+      message: 'A locked period cannot be reopened.',
+      confirmText: say('Lock'),
+      danger: true,
+    }),
+    async reopen(id) {
+      const words = { label: say('Reason'), hint: '', confirmText: say('Reopen'), max: 500 };
+      const reason = await ui.reasonPrompt(say('Why reopen this period? (at least 8 characters)'), words);
+      if (reason && page.active()) await act(id, 'reopen', { reason });
+    },
+  });
+  await section.load();
+}
+
+const identity = must(isIdentityText, 'A period lacks its name.');
+
+function readPeriod(row: unknown): FiscalPeriod {
+  const { id, kind, parentId, name, startDate, endDate, status } = fieldsOf(row);
+  return {
+    id: identity(id),
+    kind: String(kind ?? 'year'),
+    parentId,
+    name: identity(name),
+    startDate: String(startDate),
+    endDate: String(endDate),
+    status: String(status),
+  };
+}
+
+function periodsMarkup(periods: readonly FiscalPeriod[]): string {
+  const years = periods.filter(({ kind }) => kind === 'year');
+  if (years.length === 0) return html`<p>${inMarkup('No financial year yet.')}</p>`;
+  const rows = years.map((year) => {
+    const months = periods.filter(({ kind, parentId }) => kind === 'month' && parentId === year.id);
+    const below = months.map((month) => periodMarkup(month)).join('') || monthsToAdd(year);
+    return html`<li>${safeHtml(periodMarkup(year))}<div class="periods__months">${safeHtml(below)}</div></li>`;
+  });
+  return html`<ul class="periods">${safeHtml(rows.join(''))}</ul>`;
+}
+
+const monthsToAdd = ({ id, name }: FiscalPeriod) =>
+  html`<div data-record="${id}">${safeHtml(rowAction('months', ['Add the months of {year}', { year: name }], { icon: 'plus' }))}</div>`;
+
+const ACTIONS: Readonly<Record<string, readonly (readonly [action: string, label: string])[]>> = {
+  open: [
+    ['close', 'Close'],
+    ['lock', 'Lock'],
+  ],
+  closed: [['reopen', 'Reopen']],
+};
+
+function periodMarkup({ id, name, startDate, endDate, status }: FiscalPeriod): string {
+  const hint = (label: string): Phrase => `${say(label)}: ${name}`;
+  const buttons = (ACTIONS[status] ?? []).map(([action, label]) => rowAction(action, label, { hint: hint(label) }));
+  return html`<div class="periods__one" data-record="${id}">
+    <b>${ownText(name)}</b>
+    <span class="muted num" dir="ltr" data-no-i18n>${startDate} – ${endDate}</span>
+    ${badge(status, status === 'open' ? 'ok' : 'plain')}
+    <span class="row-actions">${safeHtml(buttons.join(''))}</span>
+  </div>`;
+}

@@ -1,0 +1,79 @@
+import { CodedError } from '../../packages/shared/coded-error.ts';
+import { pageHead } from '../components/page-head.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import { type Fields, fieldsOf, isIdentityText } from '../services/values/answer-reading.ts';
+import { pageMoney } from '../shared/money.ts';
+
+/** Days, both ends included. */
+export interface Range {
+  readonly from: string;
+  readonly to: string;
+}
+
+const FIGURES = [
+  ['Revenue', 'sales_minor'],
+  ['Cost of sales', 'cogs_minor'],
+  ['Gross profit', 'gross_profit_minor'],
+  ['Expenses', 'expenses_minor'],
+  ['Net income', 'net_profit_minor'],
+] as const;
+
+const COUNTS = [
+  ['Products', 'product_count', '/inventory'],
+  ['Sales', 'sales_count', '/reports'],
+  ['Low Stock', 'low_stock_count', '/reorder'],
+] as const;
+
+const MINOR = /^(0|-?[1-9]\d*)$/;
+
+/** Shows what the ledger says of a period. An answer that lacks anything is refused before any of it is shown. */
+export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, banks: unknown, range: Range): void {
+  const { source, currency } = answer;
+  if (source !== 'ledger' || typeof currency !== 'string' || !Array.isArray(banks)) refuse();
+  const money = pageMoney('Exact money formatter is unavailable');
+  const figures = FIGURES.map(([label, name]) => {
+    const minor = answer[name];
+    if (typeof minor !== 'string' || !MINOR.test(minor)) refuse();
+    return figureTile(label, fmt.money(money.format(minor, currency), currency));
+  });
+  const counts = COUNTS.map(([label, name, path]) => {
+    const count = answer[name];
+    if (typeof count !== 'number' || !Number.isSafeInteger(count) || count < 0) refuse();
+    return html`<a class="tile" href="#${path}"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${fmt.num(count)}</b></a>`;
+  });
+  const accounts = banks.map((bank) => accountMarkup(fieldsOf(bank)));
+
+  const head = pageHead({
+    title: 'Dashboard',
+    about: ['Canonical ledger · {currency} · {from} → {to}', { currency, ...range }],
+    buttons: html`<a class="btn" href="#/reports">${inMarkup('Detailed Reports')}</a>`,
+  });
+  const none = html`<p class="muted">${inMarkup('No bank accounts configured yet.')}</p>`;
+  root.innerHTML = html`${safeHtml(head)}
+    <div class="tiles dashboard-figures">${safeHtml(figures.join(''))}</div>
+    <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
+    <section class="card">
+      <h2>${inMarkup('Bank & Cash Accounts')}</h2>
+      ${safeHtml(accounts.join('') || none)}
+    </section>
+    <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${new Date().toLocaleString()}</span>.
+      ${inMarkup('Open the register for bank balances and matching.')}</p>`;
+}
+
+export const figureTile = (label: string, figure: string): string =>
+  html`<div class="tile"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${figure}</b></div>`;
+
+function accountMarkup({ id, name, currency, account_code: code, institution }: Fields): string {
+  const isComplete = isIdentityText(id) && [name, currency, code].every((text) => typeof text === 'string');
+  if (!isComplete) refuse();
+  return html`<div class="totals__row">
+    <span><b>${ownText(String(name))}</b><br>
+      <small class="muted" data-no-i18n>${String(institution ?? '')} · ${String(currency)} · GL: ${String(code)}</small></span>
+    <a class="btn" href="#/reconciliation?bank_account_id=${encodeURIComponent(id)}">${inMarkup('Open register')}</a>
+  </div>`;
+}
+
+function refuse(): never {
+  throw new CodedError('INVALID_RESPONSE', 'The dashboard ledger response is incomplete');
+}

@@ -1,0 +1,60 @@
+import { definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { addStyle } from '../core/add-style.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { html, isOffline, safeHtml } from '../core.ts';
+import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { validators } from '../services/response-validators.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import look from '../styles/staff-dashboard.css';
+import { figureTile, type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
+
+/**
+ * Where staff begin who work against the server: the month so far, as the ledger has it. Without a connection the book on
+ * this device says what it can. No figure is ever made up: all of them are shown, or none.
+ */
+export const dashboardPage = definePage(async (page) => {
+  addStyle(look);
+  const to = fiscalToday();
+  const range = { from: `${to.slice(0, 8)}01`, to };
+  if (isOffline()) return showDeviceBook(page, range);
+  const { root } = page;
+  try {
+    const query = new URLSearchParams(range);
+    const answer = fieldsOf(validators.requiredObject(await page.get(`/dashboard?${query}`), PATH, ['sales_minor']));
+    renderCanonicalDashboard(root, answer, await page.get('/bank-accounts'), range);
+  } catch (error) {
+    if (!page.active()) return;
+    renderReportFailure(root, error, page.redraw);
+    root.dataset.readingFailed = '';
+  }
+}, fromServer);
+
+const PATH = 'GET /dashboard';
+
+function showDeviceBook({ root }: Page, range: Range): void {
+  // The connection may be back at the next visit.
+  root.dataset.readingFailed = '';
+  try {
+    const { currency, revenueMinor, expensesMinor, netMinor } = readLocalFinancialReport(range);
+    const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
+    const head = pageHead({
+      title: 'Dashboard',
+      about: ['Books on this device · {currency} · {from} → {to}', { currency, ...range }],
+    });
+    root.innerHTML = html`${safeHtml(head)}
+      <div class="tiles dashboard-figures">${safeHtml(
+        tile('Revenue', revenueMinor) +
+          tile('Expenses including cost of sales', expensesMinor) +
+          tile('Net income', netMinor),
+      )}</div>
+      <p class="toolbar"><a class="btn" href="#/ledger">${inMarkup('Open ledger')}</a>
+        <a class="btn" href="#/reports">${inMarkup('Open reports')}</a></p>
+      <p class="muted">${inMarkup('Operational rankings and bank settlement details require the server report.')}</p>`;
+  } catch (error) {
+    root.innerHTML = html`<section class="card" role="alert">${inMarkup(reasonOf(error))}</section>`;
+  }
+}

@@ -1,0 +1,33 @@
+import { expect } from 'vitest';
+import { test } from './harness.ts';
+
+test('staff begin with the month as the ledger has it, and see no figure that it does not prove', async ({ shop }) => {
+  shop.expectError(/status of 401|financial-report/);
+  const { owner, server, open } = shop;
+  const { id: product_id } = await owner.post('/products', {
+    ...{ name: 'Tea', opening_qty: '20', purchase_price: '50', selling_price: '120', min_stock: '30' },
+  });
+  await owner.post('/sales', { items: [{ product_id, qty: '2', unit_price: '120' }], payment_method: 'cash' });
+  const { email, password } = await server.hire(owner, 'manager');
+  const page = await open({ signedIn: false, width: 360 });
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  await page.getByText('Canonical ledger').waitFor();
+  const tiles = () => page.locator('.dashboard-figures .tile').allInnerTexts();
+  expect((await tiles()).map((text) => text.replace(/\s+/g, ' '))).toEqual([
+    ...['Revenue PKR 240.00', 'Cost of sales PKR 100.00', 'Gross profit PKR 140.00'],
+    ...['Expenses PKR 0.00', 'Net income PKR 140.00', 'Products 1', 'Sales 1', 'Low Stock 1'],
+  ]);
+
+  await page.route('**/api/dashboard?*', async (route) => {
+    const answer = await (await route.fetch()).json();
+    await route.fulfill({ json: { ...answer, cogs_minor: '100.00' } });
+  });
+  await page.reload();
+  await page.getByText('The dashboard ledger response is incomplete').waitFor();
+  expect(await tiles()).toEqual([]);
+  await page.unroute('**/api/dashboard?*');
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('PKR 140.00').first().waitFor();
+});
