@@ -52,7 +52,8 @@ export const isEntrance = (hash: string): boolean => /^#\/(login|signup)\b/.test
 
 export function firstPage(): string {
   if (isAtCounter()) return '#/pos';
-  const home = hasScreen('/dashboard') ? undefined : offeredEntries()[0];
+  // Some see no figures of the business: a storekeeper begins with the goods.
+  const home = isOffered('#/dashboard') ? undefined : offeredEntries()[0];
   return `#${home?.path ?? '/dashboard'}`;
 }
 
