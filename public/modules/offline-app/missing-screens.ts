@@ -22,17 +22,8 @@ declare module './context.ts' {
 /** Nobody can run reports of their own yet. */
 const EMPTY = ['builder'];
 
-interface Way {
-  readonly form: string;
-  /** For a business that keeps no stock. */
-  readonly formWithoutGoods?: string;
-}
-
-/** What does the work of a screen that is missing. */
-const INSTEAD: Readonly<Record<string, Way>> = {
-  billsserver: { form: 'grn', formWithoutGoods: 'payout' },
-  quickexpense: { form: 'payout' },
-};
+/** The form that does the work of a screen that is missing. */
+const INSTEAD: Readonly<Record<string, string>> = { quickexpense: 'payout' };
 
 /** What does it while the server is out of reach: here goods that come in are in stock at once. */
 const INSTEAD_OFFLINE: Readonly<Record<string, string>> = { quickpurchase: 'grn' };
@@ -51,10 +42,9 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasRoute: hasPage,
     openInstead(id) {
       const hasGoods = shell.merchantHasModule('inventory');
-      const way = hasScreen(id) ? undefined : INSTEAD[id];
       const isConnected = shell.S.online && globalThis.ZarlenUploader?.isAuthenticated();
       const offline = !isConnected && hasGoods && shell.mayOpen(id) ? INSTEAD_OFFLINE[id] : undefined;
-      const form = offline ?? ((!hasGoods && way?.formWithoutGoods) || way?.form);
+      const form = offline ?? (hasScreen(id) ? undefined : INSTEAD[id]);
       if (form) shell.callIfThere('openForm', form);
       return form !== undefined;
     },
@@ -70,7 +60,7 @@ export function coverMissingScreens(shell: Shell): void {
     .flatMap((id) => [`[data-go="${id}"]`, `[data-daily="go"][data-value="${id}"]`]);
   // The form that stands in has a button of its own then.
   for (const id of missing) {
-    const { form } = INSTEAD[id] ?? {};
+    const form = INSTEAD[id];
     if (form) deadEnds.push(`#createSheet:has(.entry-tile[data-sheet="${form}"]) .q[data-go="${id}"]`);
   }
   if (!globalThis.ZarlenAiEntry) deadEnds.push('[data-sheet="aientry"]');
