@@ -83,13 +83,15 @@ export const reorderPage = definePage(async (page) => {
       const orders = ordersOf(rows);
       if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
       const made = await sendOrders(page, orders, suppliers);
-      const notice = made === 1 ? '{count} purchase order created' : '{count} purchase orders created';
-      if (made > 0) page.toast([`${notice} — receive them in Purchases to add stock`, { count: made }]);
+      if (made > 0) page.toast([made === 1 ? MADE_ONE : MADE, { count: made }]);
       await list.reload();
     },
   });
   await list.load();
 });
+
+const MADE = '{count} purchase orders created — receive them in Purchases to add stock';
+const MADE_ONE = '{count} purchase order created — receive them in Purchases to add stock';
 
 function pageMarkup(): string {
   const head = pageHead({
