@@ -231,7 +231,9 @@ function controlOf<Line extends object>(line: Line, column: LineColumn<Line>): C
   if (!field) return undefined;
   const keyboard: Readonly<Record<string, string>> = isText
     ? { dir: 'auto' }
-    : { inputmode: isSigned ? 'text' : 'decimal' };
+    : isSigned
+      ? { inputmode: 'text', class: 'num' }
+      : { inputmode: 'decimal' };
   if (!choices) {
     const told = hint && { placeholder: say(hint), 'data-i18n-placeholder': hint };
     return element('input', { 'data-field': field, autocomplete: 'off', ...keyboard, ...told });

@@ -182,3 +182,38 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   await page.getByText('Reversal', { exact: true }).waitFor();
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '10', value: '1000.00' }]);
 });
+
+test('an owner corrects stock without a connection, and it is posted once', async ({ shop }) => {
+  shop.expectError(/./);
+  const { owner } = shop;
+  await owner.post('/products', { name: 'Ghee', purchase_price: '100', selling_price: '120', opening_qty: '10' });
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, '/stock-adjustments');
+  const shown = page.locator('.page.on');
+  const form = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  const open = async (button: string) => {
+    await shown.getByRole('button', { name: button }).click();
+    await form.getByLabel('Reason *').fill('Broken');
+    await form.getByLabel('Add product').selectOption({ index: 1 });
+  };
+  await open('Count stock');
+  await form.getByLabel('Counted quantity').fill('9');
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  const post = form.getByRole('button', { name: 'Post Adjustment' });
+  await post.click();
+  await form.getByText('A physical count needs a connection').waitFor();
+  await page.keyboard.press('Escape');
+  await form.waitFor({ state: 'detached' });
+  await open('New Adjustment');
+  await form.getByLabel('Change').fill('-1');
+  await post.click();
+  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await form.getByText('Not posted yet.').waitFor();
+  await form.getByRole('button', { name: 'Close' }).click();
+  await shown.getByText('Waiting to upload', { exact: true }).waitFor();
+  await page.context().setOffline(false);
+  await shown.getByText('ADJ-000001').waitFor();
+  expect(await owner.get('/stock-adjustments')).toMatchObject([{ net_qty: '-1', value: '-100.00' }]);
+});

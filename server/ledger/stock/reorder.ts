@@ -14,7 +14,7 @@ export function reorderList(call: ReadCall) {
   const coming = new Map<string, bigint>();
   for (const { productId, qty } of openPurchaseLines(call)) coming.set(productId, (coming.get(productId) ?? 0n) + qty);
   const suppliers = lastSuppliers(call);
-  return lowStock(call).map((product) => {
+  const rows = lowStock(call).map((product) => {
     const ordered = coming.get(String(product.id)) ?? 0n;
     const least = qtyToScaled(product.min_stock);
     const expected = qtyToScaled(product.stock_qty) + ordered;
@@ -27,6 +27,9 @@ export function reorderList(call: ReadCall) {
       last_supplier_name: supplier?.name ?? null,
     };
   });
+  // What nobody keeps a minimum of, and what is coming already, can wait.
+  const isUrgent = ({ suggest }: (typeof rows)[number]) => suggest !== '0';
+  return [...rows.filter(isUrgent), ...rows.filter((row) => !isUrgent(row))];
 }
 
 const textOf = (qty: bigint) => writeShortDecimal(qty, QTY_DECIMALS);
