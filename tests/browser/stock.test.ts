@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { businessDay, type Shop, test, type View } from './harness.ts';
 
 /** A manager at one of the pages for the stock. */
 async function openPage(shop: Shop, path: string, view: View = {}): Promise<Page> {
@@ -216,4 +216,40 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await page.context().setOffline(false);
   await shown.getByText('ADJ-000001').waitFor();
   expect(await owner.get('/stock-adjustments')).toMatchObject([{ net_qty: '-1', value: '-100.00' }]);
+});
+
+test('an instruction moves goods under its own review, once', async ({ shop }) => {
+  // What a form changes of an instruction is reviewed anew.
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const goods = { purchase_price: '100', selling_price: '120', opening_qty: '10' };
+  const { id: product_id } = await owner.post('/products', { name: 'Ghee', ...goods });
+  const { id: destination_location_id } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const [{ id: source_location_id }] = await owner.get('/locations');
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const operation = 'inventory.transfer';
+  const review = { operation, method: 'POST', path: '/stock-transfers', body: {} };
+  const { id: command_review_id } = await owner.post('/ai-entry/commands/reviews', review);
+  const places = { source_location_id, destination_location_id };
+  const draft = { command_review_id, date: businessDay(), ...places, items: [{ product_id, quantity: '4' }] };
+  await page.evaluate(
+    async ([given, name]) => {
+      const handoff = { operation: name, draft: given, route: '/stock-transfers' };
+      await ZarlenCommandDrafts?.saveCommandState(`handoff:${given.command_review_id}`, handoff);
+      location.hash = `#/stock-transfers?command=${given.command_review_id}`;
+    },
+    [draft, operation] as const,
+  );
+  const dialog = page.getByRole('dialog', { name: 'New transfer' });
+  expect(await dialog.getByLabel('Quantity').inputValue()).toBe('4');
+  await dialog.getByLabel('Reason').fill('Told so');
+  const sent = await cutFirstAnswer(page, '**/api/stock-transfers');
+  await dialog.getByRole('button', { name: 'Post transfer' }).click();
+  await page.getByRole('button', { name: 'Confirm transfer' }).click();
+  await dialog.getByRole('button', { name: 'Retry same transfer' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(new Set(sent).size).toBe(1);
+  await page.locator('.page.on').getByText('Told so').waitFor();
+  expect(await owner.get('/stock-transfers')).toMatchObject([{ to_name: 'Godown', value: '400.00' }]);
 });

@@ -23,6 +23,7 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, itemOf, nameOf } from './adjusted-line.ts';
@@ -31,6 +32,8 @@ import { type Count, keepCount } from './kept-count.ts';
 
 interface AdjustmentRequest extends ReviewedRequest {
   readonly lines: readonly AdjustedLine[];
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
 }
 
 export interface AdjustmentStart {
@@ -45,11 +48,14 @@ const MOST_NAMED = 8;
 /** Puts the stock of several products right at once. `done` follows what was recorded, or waits on this device. */
 export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
   const { isCount, instruction } = start;
-  const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, OPERATION));
   const kind = isCount ? 'stock-count' : 'stock-adjustment';
   // An instruction is an adjustment of its own: the one that was open before waits.
   const held = heldRecord<AdjustmentRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
   const isHeld = held.intent !== null;
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(instruction.command_review_id, OPERATION);
+  const dialog = page.dialog(calls);
 
   let form: HTMLFormElement | undefined;
   let lines: LineEditor<AdjustedLine>;
@@ -217,7 +223,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       await keep();
       const warehouse_id = text('warehouse_id');
       const terms = { id, reason: text('reason'), ...(warehouse_id && { warehouse_id }), adjustment_date };
-      return { path: '/stock-adjustments', body: { ...terms, items }, lines: all.map((line) => ({ ...line })) };
+      return { path: '/stock-adjustments', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
     question: ({ lines: { length: reviewed } }) => ({
       title: isCount ? 'Confirm physical count' : 'Confirm stock adjustment',

@@ -25,6 +25,7 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { nameOf } from '../stock-adjustments/adjusted-line.ts';
 import { type Location, readLocations } from './location-table.ts';
 
@@ -36,6 +37,8 @@ interface MovedLine {
 
 interface TransferRequest extends ReviewedRequest {
   readonly lines: readonly MovedLine[];
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
 }
 
 const CHANGED = 'Reviewed transfer records are no longer active. Interpret it again.';
@@ -47,8 +50,11 @@ export async function openNewTransfer(
   done: () => unknown,
 ): Promise<void> {
   const id = instruction?.command_review_id;
-  const dialog = page.dialog(id ? commandReviewTransport(id, { operation: 'inventory.transfer' }) : undefined);
   const held = heldRecord<TransferRequest>(id ? `stock-transfer:${id}` : 'stock-transfer');
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(id, { operation: 'inventory.transfer' });
+  const dialog = page.dialog(calls);
   const [answer, products] = await Promise.all([dialog.get('/locations'), choicesOf(dialog, 'products')]);
   const locations = readLocations(answer);
   const goods = products.filter(isCounted);
@@ -107,7 +113,7 @@ export async function openNewTransfer(
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this transfer');
       const items = all.map(({ product_id, qty }) => ({ product_id, qty: qty.trim() }));
       const terms = { id: newDocumentId(), from_warehouse_id, to_warehouse_id, transfer_date, reason: text('reason') };
-      return { path: '/stock-transfers', body: { ...terms, items }, lines: all.map((line) => ({ ...line })) };
+      return { path: '/stock-transfers', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
     question: () => ({
       title: 'Confirm stock transfer',
