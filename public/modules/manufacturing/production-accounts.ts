@@ -13,8 +13,9 @@ interface UsualAccount {
   readonly key: string;
   readonly label: string;
   readonly code: string;
-  /** How it is created where the chart lacks it. Stock has its account already, one for all goods. */
-  readonly created?: { readonly name: string; readonly type: string };
+  readonly type: string;
+  /** Under which it is created where the chart lacks it. Stock has its account already, one for all goods. */
+  readonly name?: string;
 }
 
 /** What production posts to, and where most businesses have it. */
@@ -23,21 +24,24 @@ const USUAL: readonly UsualAccount[] = [
     key: 'default_wip_account_id',
     label: 'Work in progress',
     code: '1250',
-    created: { name: 'Work in Progress', type: 'Asset' },
+    type: 'Asset',
+    name: 'Work in Progress',
   },
-  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: '1200' },
-  { key: 'default_finished_goods_account_id', label: 'Finished goods inventory', code: '1200' },
+  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: '1200', type: 'Asset' },
+  { key: 'default_finished_goods_account_id', label: 'Finished goods inventory', code: '1200', type: 'Asset' },
   {
     key: 'default_labor_payable_account_id',
     label: 'Production wages payable',
     code: '2210',
-    created: { name: 'Production Wages Payable', type: 'Liability' },
+    type: 'Liability',
+    name: 'Production Wages Payable',
   },
   {
     key: 'default_overhead_applied_account_id',
     label: 'Overhead applied',
     code: '5900',
-    created: { name: 'Manufacturing Overhead Applied', type: 'Expense' },
+    type: 'Expense',
+    name: 'Manufacturing Overhead Applied',
   },
 ];
 
@@ -66,12 +70,14 @@ export async function renderAccounts(page: Page, host: HTMLElement, settings: Ma
   const fields = USUAL.map((usual) => accountChoice(usual, accounts, settings[usual.key]));
   host.innerHTML = html`<details ${safeHtml(hasAccounts(settings) ? '' : 'open')}>
     <summary><b>${inMarkup('Accounts production posts to')}</b></summary>
-    <p class="muted">${inMarkup('Raw material and finished goods share 1200 Inventory, so the stock valuation and the ledger agree.')}</p>
-    <div class="grid2">${safeHtml(fields.join(''))}</div>
-    <p class="report-error" role="alert" hidden></p>
-    <div class="toolbar">
-      ${safeHtml(actionButton('create-accounts', 'Create the usual accounts', { posts: '/accounts' }))}
-      ${safeHtml(actionButton('save-accounts', 'Save accounts', { isMain: true, posts: '/manufacturing/settings' }))}
+    <div class="dialog">
+      <p class="muted">${inMarkup('Raw material and finished goods share 1200 Inventory, so the stock valuation and the ledger agree.')}</p>
+      <div class="grid2">${safeHtml(fields.join(''))}</div>
+      <p class="report-error" role="alert" hidden></p>
+      <div class="toolbar">
+        ${safeHtml(actionButton('create-accounts', 'Create the usual accounts', { posts: '/accounts' }))}
+        ${safeHtml(actionButton('save-accounts', 'Save accounts', { isMain: true, posts: '/manufacturing/settings' }))}
+      </div>
     </div>
   </details>`;
 
@@ -93,11 +99,11 @@ export async function renderAccounts(page: Page, host: HTMLElement, settings: Ma
   });
 }
 
-/** An account that is no longer offered has to be chosen anew. */
-function accountChoice({ key, label, code }: UsualAccount, accounts: readonly Choice[], chosen: unknown): string {
-  const open = accounts.filter(({ active }) => active !== false && active !== 0);
+/** An account that is no longer offered has to be chosen anew. The server takes no other type of account. */
+function accountChoice({ key, label, code, type }: UsualAccount, accounts: readonly Choice[], chosen: unknown): string {
+  const open = accounts.filter((one) => one.type === type && one.active !== false && one.active !== 0);
   const saved = isFilledText(chosen) ? open.find(({ id }) => id === chosen) : open.find((one) => one.code === code);
-  return recordChoice(key, label, accounts, {
+  return recordChoice(key, label, open, {
     none: 'Choose an account',
     ...(saved && { saved }),
     textOf: (account) => headText({ code: String(account.code), name: account.name }),
@@ -107,8 +113,8 @@ function accountChoice({ key, label, code }: UsualAccount, accounts: readonly Ch
 async function createAccounts(page: Page): Promise<void> {
   // Some may have been created since the page was drawn.
   const known = validators.array(await page.get('/accounts'), 'GET /accounts').map((account) => fieldsOf(account).code);
-  const missing = USUAL.filter(({ code, created }) => created && !known.includes(code));
-  for (const { code, created } of missing) await page.post('/accounts', { code, ...created });
+  const missing = USUAL.filter(({ code, name }) => name && !known.includes(code));
+  for (const { code, name, type } of missing) await page.post('/accounts', { code, name, type });
   const codes = missing.map(({ code }) => code).join(', ');
   page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
   await page.redraw();
