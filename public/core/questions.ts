@@ -20,7 +20,7 @@ export function confirm(
 ): Promise<boolean> {
   const markup = html`<div class="dialog">
     <h3>${title}</h3>
-    ${safeHtml(message && html`<p>${typeof message === 'string' ? message : inMarkup(message)}</p>`)}
+    ${safeHtml(message && html`<p class="question">${typeof message === 'string' ? message : inMarkup(message)}</p>`)}
     <div class="dialog__actions">
       <button type="button" class="btn btn--ghost" data-c="0">Cancel</button>
       <button type="button" class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-c="1">${confirmText}</button>

@@ -96,9 +96,13 @@ export const budgetingPage = definePage(async (page) => {
           danger: true,
         });
         if (!isMeant) return;
-        await page.del(`/budgets/${encodeURIComponent(id)}`);
-        page.toast('Budget rule deleted');
-        await budgets.reload();
+        try {
+          await page.del(`/budgets/${encodeURIComponent(id)}`);
+          page.toast('Budget rule deleted');
+        } finally {
+          // Without an answer it may be gone all the same.
+          await budgets.reload();
+        }
       },
     },
   });

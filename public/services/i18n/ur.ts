@@ -7176,4 +7176,112 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Order confirmation is incomplete.': 'آرڈر کی تصدیق مکمل نہیں۔',
   'The order to {supplier} is not confirmed: {reason} Order again to send the very same one.':
     '{supplier} کے آرڈر کی تصدیق نہیں ہوئی: {reason} وہی آرڈر بھیجنے کے لیے دوبارہ منگوائیں دبائیں۔',
+
+  // Several businesses added up
+  'Separate entity books, reviewed group mappings and explicit elimination working papers.':
+    'ہر کاروبار کے الگ کھاتے، دیکھے ہوئے ملاپ، اور آپس کا لین دین نکال کر بنے کاغذ۔',
+  'New consolidation group': 'نیا گروپ',
+  'New consolidation group?': 'نیا گروپ بنائیں؟',
+  'No consolidation groups on this page.': 'یہاں کوئی گروپ نہیں۔',
+  'Consolidation groups are unavailable.': 'گروپ نہیں مل سکے۔',
+  'Consolidation data is unavailable.': 'گروپ کا حساب نہیں مل سکا۔',
+  'Consolidation amounts are unavailable.': 'گروپ کی رقمیں نہیں مل سکیں۔',
+  'Permissions are unavailable.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔',
+  'Wholly owned, same currency': 'پوری ملکیت، ایک ہی کرنسی',
+  'Open consolidation group': 'گروپ کھولیں',
+  'Open consolidation group: {name}': 'گروپ کھولیں: {name}',
+  'Reviewed mappings': 'ملائے ہوئے کھاتے',
+  'Saved working papers': 'محفوظ کاغذ',
+  'No reviewed working papers on this page.': 'یہاں کوئی محفوظ کاغذ نہیں۔',
+  'New working paper': 'نیا کاغذ',
+  'Open reviewed paper': 'کاغذ کھولیں',
+  'Reviewed consolidation paper': 'گروپ کا دیکھا ہوا کاغذ',
+  'Current source entity names are unavailable.': 'اس گروپ کے ہر کاروبار کی رپورٹ دیکھنے کا اختیار آپ کے پاس نہیں۔',
+  'The saved group configuration is unavailable.': 'محفوظ گروپ نہیں کھل سکا۔',
+  'The complete reconciled consolidation report is unavailable. No partial group totals were accepted.':
+    'گروپ کی مکمل رپورٹ نہیں مل سکی۔ ادھورا حساب نہیں دکھایا جاتا۔',
+  'Group trial balance rows do not reconcile to the reported totals.': 'گروپ کے کھاتے ان کے میزان کے برابر نہیں۔',
+  'Choose separate entities': 'الگ الگ کاروبار چنیں',
+  'Only entities you can currently report on are listed. Same functional currency and explicit full ownership are required.':
+    'صرف وہ کاروبار ہیں جن کی رپورٹیں آپ دیکھ سکتے ہیں۔ ایک ہی کرنسی اور پوری ملکیت ضروری ہے۔',
+  'Review source mappings': 'کھاتوں کا ملاپ دیکھیں',
+  'Current report access to at least two separate entities is required.':
+    'کم از کم دو الگ کاروباروں کی رپورٹیں دیکھنے کا اختیار چاہیے۔',
+  'Choose 2 to 20 distinct entities.': '2 سے 20 الگ کاروبار چنیں۔',
+  'Include the coordinator entity.': 'جو کاروبار کھلا ہے وہ بھی شامل کریں۔',
+  'Group title': 'گروپ کا نام',
+  'Ownership basis': 'ملکیت کی بنیاد',
+  'Write at least 20 characters.': 'کم از کم 20 حروف لکھیں۔',
+  'Confirm that these are separate wholly owned legal entities sharing one functional currency. Other ownership, acquisition and currency translation policies are unsupported. This declaration is not independently verified.':
+    'تصدیق کریں کہ یہ الگ قانونی کاروبار ہیں، پوری ملکیت میں، اور ایک ہی کرنسی رکھتے ہیں۔ ادھوری ملکیت اور کرنسی کی تبدیلی کا حساب یہاں نہیں ہوتا۔ اس بیان کی کوئی اور جانچ نہیں کرتا۔',
+  'Review every proposed mapping. The group chart uses the coordinator chart. Add required accounts there before creating this immutable configuration.':
+    'ہر ملاپ دیکھ لیں۔ گروپ میں کھلے ہوئے کاروبار کے کھاتے چلتے ہیں۔ جو کھاتا چاہیے پہلے وہاں بنائیں، بعد میں گروپ نہیں بدلتا۔',
+  'Previous entity': 'پچھلا کاروبار',
+  'Next entity': 'اگلا کاروبار',
+  'Account {number}': 'کھاتا {number}',
+  'Group account': 'گروپ کا کھاتا',
+  'Choose group account': 'گروپ کا کھاتا چنیں',
+  '{business} · {count} explicit account mappings': '{business} · {count} ملائے ہوئے کھاتے',
+  'Full ownership; same functional currency. Save immutable configuration only. No journal or source book changes.':
+    'پوری ملکیت، ایک ہی کرنسی۔ صرف گروپ محفوظ ہو گا اور پھر نہیں بدلے گا۔ کسی کاروبار کے کھاتے نہیں بدلتے۔',
+  'Confirm action': 'تصدیق کریں',
+  'Consolidation save is unconfirmed. Keep the original submission and reconcile it.':
+    'محفوظ ہونے کی تصدیق نہیں ملی۔ نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
+  'Consolidation group saved': 'گروپ محفوظ ہو گیا',
+  'Consolidation working paper': 'گروپ کا کاغذ',
+  'Report starts': 'رپورٹ کی شروع تاریخ',
+  'Report ends': 'رپورٹ کی آخری تاریخ',
+  'Add elimination': 'آپس کا لین دین نکالیں',
+  'Explicit elimination': 'آپس کا لین دین',
+  'Elimination title': 'عنوان',
+  'Elimination basis': 'بنیاد',
+  'Elimination line {number}': 'لائن {number}',
+  'Add elimination line': 'لائن بڑھائیں',
+  'Remove elimination': 'یہ لین دین ہٹائیں',
+  'Enter an exact nonnegative elimination amount.': 'رقم پوری اور صفر یا اس سے زیادہ لکھیں۔',
+  'Eliminations affect this group working paper only. Each entry must balance exactly and include its source basis. No automatic intercompany matching or source posting.':
+    'آپس کا لین دین صرف اس کاغذ سے نکلتا ہے۔ ہر اندراج کے دونوں طرف برابر ہوں اور بنیاد لکھی ہو۔ کسی کاروبار میں کچھ درج نہیں ہوتا۔',
+  'Preview actual group report': 'گروپ کی رپورٹ دیکھیں',
+  'Reading authorized source books…': 'کاروباروں کے کھاتے پڑھے جا رہے ہیں…',
+  'Actual group report reconciles. Review sources and eliminations before saving.':
+    'گروپ کا حساب برابر ہے۔ محفوظ کرنے سے پہلے سب دیکھ لیں۔',
+  'Group assets': 'گروپ کے اثاثے',
+  'Group liabilities': 'گروپ کی ذمہ داریاں',
+  'Group equity': 'گروپ کا سرمایہ',
+  'Period profit': 'اس مدت کا نفع',
+  'Profit brought forward': 'پچھلا نفع',
+  'Group trial balance': 'گروپ کا ٹرائل بیلنس',
+  'Source and elimination balances below are debit minus credit. The final group debit and credit totals reconcile exactly.':
+    'نیچے ہر رقم ڈیبٹ میں سے کریڈٹ نکال کر ہے۔ گروپ کے ڈیبٹ اور کریڈٹ کا میزان برابر ہے۔',
+  'Source balance': 'کاروباروں کا بیلنس',
+  'Elimination balance': 'آپس کا لین دین',
+  'Group balance': 'گروپ کا بیلنس',
+  'Group debit total': 'کل ڈیبٹ',
+  'Group credit total': 'کل کریڈٹ',
+  'Source snapshots': 'کھاتے کب پڑھے گئے',
+  'Each entity is read in its own consistent snapshot. This is an operator working paper; it is not independent accountant or statutory approval.':
+    'ہر کاروبار کے کھاتے ایک ہی لمحے کے ہیں۔ یہ آپ کا اپنا کاغذ ہے، کسی اکاؤنٹنٹ یا قانون کی منظوری نہیں۔',
+  'Save reviewed working paper': 'دیکھا ہوا کاغذ محفوظ کریں',
+  'Save reviewed working paper?': 'یہ کاغذ محفوظ کریں؟',
+  'Review reason': 'وجہ',
+  'The saved paper keeps these dates, explicit eliminations and source/report fingerprints. It does not copy source ledgers or post to any entity. Changed source books require a fresh review.':
+    'کاغذ میں یہ تاریخیں، آپس کا لین دین اور رپورٹ محفوظ ہوتی ہے۔ کسی کاروبار میں کچھ درج نہیں ہوتا۔ کھاتے بدل جائیں تو دوبارہ دیکھنا ہو گا۔',
+  'Save operator review only. No entity ledger posting or statutory approval.':
+    'صرف آپ کی جانچ محفوظ ہو گی۔ کسی کاروبار میں کچھ درج نہیں ہوتا، نہ یہ قانونی منظوری ہے۔',
+  'Reviewed working paper saved': 'کاغذ محفوظ ہو گیا',
+  'You may not read the reports of every business in this group.':
+    'اس گروپ کے ہر کاروبار کی رپورٹ دیکھنے کا اختیار آپ کے پاس نہیں۔',
+  'The books of this group have changed since the preview. Preview it again.':
+    'رپورٹ دیکھنے کے بعد کھاتے بدل گئے۔ دوبارہ دیکھیں۔',
+  'The books of this group do not balance. Check the trial balance of each business.':
+    'اس گروپ کے کھاتے برابر نہیں۔ ہر کاروبار کا ٹرائل بیلنس دیکھیں۔',
+  'Another kind of account than {account} stands behind it by now. Make a new group.':
+    'کھاتا {account} اب کسی اور قسم کا ہے۔ نیا گروپ بنائیں۔',
+  '{account} of {business} has a balance, and no account of the group stands for it. Make a new group with it.':
+    '{business} کے کھاتے {account} میں رقم ہے مگر وہ گروپ میں شامل نہیں۔ اسے ملا کر نیا گروپ بنائیں۔',
+  'This group has no account {code}.': 'اس گروپ میں کھاتا {code} نہیں۔',
+  'Each line of "{title}" needs either a debit or a credit.':
+    '"{title}" کی ہر لائن میں ڈیبٹ یا کریڈٹ میں سے ایک رقم لکھیں۔',
+  'The debits and credits of "{title}" are not equal.': '"{title}" کے ڈیبٹ اور کریڈٹ برابر نہیں۔',
+  '{business} keeps its books in another currency.': '{business} کے کھاتے دوسری کرنسی میں ہیں۔',
 });
