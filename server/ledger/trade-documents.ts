@@ -136,8 +136,9 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
   readParty(call, draft.partyId, SIDES[kind].party);
   if (draft.dueDate && draft.dueDate < draft.date) refuse(422, 'DUE_DATE', "The due date can't be before the date.");
   const lines = draft.lines.map((line): StoredLine => {
-    const { type, active, name } = liveAccount(call, line.accountId);
-    const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset');
+    const { type, active, name, is_control } = liveAccount(call, line.accountId);
+    // What customers owe and what the stock is worth move only together with their own records.
+    const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset' && is_control !== 1);
     if (!fits || active !== 1) refuse(422, 'BAD_LINE_ACCOUNT', `${name} can't be used on this ${kind}.`);
     const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
       quantity: line.quantity,

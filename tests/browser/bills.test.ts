@@ -27,6 +27,8 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
 
   const created = await cutFirstAnswer(page, '**/api/bills');
   await page.getByRole('button', { name: 'Create Bill' }).click();
+  // Goods have a way of their own.
+  expect(await line.locator(`option[value="${idOf('1200')}"]`).count()).toBe(0);
   await form.getByText('Tax preview unavailable: Required financial amount is unavailable').waitFor();
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Landlord' });
   await line.getByLabel('Description').fill('Rent');

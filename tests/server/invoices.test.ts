@@ -95,6 +95,9 @@ test('a bill is written, posted, paid and taken back as its screens prove it', a
     account_id: idOf('6000'),
   };
   const body = { party_id, issue_date: day, due_date: '', po_reference: '', items: [item] };
+  // The stock would be worth more, and hold nothing more.
+  const goods = [{ ...item, account_id: idOf('1200') }];
+  await expect(owner.post('/bills', { ...body, items: goods })).rejects.toMatchObject({ code: 'BAD_LINE_ACCOUNT' });
   const id = randomUUID();
   confirmBillCreated(await proved(owner, '/bills', { id, currency: 'PKR', ...body }), id, 'PKR', day, 11_700n);
   const path = `/bills/${id}`;

@@ -27,6 +27,7 @@ import { fieldsOf } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { uses } from '../purchases/purchase-lists.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { MOST_LINES, type Pricing, priceLines } from '../trade/trade-line.ts';
@@ -99,6 +100,7 @@ export async function billModal(
     title: bill ? ['Edit Bill {number}', { number: bill.bill_number }] : 'Create Bill',
     fields: fieldsFor({ bill, instruction }, lists.suppliers),
     note: html`<p class="muted">${inMarkup(TAX_NOTE)}</p>
+      ${safeHtml(uses('inventory') && !bill ? goodsNote() : '')}
       <div>${safeHtml(actionButton('review-saved', 'Review saved bill'))}</div>`,
     texts: {
       send: bill ? 'Save' : 'Create',
@@ -207,6 +209,10 @@ const POSTED = 'The latest bill is posted; your fields remain available to copy.
 const NOT_SAVED = 'The server has no such bill yet. Retry the same bill.';
 const TAX_NOTE = 'Configured nonrecoverable purchase tax is included in the selected expense or asset account.';
 
+const goodsNote = () =>
+  html`<p class="muted">${inMarkup('Goods for the stock are entered as a purchase, which receives them too.')}
+    <a href="#/purchases?action=new">${inMarkup('New purchase')}</a></p>`;
+
 const dayOf = (text: string) => writtenDay(text, 'Accounting date is unavailable', 'Accounting date is invalid');
 
 const linesOf = (instruction?: CommandDraft) =>
@@ -260,11 +266,18 @@ async function readLists(dialog: Dialog, bill?: BillDetail) {
     read(codes, 'Tax codes unavailable'),
     read(choicesOf(dialog, 'suppliers'), 'Suppliers unavailable'),
   ]);
-  const heads = accounts.filter(({ type }) => type === 'Expense' || type === 'Asset');
+  // Goods come into the stock with a purchase, which counts them too.
+  const heads = accounts.filter(
+    ({ type, is_control }) => type === 'Expense' || (type === 'Asset' && is_control !== true),
+  );
+  const choices = offered(heads, { textOf: ({ code, name }) => `${code} · ${name}` });
+  // What a saved line has stays with it, also when nobody may choose it any more.
+  const saved = new Map(bill?.lines.map(({ account_id: id, account_name: name }) => [id, String(name ?? '—')]));
+  const gone = [...saved].filter(([id]) => !choices.some(([one]) => one === id));
   const own = bill ? [{ id: bill.party_id, name: bill.supplier_name }] : [];
   return {
     heads,
-    accounts: offered(heads, { textOf: ({ code, name }) => `${code} · ${name}` }),
+    accounts: [...choices, ...gone],
     taxCodes: taxCodes
       .filter(({ active }) => active !== false)
       .map(({ code, name }) => [String(code), `${code} · ${name}`] as const),

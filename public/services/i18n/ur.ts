@@ -4098,6 +4098,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Bills from suppliers
   'Last loaded server data. Refresh for current status.':
     'یہ سرور سے آخری بار پڑھا گیا حال ہے۔ تازہ حال کے لیے صفحہ دوبارہ کھولیں۔',
+  'Goods for the stock are entered as a purchase, which receives them too.':
+    'اسٹاک کا مال خریداری میں لکھا جاتا ہے، تاکہ مال بھی ساتھ ہی وصول ہو جائے۔',
   'No bills in this view': 'یہاں کوئی بل نہیں',
   'Change the filters or create a bill': 'تلاش بدلیں یا نیا بل بنائیں',
   'Bills unavailable': 'بل نہیں کھل سکے',
