@@ -191,6 +191,7 @@ test('a reviewed instruction buys with its payment, and another receives what wa
   await form.getByRole('button', { name: 'Post Purchase' }).click();
   await page.getByRole('button', { name: 'Post purchase and payment' }).click();
   await form.getByText('BILL-000001 · PKR 118.00').waitFor();
+  await form.getByText('Supplier payment posted; remainder PKR 100.00').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   expect(await owner.get('/purchases')).toMatchObject([{ paid: '18.00', outstanding: '100.00' }]);
 

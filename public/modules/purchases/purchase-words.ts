@@ -65,17 +65,20 @@ export function posted(
   const date = String(purchase_date);
   const money = (amount: unknown) => fmt.money(String(amount), currency, date);
   const number = purchaseConfirmation(answer, String(id), currency, date);
-  const text: Phrase = [
-    'Purchase posted: {number} · {total} · {date}',
-    { number, total: money(answer.total), date: fmt.date(date) },
-  ];
+  const values = { number, total: money(answer.total), date: fmt.date(date) };
   const link = { text: 'View posted purchase', href: `#/purchases?id=${id}` };
   if (!initial_payment) {
+    const text: Phrase = ['Purchase posted: {number} · {total} · {date}', values];
     return { text, link, notice: ['Bill {number} posted. Return to the supplier to view it.', { number }] as const };
   }
   const isPosted = isPaymentPosted(answer, fieldsOf(initial_payment), currency, date);
   const notice: Phrase = isPosted
     ? ['Payment posted. Supplier remainder: {amount}', { amount: money(answer.outstanding) }]
     : 'Purchase posted; payment is pending approval and cash has not moved.';
+  const text: Phrase = isPosted
+    ? [PAID, { ...values, remainder: money(answer.outstanding) }]
+    : ['Purchase posted: {number} · {total} · {date} · Supplier payment pending approval; cash has not moved.', values];
   return { text, link, notice };
 }
+
+const PAID = 'Purchase posted: {number} · {total} · {date} · Supplier payment posted; remainder {remainder}';

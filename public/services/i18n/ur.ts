@@ -4048,6 +4048,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Purchase order saved on this device. It is sent when the connection returns.':
     'آرڈر اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی بھیج دیا جائے گا۔',
   'Purchase posted: {number} · {total} · {date}': 'خریداری درج ہو گئی: {number} · {total} · {date}',
+  'Purchase posted: {number} · {total} · {date} · Supplier payment posted; remainder {remainder}':
+    'خریداری درج ہو گئی: {number} · {total} · {date} · سپلائر کو ادائیگی درج ہو گئی؛ باقی {remainder}',
+  'Purchase posted: {number} · {total} · {date} · Supplier payment pending approval; cash has not moved.':
+    'خریداری درج ہو گئی: {number} · {total} · {date} · سپلائر کی ادائیگی منظوری کی منتظر ہے؛ رقم نہیں نکلی۔',
   'View posted purchase': 'درج شدہ خریداری دیکھیں',
   'Bill {number} posted. Return to the supplier to view it.': 'بل {number} درج ہو گیا۔ اسے سپلائر کے کھاتے میں دیکھیں۔',
   'Payment posted. Supplier remainder: {amount}': 'ادائیگی درج ہو گئی۔ سپلائر کا باقی: {amount}',
