@@ -11,8 +11,11 @@ export interface MissingScreenFunctions {
   hasScreen(id: string): boolean;
   /** Whether a path of the book server's screens has one. */
   hasRoute(path: string): boolean;
-  /** Opens what does the work of a screen that is missing, or can't do it now. False when the screen does, or nothing else. */
-  openInstead(id: string): boolean;
+  /**
+   * Opens what does the work of a screen that is missing, or can't do it now. False when the screen does, or nothing else.
+   * Who only comes back to a screen that is there gets no form for it.
+   */
+  openInstead(id: string, isReturn?: boolean): boolean;
 }
 
 declare module './context.ts' {
@@ -40,10 +43,10 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
   return {
     hasScreen,
     hasRoute: hasPage,
-    openInstead(id) {
+    openInstead(id, isReturn = false) {
       const hasGoods = shell.merchantHasModule('inventory');
       const isConnected = shell.S.online && globalThis.ZarlenUploader?.isAuthenticated();
-      const offline = !isConnected && hasGoods && shell.mayOpen(id) ? INSTEAD_OFFLINE[id] : undefined;
+      const offline = !isConnected && !isReturn && hasGoods && shell.mayOpen(id) ? INSTEAD_OFFLINE[id] : undefined;
       const form = offline ?? (hasScreen(id) ? undefined : INSTEAD[id]);
       if (form) shell.callIfThere('openForm', form);
       return form !== undefined;

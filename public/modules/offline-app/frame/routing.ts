@@ -48,7 +48,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
   }
 
   function go(asked: string, push = true, routeHash?: string): void {
-    if (callIfThere('openInstead', asked)) return;
+    if (callIfThere('openInstead', asked, !push)) return;
     const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
     const goAgain = () => go(asked, push, routeHash);
     if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain)) return;
