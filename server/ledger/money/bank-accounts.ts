@@ -99,13 +99,17 @@ export function setMainBankAccount(call: LedgerCall, id: string): void {
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
   String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
 
-/** All that came into an account and went out of it, with the balance after each line. */
+/**
+ * All that came into an account and went out of it, with the balance after each line: that of the ledger at the end of every
+ * day. A statement is matched with whole entries, so every line says what of its entry no statement has shown yet.
+ */
 export function readRegister(call: LedgerCall, { id, currency }: MoneyAccount) {
   const lines = call.book.all(
     `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
-       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
-     WHERE l.account_id = ? ORDER BY e.entry_date, e.rowid, l.line_no`,
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit,
+       CAST(SUM(l.debit_minor - l.credit_minor) OVER (PARTITION BY e.id) AS TEXT) AS entry_net
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     WHERE l.account_id = ? ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
     [id],
   );
   const amount = (minor: bigint | string) => writeDecimal(BigInt(minor), exponentOf(currency));
@@ -123,6 +127,7 @@ export function readRegister(call: LedgerCall, { id, currency }: MoneyAccount) {
       out: amount(credit),
       balance: amount(balance),
       cleared: 0,
+      match_remaining_minor: line.entry_net,
     };
   });
   return { opening_balance: amount(0n), closing_balance: amount(balance), rows };
