@@ -53,13 +53,13 @@ export interface InvoiceStart {
 export const readInvoice = async ({ get }: Pick<Place, 'get'>, id: string): Promise<InvoiceDetail> =>
   readInvoiceDetail(await get(`/invoices/${encodeURIComponent(id)}`), id);
 
-/** Changes a draft, and shows an invoice that is posted. `saved` follows, with the id of a new draft. */
+/** Changes a draft, and only shows an invoice that is posted, or that this person may not change. `saved` follows, with the id of a new draft. */
 export async function invoiceModal(
   place: Place,
   { invoice, instruction }: InvoiceStart,
   saved: (id?: string) => unknown,
 ): Promise<void> {
-  if (invoice && invoice.status !== 'draft') return openPosted(place, invoice, saved);
+  if (invoice && (invoice.status !== 'draft' || !mayChange())) return openPosted(place, invoice, saved);
   if (invoice) needUnblocked('edit', invoice.id);
 
   const review = instruction?.command_review_id;
@@ -212,6 +212,8 @@ export async function invoiceModal(
     },
   });
 }
+
+const mayChange = () => globalThis.ZarlenBusinessAccess?.may('PUT', '/invoices/:id') !== false;
 
 const STALE = 'Another user changed this draft. Your fields are preserved. Review the latest draft before saving.';
 const POSTED = 'The latest invoice is posted; your fields remain available to copy.';

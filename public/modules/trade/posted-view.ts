@@ -80,7 +80,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     const journal = html`<p><a href="#/journal?id=${String(entry)}">${inMarkup('Open posted journal')}</a></p>`;
     body.insertAdjacentHTML(
       'beforeend',
-      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry ? journal : '')}<p class="muted">${inMarkup(note)}</p>
+      html`<p><b>${inMarkup(total)}</b></p>${safeHtml(entry && mayReadJournal() ? journal : '')}<p class="muted">${inMarkup(note)}</p>
         ${safeHtml(reviewedDocumentActions('Print'))}`,
     );
     const noun = kind.path === '/bills' ? 'bill' : 'invoice';
@@ -129,3 +129,5 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
 /** Posted, and nothing is paid on it. */
 const canBeReversed = ({ status, amount_paid, currency, date }: TradeDocument) =>
   (status === 'received' || status === 'sent') && amountMinor(amount_paid, currency, date) === 0n;
+
+const mayReadJournal = () => globalThis.ZarlenBusinessAccess?.may('GET', '/journal/:id') !== false;
