@@ -1,6 +1,6 @@
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { businessToday } from '../../../packages/database/offline/frame.ts';
-import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { type Apply, authoritativeTenant, parsePayload, signedBy, WAITS } from './change.ts';
 import { keepForLater } from './held-changes.ts';
@@ -26,13 +26,35 @@ interface Movement {
 
 export function addMovement(db: SqliteLike, change: SyncChange, movement: Movement): void {
   const row = { ...movement, tenant_id: authoritativeTenant(change), provisional: 0, ...signedBy(change) };
-  const columns = Object.keys(row);
   db.run(
-    `INSERT INTO stock_movements (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
-     ON CONFLICT (id) DO NOTHING`,
-    Object.values<SqlValue>(row),
+    ADD_MOVEMENT,
+    COLUMNS.map((column) => row[column]),
   );
 }
+
+const COLUMNS = [
+  'id',
+  'tenant_id',
+  'product_id',
+  'warehouse_id',
+  'movement_date',
+  'movement_type',
+  'qty_delta_scaled',
+  'unit_cost_minor',
+  'total_cost_minor',
+  'currency',
+  'source_type',
+  'source_id',
+  'provisional',
+  'hlc',
+  'server_seq',
+  'sync_state',
+] as const;
+
+/** Written once: an opening stock has thousands of lines. */
+const ADD_MOVEMENT = `
+  INSERT INTO stock_movements (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})
+  ON CONFLICT (id) DO NOTHING`;
 
 /** What one line of a document moves: a positive quantity comes in, a negative one goes out. */
 export interface LineMovement {
