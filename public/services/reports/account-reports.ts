@@ -8,7 +8,7 @@ import {
   columns,
   heading,
   indented,
-  lateRow,
+  lateRows,
   NONE,
   type ReportMaker,
   referenceOf,
@@ -82,16 +82,14 @@ function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Para
   const { plain, orNone } = amountsIn(currency);
   const sign = isDebitKind(kind) ? 1n : -1n;
   let postings: ReturnType<ReturnType<typeof read>['accountLedgerByCode']> | undefined;
-  return Array.from({ length: lines }, (_, at) =>
-    lateRow(() => {
-      postings ??= read().accountLedgerByCode(code);
-      const line = postings?.[at];
-      if (!line) return Array(6).fill(NONE);
-      const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
-      const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
-      return [date, referenceOf(line), memo || NONE, ...amounts];
-    }),
-  );
+  return lateRows(lines, (at) => {
+    postings ??= read().accountLedgerByCode(code);
+    const line = postings?.[at];
+    if (!line) return Array(6).fill(NONE);
+    const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
+    const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
+    return [date, referenceOf(line), memo || NONE, ...amounts];
+  });
 }
 
 const accountsAsAt = ({ length: count }: readonly BookAccount[], day: string): string =>

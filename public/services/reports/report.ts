@@ -69,20 +69,26 @@ export const heading = (...c: Cells): ReportRow => ({ c, k: 'grp' });
 export const total = (...c: Cells): ReportRow => ({ c, k: 'total' });
 export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
-export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, led);
+export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, 0, led);
+
+/** So many of them, each written by its place: a ledger of years has more than a hundred thousand. */
+export const lateRows = (count: number, write: (at: number) => Cells): ReportRow[] =>
+  Array.from({ length: count }, (_, at) => new LateRow(write, at));
 
 class LateRow implements ReportRow {
-  readonly #write: () => Cells;
+  readonly #write: (at: number) => Cells;
+  readonly #at: number;
   #written: Cells | undefined;
   readonly led: string | undefined;
 
-  constructor(write: () => Cells, led: string | undefined) {
+  constructor(write: (at: number) => Cells, at: number, led?: string) {
     this.#write = write;
+    this.#at = at;
     this.led = led;
   }
 
   get c(): Cells {
-    this.#written ??= this.#write();
+    this.#written ??= this.#write(this.#at);
     return this.#written;
   }
 
