@@ -25,6 +25,8 @@ interface Following {
   /** The book is read from its beginning. */
   readonly isWhole: boolean;
   readonly listeners: Listener[];
+  /** Still being read from its beginning, while these are its news. */
+  readonly besides?: Following;
   /** The next portion has its turn. */
   isRunning: boolean;
   total: number;
@@ -47,7 +49,12 @@ const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole 
   news: 0,
 });
 
+/** A book that was read from its beginning, and takes a while. */
+const isLong = ({ isWhole, portions }: Following) => isWhole && portions.length >= LONG_WAY;
+
 const LONGEST_TURN_MS = 10;
+/** So many times as long as a turn took, the next one waits. */
+const REST = 3;
 /** Portions that keep a laptop busy for half a second. */
 const LONG_WAY = 20;
 const SERVED_MS = 2_000;
@@ -91,7 +98,13 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       const isFirst = isAnew || following?.db !== db;
       if (!written) following = newFollowing(db, [undefined]);
       else if (isFirst) following = newFollowing(db, hydration.portionsOf(db, hydration.allRows(db)), true);
-      else following?.portions.unshift(...hydration.portionsOf(db, written));
+      else if (following && isLong(following)) {
+        // What was written a moment ago is shown at once, not behind all that was there before.
+        const news = { ...newFollowing(db, hydration.portionsOf(db, written)), besides: following };
+        news.listeners.push(listener);
+        mergeOn(news);
+        return;
+      } else following?.portions.unshift(...hydration.portionsOf(db, written));
     } catch (error) {
       listener.failed(error);
       return;
@@ -99,7 +112,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     const own = following;
     own?.listeners.push(listener);
     if (!own || own.isRunning) return;
-    if (own.portions.length < LONG_WAY) return void mergeOn(own);
+    if (!isLong(own)) return void mergeOn(own);
     // The lists were saved, too, so there is little to come: whoever has just entered the PIN is served first.
     own.isRunning = true;
     timers.after(SERVED_MS, () => mergeOn(own));
@@ -108,8 +121,16 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   function mergeOn(own: Following): void {
     own.isRunning = false;
     const open = readableBook();
-    if (own !== following || open?.db !== own.db) return;
-    const { db, portions, listeners } = own;
+    const { db, portions, listeners, besides } = own;
+    if (!following || open?.db !== db || following.db !== db) return;
+    if (besides && besides !== following) {
+      // The long way has ended meanwhile: the rest goes with what comes now.
+      following.portions.unshift(...portions);
+      following.listeners.push(...listeners);
+      if (!following.isRunning) mergeOn(following);
+      return;
+    }
+    if (!besides && own !== following) return;
     const began = clock.elapsed();
     try {
       while (portions.length > 0) {
@@ -128,10 +149,10 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       return;
     }
     own.isRunning = portions.length > 0;
-    // The lists were saved, too: what is read again after a start leaves half of the time to the person.
-    const pause = own.isWhole && portions.length >= LONG_WAY ? clock.elapsed() - began : 0;
+    // The lists were saved, too: what is read again after a start leaves most of the time to the person.
+    const pause = isLong(own) ? REST * (clock.elapsed() - began) : 0;
     if (own.isRunning) return void timers.after(pause, () => mergeOn(own));
-    following = newFollowing(db, []);
+    if (!besides) following = newFollowing(db, []);
     for (const { merged } of listeners) merged(own.total, own.isWhole ? null : own.news);
   }
 

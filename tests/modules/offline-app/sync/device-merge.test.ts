@@ -114,3 +114,23 @@ test('a large book comes in portions, and what is sold meanwhile comes first', a
   page.shell.runSyncRefresh();
   expect([merged(), page.text('#toast')]).toEqual([[10], '1 record synced from your other devices']);
 });
+
+test('what is sold while a large shop is read after its start is listed at once', async () => {
+  const page = await openSyncing();
+  const rows = (...numbers: number[]) => new Map([['sales', new Set(numbers)]]);
+  const db = Object.assign(page.device.db, { writtenRows: vi.fn(() => rows()) });
+  const allRows = () => rows(...Array.from({ length: 30 }, (_, at) => at + 1));
+  const portionsOf = (_: unknown, all: ReturnType<typeof rows>) =>
+    [...(all.get('sales') ?? [])].map((row) => rows(row));
+  vi.stubGlobal('ZarlenHydrate', { hydrate, allRows, portionsOf });
+  const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.get('sales')]);
+  hydrate.mockImplementation(() => counts({ invoices: 1 }, 1));
+  send(page.platform.page, 'zarlen:book-ready');
+  expect(merged()).toEqual([]);
+
+  db.writtenRows.mockReturnValueOnce(rows(99));
+  send(page.platform.page, 'zarlen:offline-sale-saved', { id: 'sale', tenantId: karim.tenantId });
+  expect(merged()).toEqual([99]);
+  await page.platform.advance(10_000);
+  expect(merged()).toHaveLength(30);
+});
