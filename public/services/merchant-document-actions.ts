@@ -114,15 +114,24 @@ export function reviewedDocumentBody(model: DocumentContent): string {
   const { title, party, date, currency, notes, columns, rows, totals } = model;
   const figure = (at: number) => (holdsFigures(model, at) ? 'num' : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
-  const line = (row: readonly unknown[]) =>
-    html`<tr>${safeHtml(row.map((cell, at) => html`<td class="${figure(at) || lookOf(cell)}" data-no-i18n>${cell}</td>`).join(''))}</tr>`;
+  // A phone shows a card for each line, with the names of the columns before what they hold.
+  const labels = columns.map(
+    (column) => html`<span class="report-cell-label" aria-hidden="true">${inMarkup(column)}</span>`,
+  );
+  const line = ([name, ...others]: readonly unknown[]) => {
+    const cells = others.map(
+      (cell, at) =>
+        html`<td class="${figure(at + 1) || lookOf(cell)}">${safeHtml(labels[at + 1])}<span data-no-i18n>${cell}</span></td>`,
+    );
+    return html`<tr><th scope="row" class="${lookOf(name)}" data-no-i18n>${name}</th>${safeHtml(cells.join(''))}</tr>`;
+  };
   const total = ([label, amount]: readonly [string, string]) =>
     html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-no-i18n>${currency} ${amount}</dd></div>`;
   return html`<h2 class="stmt-head" data-no-i18n>${title}</h2>
     <p data-no-i18n>${party}</p>
     <p data-no-i18n>${date} · ${currency}</p>
     <p data-no-i18n>${notes}</p>
-    <div class="table-wrap" role="region" aria-label="Document detail" tabindex="0"><table class="table">
+    <div class="table-wrap" role="region" aria-label="Document detail" tabindex="0"><table class="table mobile-report-table">
       <thead><tr>${safeHtml(head.join(''))}</tr></thead>
       <tbody>${safeHtml(rows.map(line).join(''))}</tbody>
     </table></div>
