@@ -17,11 +17,11 @@ const cap = record({
 });
 
 export default defineRoutes(
-  get('/budgets', { apart: true, query: record({ period: month, plan_id: optional(id) }) }, (call) => ({
+  get('/budgets', { query: record({ period: month, plan_id: optional(id) }) }, (call) => ({
     budgets: listCaps(call, call.query.period, call.query.plan_id),
   })),
 
-  get('/budgets/:id/drilldown', { apart: true }, (call) => ({ rows: activityOf(call, call.params.id) })),
+  get('/budgets/:id/drilldown', (call) => ({ rows: activityOf(call, call.params.id) })),
 
   post('/budgets', { body: cap }, (call) => {
     const { id: capId = uuidv7(), plan_id: planId, account_id: accountId, period, notes = '' } = call.body;

@@ -25,7 +25,7 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
   expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({
     ba: { id: bank.id, currency: 'PKR', account_code: '1015', opening_balance: '0.00' },
     closing_balance: '1250.50',
-    rows: [{ entry_date: '2026-03-01', in: '1250.50', balance: '1250.50', match_remaining_minor: '125050' }],
+    rows: [{ entry_date: '2026-03-01', in: '1250.50', balance: '1250.50', cleared: 1, match_remaining_minor: '0' }],
   });
   expect((await owner.get('/payment-sources')).map(({ name }: Answer) => name)).toEqual([
     'Till',

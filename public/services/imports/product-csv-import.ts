@@ -1,6 +1,6 @@
 import { type Phrase, say } from '../../core/phrases.ts';
+import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type CsvRecord, csvRecords } from '../files/csv-records.ts';
 import { cellText } from '../files/shell-csv.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */

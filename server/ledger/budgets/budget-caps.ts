@@ -1,4 +1,3 @@
-import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { monthDays } from '../../../packages/shared/calendar-day.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -7,8 +6,8 @@ import type { Call } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { periodSums } from '../statements/account-sums.ts';
 import { needSame } from '../versions.ts';
+import { spentOn } from './budget-control.ts';
 import { addPlan, needDraft, plansOf, readPlan } from './budget-plans.ts';
 
 /** The most that may be spent on an expense account in a month, as one version of the budget has it. */
@@ -98,13 +97,9 @@ export function listCaps(call: LedgerCall, month: string, planId: string | undef
   if (!plan) return [];
   const money = moneyWriter(call);
   const caps = call.book.all(`${SELECT} WHERE c.plan_id = ? AND c.month = ? ORDER BY a.code`, [String(plan.id), month]);
-  const { start: from, end: to } = monthDays(month) ?? {};
-  const posted = new Map(
-    periodSums(call, { from, to }).map(({ account, debit, credit }) => [account.id, debit - credit]),
-  );
   return caps.map(({ id, plan_id, account_id, account_code, account_name, account_type, notes, limit_minor }) => {
     const limit = BigInt(Number(limit_minor));
-    const spent = posted.get(String(account_id)) ?? 0n;
+    const spent = spentOn(call, String(account_id), month);
     const isNear = plan.control_mode !== 'track' && spent * 100n >= limit * BigInt(Number(plan.warn_percent));
     return {
       ...{ id, plan_id, account_id, account_code, account_name, account_type, notes },
@@ -125,8 +120,8 @@ export function activityOf(call: LedgerCall, id: string) {
     .all(
       `SELECT e.id AS entry_id, e.entry_date, e.reference, e.source_type, COALESCE(l.memo, e.memo) AS memo,
          CAST(l.debit_minor - l.credit_minor AS TEXT) AS actual
-       FROM ${ENTRIES_WITH_LINES}
-       WHERE e.tenant_id = ? AND l.account_id = ? AND e.entry_date BETWEEN ? AND ?
+       FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
+       WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date BETWEEN ? AND ?
        ORDER BY e.entry_date DESC, e.rowid DESC, l.line_no`,
       [call.tenant.id, String(account_id), start, end],
     )

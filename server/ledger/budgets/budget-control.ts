@@ -37,7 +37,7 @@ export function checkBudgets(call: LedgerCall, entryId: string): void {
 }
 
 /** What was posted to an expense account in a month, less what was taken back. */
-function spentOn({ book, tenant }: LedgerCall, accountId: string, month: string): bigint {
+export function spentOn({ book, tenant }: LedgerCall, accountId: string, month: string): bigint {
   const { start = '', end = '' } = monthDays(month) ?? {};
   const row = book.get(
     `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS spent

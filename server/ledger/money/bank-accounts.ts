@@ -3,6 +3,7 @@ import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { liveAccount } from '../accounts/accounts.ts';
+import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
 
@@ -103,19 +104,20 @@ export const bankParent = ({ book, tenant }: LedgerCall): string =>
  * All that came into an account and went out of it, with the balance after each line: that of the ledger at the end of every
  * day. A statement is matched with whole entries, so every line says what of its entry no statement has shown yet.
  */
-export function readRegister(call: LedgerCall, { id, currency }: MoneyAccount) {
+export function readRegister(call: LedgerCall, account: MoneyAccount) {
   const lines = call.book.all(
     `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
-       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit,
-       CAST(SUM(l.debit_minor - l.credit_minor) OVER (PARTITION BY e.id) AS TEXT) AS entry_net
+       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      WHERE l.account_id = ? ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
-    [id],
+    [account.id],
   );
-  const amount = (minor: bigint | string) => writeDecimal(BigInt(minor), exponentOf(currency));
+  const atBank = clearings(call, account);
+  const amount = (minor: bigint | string) => writeDecimal(BigInt(minor), exponentOf(account.currency));
   let balance = 0n;
   const rows = lines.map((line) => {
     const [debit, credit] = [String(line.debit), String(line.credit)];
+    const { clearedOn = null, left = 0n } = atBank.get(String(line.journal_entry_id)) ?? {};
     balance += BigInt(debit) - BigInt(credit);
     return {
       line_id: line.id,
@@ -126,8 +128,9 @@ export function readRegister(call: LedgerCall, { id, currency }: MoneyAccount) {
       in: amount(debit),
       out: amount(credit),
       balance: amount(balance),
-      cleared: 0,
-      match_remaining_minor: line.entry_net,
+      cleared: clearedOn ? 1 : 0,
+      cleared_on: clearedOn,
+      match_remaining_minor: String(left),
     };
   });
   return { opening_balance: amount(0n), closing_balance: amount(balance), rows };

@@ -7,8 +7,8 @@ export interface CsvRecord {
   readonly unterminated?: true;
 }
 
-/** The rows of a file with commas. Empty lines are none; a line of commas alone is one. */
-export function csvRecords(text: string): CsvRecord[] {
+/** The rows of a file with commas, or what else separates its values. Empty lines are none; a line of commas alone is one. */
+export function csvRecords(text: string, separator = ','): CsvRecord[] {
   const records: CsvRecord[] = [];
   let values: string[] = [];
   let value = '';
@@ -40,7 +40,7 @@ export function csvRecords(text: string): CsvRecord[] {
         at += 1;
       } else if (character === '"') isQuoted = false;
       else if (character !== '\r' || next !== '\n') value += character;
-    } else if (character === ',') endValue();
+    } else if (character === separator) endValue();
     else if (character === '\n') {
       endRecord();
       start = line;

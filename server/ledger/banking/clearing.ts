@@ -1,0 +1,94 @@
+import type { ReadCall } from '../../http/route.ts';
+import type { MoneyAccount } from '../money/bank-accounts.ts';
+import { lockedThrough } from './locks.ts';
+
+/** How far the bank's statements have shown a journal entry. Amounts are its whole effect on the account, in minor units. */
+export interface Clearing {
+  readonly date: string;
+  readonly reference: string;
+  readonly memo: string;
+  readonly net: bigint;
+  /** What no line of a statement stands for yet. */
+  readonly left: bigint;
+  /** The day of the statement line that completed it; nothing while it is outstanding. */
+  readonly clearedOn: string | undefined;
+}
+
+/**
+ * The entries of an account with what became of them at the bank, by their ids. An entry has cleared once its matches come to all
+ * of it. Some never stand on a statement as a line, and clear by themselves: the balance with which the account came into the
+ * books, an entry that was taken back before the bank saw it, and what lies before the first statement, if that begins with the
+ * very balance of the books.
+ */
+export function clearings(call: Pick<ReadCall, 'book'>, { id, bank }: MoneyAccount): ReadonlyMap<string, Clearing> {
+  const { book } = call;
+  const bankId = bank?.id ?? null;
+  const rows = book.all(
+    `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id,
+       CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net, CAST(COALESCE(m.matched, 0) AS TEXT) AS matched,
+       m.day, r.cleared_on, MAX(l.memo) AS line_memo
+     FROM journal_lines l
+     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     LEFT JOIN (
+       SELECT entry_id, SUM(bm.amount_minor) AS matched, MAX(bl.line_date) AS day
+       FROM server_bank_matches bm JOIN server_bank_lines bl ON bl.id = bm.line_id
+       WHERE bm.bank_account_id = ?2 GROUP BY entry_id
+     ) m ON m.entry_id = e.id
+     LEFT JOIN server_reconciled_entries r ON r.bank_account_id = ?2 AND r.entry_id = e.id
+     WHERE l.account_id = ?1 GROUP BY e.id`,
+    [id, bankId],
+  );
+  const text = (value: unknown) => (value == null ? undefined : String(value));
+  const entries = rows.map((row) => ({
+    id: String(row.id),
+    date: String(row.entry_date),
+    reference: text(row.reference) ?? '',
+    memo: [row.memo, row.line_memo].filter(Boolean).join(' '),
+    isOpening: row.source_type === 'opening_balance',
+    takesBack: row.source_type === 'reversal' ? text(row.source_id) : undefined,
+    net: BigInt(String(row.net)),
+    matched: BigInt(String(row.matched)),
+    day: text(row.day),
+    lockedOn: text(row.cleared_on),
+  }));
+
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const reversed = new Map<string, string>();
+  for (const reversal of entries) {
+    const original = byId.get(reversal.takesBack ?? '');
+    if (!original || [original, reversal].some(({ day, lockedOn }) => day || lockedOn)) continue;
+    const [, later = ''] = [original.date, reversal.date].sort();
+    for (const one of [original, reversal]) reversed.set(one.id, later);
+  }
+
+  const locked = lockedThrough(call, bankId ?? '');
+  const start = locked ? '' : beginning(call, bankId, entries);
+  return new Map(
+    entries.map((entry) => {
+      const { date, reference, memo, net, matched, day, lockedOn } = entry;
+      const about = { date, reference, memo, net };
+      if (lockedOn) return [entry.id, { ...about, left: 0n, clearedOn: lockedOn }];
+      const left = net - matched;
+      // What is posted into a locked time wasn't part of it.
+      const isBrought = matched === 0n && date > locked && (entry.isOpening || date < start);
+      if (isBrought) return [entry.id, { ...about, left: 0n, clearedOn: date }];
+      return [entry.id, { ...about, left, clearedOn: left === 0n ? (day ?? date) : reversed.get(entry.id) }];
+    }),
+  );
+}
+
+/** The first day of the first statement, if the books had its opening balance by then. */
+function beginning(
+  { book }: Pick<ReadCall, 'book'>,
+  bankId: string | null,
+  entries: readonly { readonly date: string; readonly net: bigint }[],
+): string {
+  const first = book.get(
+    `SELECT period_start, CAST(opening_minor AS TEXT) AS opening FROM server_bank_statements
+     WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1`,
+    [bankId],
+  );
+  const start = String(first?.period_start ?? '');
+  const balance = entries.reduce((sum, { date, net }) => (date < start ? sum + net : sum), 0n);
+  return first && String(balance) === first.opening ? start : '';
+}

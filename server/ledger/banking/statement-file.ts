@@ -1,0 +1,198 @@
+import { exponentOf } from '../../../packages/shared/currency.ts';
+import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.ts';
+import type { Phrase } from '../../../public/shared/fill-message.ts';
+import { refuse } from '../../http/refusal.ts';
+import { amountReader, type DATE_FORMATS, dayReader } from './statement-values.ts';
+
+export const COLUMNS = ['date', 'amount', 'debit', 'credit', 'description', 'reference', 'transaction_id'] as const;
+type Column = (typeof COLUMNS)[number];
+/** The heading of each column that the file has. */
+export type Headings = Readonly<Partial<Record<Column, string>>>;
+
+export interface ReadingTerms {
+  readonly dateFormat: (typeof DATE_FORMATS)[number];
+  readonly decimalSeparator: '.' | ',';
+  readonly currency: string;
+  /** What the person chose. What they left out is not in the file. */
+  readonly mapping?: Headings | undefined;
+}
+
+export interface StatementRow {
+  /** Where it begins in the file. */
+  readonly line: number;
+  readonly date: string;
+  readonly description: string;
+  readonly reference: string;
+  readonly transactionId: string;
+  /** Above zero for money that came in. */
+  readonly amount: number;
+}
+
+export interface RowProblem {
+  readonly line: number;
+  readonly column?: string | undefined;
+  readonly message: Phrase;
+}
+
+export interface StatementFile {
+  readonly delimiter: string;
+  readonly headers: readonly string[];
+  readonly columns: Headings;
+  readonly rows: readonly StatementRow[];
+  readonly problems: readonly RowProblem[];
+}
+
+/** What banks call their columns, without what stands in brackets; the likeliest first. */
+const NAMES: Readonly<Record<Column, readonly RegExp[]>> = {
+  date: [/^date$/, /^(transaction|txn|tran|trans|trx|posting|post|booking|entry) date$/, /^date posted$/, /\bdate$/],
+  amount: [/^(transaction |txn )?(amount|amt)$/],
+  debit: [/^(debits?|withdrawals?|money out|paid out|payments?|dr)( amount| amt)?$/],
+  credit: [/^(credits?|deposits?|money in|paid in|receipts?|cr)( amount| amt)?$/],
+  description: [
+    /^(transaction )?(description|details|narration|particulars)$/,
+    /^(memo|remarks|narrative|payee|text)$/,
+  ],
+  reference: [/^(reference|ref|cheque|check|instrument|chq)( (no|number))?$/],
+  transaction_id: [/^(transaction|txn|trx|bank transaction|unique) id$/, /^(fitid|transaction reference)$/],
+};
+
+const DELIMITERS = [',', ';', '\t', '|'];
+/** Banks write the name of the account, the period and much else above the headings. */
+const PREAMBLE = 60;
+
+/** The lines of a statement as a bank exports it. Refuses a file whose columns can't be told; the person then names them. */
+export function readStatementFile(text: string, terms: ReadingTerms): StatementFile {
+  const { delimiter, records, head } = findHeadings(text, terms);
+  const { columns } = head;
+  const cell = ({ values }: CsvRecord, column: Column) =>
+    values[head.cells.indexOf(columns[column] ?? '\n')]?.trim() ?? '';
+  const [dayOf, amountOf] = [
+    dayReader(terms.dateFormat),
+    amountReader(terms.decimalSeparator, exponentOf(terms.currency)),
+  ];
+  const body = records
+    .slice(head.at + 1)
+    // Long exports repeat the headings on every page.
+    .filter(({ values }) => cellsOf(values).join('\n') !== head.cells.join('\n'));
+  // Some banks write what went out with a minus, in a column of its own.
+  const isMinus = (record: CsvRecord) => (amountOf(cell(record, 'debit')) ?? 0) < 0;
+  const isPlus = (record: CsvRecord) => (amountOf(cell(record, 'debit')) ?? 0) > 0;
+  const side = body.some(isMinus) && !body.some(isPlus) ? 1 : -1;
+
+  const rows: StatementRow[] = [];
+  const problems: RowProblem[] = [];
+  let undated: RowProblem[] = [];
+  for (const record of body) {
+    const { line } = record;
+    const refuseRow = (column: Column, message: string) =>
+      void problems.push({ line, column: columns[column] ?? column, message });
+    if (record.unterminated) {
+      problems.push({ line, message: 'A quotation mark in this row is never closed.' });
+      continue;
+    }
+    const amounts = (['amount', 'debit', 'credit'] as const).flatMap((column) => {
+      const written = cell(record, column);
+      // A dash stands for nothing.
+      return /\d/.test(written) ? [{ column, minor: amountOf(written) }] : [];
+    });
+    // A balance or a remark, not a movement.
+    if (amounts.every(({ minor }) => minor === 0)) continue;
+    const written = cell(record, 'date');
+    if (!/\d/.test(written)) {
+      undated.push({ line, column: columns.date, message: 'This row has no date.' });
+      continue;
+    }
+    // Without a date after them they were the totals below the table.
+    problems.push(...undated);
+    undated = [];
+    const date = dayOf(written);
+    const wrong = amounts.find(({ minor }) => minor === undefined);
+    if (!date) refuseRow('date', 'This date does not fit the chosen date format.');
+    else if (wrong) refuseRow(wrong.column, 'This amount cannot be read exactly with the chosen decimal separator.');
+    else if (amounts.filter(({ minor }) => minor !== 0).length > 1) {
+      refuseRow('credit', 'This row has money in and money out.');
+    } else {
+      const amount = amounts.reduce(
+        (sum, { column, minor = 0 }) => sum + (column === 'debit' ? side * minor : minor),
+        0,
+      );
+      rows.push({
+        line,
+        date,
+        amount,
+        description: cell(record, 'description').replace(/\s+/g, ' ').slice(0, 500),
+        reference: cell(record, 'reference').slice(0, 200),
+        transactionId: cell(record, 'transaction_id').slice(0, 200),
+      });
+    }
+  }
+  return { delimiter, headers: headersOf(head.cells), columns, rows, problems };
+}
+
+interface Head {
+  readonly at: number;
+  readonly cells: readonly string[];
+  readonly columns: Headings;
+}
+
+function findHeadings(text: string, { currency, mapping }: ReadingTerms) {
+  const readings = DELIMITERS.map((delimiter) => {
+    const records = csvRecords(text, delimiter);
+    const heads = records.slice(0, PREAMBLE).map(({ values }, at): Head => {
+      const cells = cellsOf(values);
+      return { at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency) };
+    });
+    return { delimiter, records, heads };
+  });
+  const found = readings
+    .flatMap(({ heads, ...reading }) =>
+      heads
+        .filter(isEnough)
+        .slice(0, 1)
+        .map((head) => ({ ...reading, head })),
+    )
+    .sort((one, other) => other.head.cells.length - one.head.cells.length);
+  const [best] = found;
+  if (best) return best;
+  const [likeliest] = readings
+    .flatMap(({ heads }) => heads.map(({ cells }) => headersOf(cells)))
+    .sort((one, other) => other.length - one.length);
+  return refuse(
+    422,
+    'STATEMENT_COLUMNS',
+    'The columns of this statement could not be told. It needs a date, and an amount or money in and out.',
+    { headers: likeliest ?? [] },
+  );
+}
+
+const isEnough = ({ columns: { date, amount, debit, credit } }: Head) => Boolean(date && (amount || debit || credit));
+
+const cellsOf = (values: readonly string[]) => values.map((value) => value.replace(/\s+/g, ' ').trim());
+const headersOf = (cells: readonly string[]) => [...new Set(cells.filter(Boolean))];
+
+/** Nothing, unless the row holds every heading that the person chose. */
+function namedIn(cells: readonly string[], mapping: Headings): Headings {
+  const chosen = Object.entries(mapping).filter(([, heading]) => heading !== undefined);
+  return chosen.every(([, heading]) => heading && cells.includes(heading)) ? Object.fromEntries(chosen) : {};
+}
+
+function columnsIn(cells: readonly string[], currency: string): Headings {
+  const plain = cells.map((heading) =>
+    heading
+      .replace(/\(.*?\)/g, ' ')
+      .replace(new RegExp(`\\b(${currency}|Rs)\\b`, 'gi'), ' ')
+      .replace(/[^A-Za-z]+/g, ' ')
+      .trim()
+      .toLowerCase(),
+  );
+  const placed = COLUMNS.flatMap((column) => {
+    const at = NAMES[column].map((name) => plain.findIndex((heading) => name.test(heading))).find((one) => one >= 0);
+    return at === undefined ? [] : [[column, cells[at]] as const];
+  });
+  const { amount, ...others }: Headings = Object.fromEntries(placed);
+  const { debit, credit } = others;
+  // Beside both sides, a third amount is something else, such as that in another currency.
+  if (debit && credit) return others;
+  const { debit: _, credit: __, ...rest } = others;
+  return amount ? { ...rest, amount } : rest;
+}

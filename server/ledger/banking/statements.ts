@@ -1,0 +1,251 @@
+import { createHash } from 'node:crypto';
+import { insert } from '../../../packages/database/insert.ts';
+import { exponentOf } from '../../../packages/shared/currency.ts';
+import { sum, writeDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { fillMessage } from '../../../public/shared/fill-message.ts';
+import { recordChange } from '../../business/audit.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { type BankAccount, findBankAccount } from '../money/bank-accounts.ts';
+import { withRevision } from '../versions.ts';
+import { lockedThrough } from './locks.ts';
+import {
+  type ReadingTerms,
+  type RowProblem,
+  readStatementFile,
+  type StatementFile,
+  type StatementRow,
+} from './statement-file.ts';
+
+export interface StatementImport extends Omit<ReadingTerms, 'currency'> {
+  readonly accountId: string;
+  /** The file as it came, by which it is known again, and what it says. */
+  readonly bytes: Uint8Array;
+  readonly text: string;
+  readonly opening: number;
+  readonly closing: number;
+}
+
+/** What the person saw, and what stands on the paper. */
+export interface ImportControls {
+  readonly token: string | undefined;
+  readonly rows: number | undefined;
+  readonly net: number | undefined;
+}
+
+const PREVIEWED = 200;
+
+/** Reads a statement and tells what importing it would store. */
+export function previewStatement(call: Call, asked: StatementImport) {
+  const { account, file, problems, fresh, doubtful, repeats, importedAt, token } = planImport(call, asked);
+  const { rows, headers, columns, delimiter } = file;
+  return {
+    dry_run: true,
+    preview_token: token,
+    currency: account.currency,
+    source_row_count: rows.length + file.problems.length,
+    valid_row_count: rows.length,
+    new_line_count: fresh.length,
+    provider_repeat_count: repeats,
+    error_count: problems.length,
+    source_net_minor: netOf(rows),
+    inflow_minor: netOf(rows.filter(({ amount }) => amount > 0)),
+    outflow_minor: String(0n - BigInt(netOf(rows.filter(({ amount }) => amount < 0)))),
+    new_net_minor: netOf(fresh),
+    headers,
+    columns,
+    delimiter,
+    errors: problems.slice(0, PREVIEWED).map(tellProblem),
+    possible_duplicates: doubtful.map(({ line, date, amount }) => ({ row: line, date, amount_minor: String(amount) })),
+    preview: rows.slice(0, PREVIEWED).map(({ line, date, description, reference, amount }) => ({
+      ...{ line, date, description, reference },
+      amount_minor: String(amount),
+    })),
+    ...(importedAt && { already_imported: { imported_at: importedAt } }),
+  };
+}
+
+/** Stores what the preview showed, or nothing. */
+export function importStatement(call: Call, asked: StatementImport, { token, rows: paperRows, net }: ImportControls) {
+  if (!token) refuse(409, 'PREVIEW_TOKEN_REQUIRED', 'Preview the statement before importing it.');
+  const { account, file, problems, fresh, repeats, importedAt, digest, ...plan } = planImport(call, asked);
+  if (importedAt) {
+    refuse(409, 'STATEMENT_IMPORTED', [
+      'This exact file was imported on {date}. Nothing was imported again.',
+      { date: importedAt.slice(0, 10) },
+    ]);
+  }
+  if (token !== plan.token) {
+    refuse(409, 'STATEMENT_PREVIEW_STALE', 'The file, its settings or the stored lines changed since the preview.');
+  }
+  const { rows } = file;
+  const [first] = rows;
+  if (problems.length > 0 || !first) refuse(422, 'STATEMENT_ROWS', 'Some rows of this statement cannot be imported.');
+  if (paperRows !== undefined && paperRows !== rows.length) {
+    refuse(422, 'STATEMENT_CONTROL', [
+      'The paper statement has {paper} rows, and this file has {count}.',
+      { paper: paperRows, count: rows.length },
+    ]);
+  }
+  if (net !== undefined && String(net) !== netOf(rows)) {
+    refuse(422, 'STATEMENT_CONTROL', 'The net movement of the paper statement is not that of this file.');
+  }
+
+  const id = uuidv7();
+  const days = rows.map(({ date }) => date).sort();
+  const [start, end] = [days[0] ?? first.date, days.at(-1) ?? first.date];
+  insert(call.book, 'server_bank_statements', {
+    id,
+    bank_account_id: account.bank.id,
+    source_name: account.bank.institution || account.bank.name,
+    digest,
+    period_start: start,
+    period_end: end,
+    opening_minor: asked.opening,
+    closing_minor: asked.closing,
+    imported_at: call.now.toISOString(),
+    imported_by: call.session.personId,
+  });
+  for (const { line, date, description, reference, transactionId, amount } of fresh) {
+    insert(call.book, 'server_bank_lines', {
+      id: uuidv7(),
+      statement_id: id,
+      bank_account_id: account.bank.id,
+      line_no: line,
+      line_date: date,
+      description,
+      external_ref: reference || transactionId,
+      transaction_id: transactionId,
+      amount_minor: amount,
+    });
+  }
+  recordChange(call, {
+    entity: 'bank_account',
+    id: account.bank.id,
+    action: 'update',
+    after: { statement: `${start} – ${end}`, lines: fresh.length },
+  });
+  return {
+    dry_run: false,
+    statement_id: id,
+    line_count: fresh.length,
+    stored_net_minor: netOf(fresh),
+    duplicate_lines_collapsed: repeats,
+  };
+}
+
+function planImport(call: Call, asked: StatementImport) {
+  const account = findBankAccount(call, asked.accountId);
+  const { text, bytes, ...terms } = asked;
+  const file = readStatementFile(text, { ...terms, currency: account.currency });
+  const sorted = sortOut(call, account, file.rows, asked);
+  const locked = lockedThrough(call, account.bank.id);
+  const late = sorted.fresh.filter(({ date }) => date <= locked);
+  const problems: RowProblem[] = [
+    ...file.problems,
+    ...late.map(({ line }) => ({
+      line,
+      column: file.columns.date,
+      message: 'This account is reconciled beyond this day, and the locked statement had no such row.',
+    })),
+  ];
+  if (problems.length === 0) problems.push(...balanceProblem(account, file, sorted.distinct, asked));
+
+  const digest = createHash('sha256').update(bytes).digest('hex');
+  const before = call.book.get(
+    'SELECT imported_at FROM server_bank_statements WHERE bank_account_id = ? AND digest = ?',
+    [account.bank.id, digest],
+  );
+  // Whatever would store something else makes another token.
+  const stored = call.book.get('SELECT COUNT(*) AS lines FROM server_bank_lines WHERE bank_account_id = ?', [
+    account.bank.id,
+  ]);
+  const { revision: token } = withRevision({ terms, digest, fresh: sorted.fresh, lines: stored?.lines, locked });
+  return { account, file, problems, ...sorted, digest, importedAt: before && String(before.imported_at), token };
+}
+
+/**
+ * Tells the rows that are new from those that an earlier export showed already, or that this one shows twice. Two equal rows of a
+ * day are two movements: only as many are repeats as are stored.
+ */
+function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[], asked: StatementImport) {
+  const days = rows.map(({ date }) => date).sort();
+  const [first = '', last = ''] = [days[0], days.at(-1)];
+  const stored = call.book.all(
+    `SELECT line_date, amount_minor, description, external_ref, transaction_id FROM server_bank_lines
+     WHERE bank_account_id = ? AND line_date BETWEEN ? AND ?`,
+    [bank.id, first, last],
+  );
+  // A statement that goes on where another one ended has none of its rows, however alike those of the day between them are.
+  const seams = new Set(
+    call.book
+      .all(
+        `SELECT period_end AS day FROM server_bank_statements
+         WHERE bank_account_id = ?1 AND closing_minor = ?2 AND period_end = ?3
+         UNION SELECT period_start FROM server_bank_statements
+         WHERE bank_account_id = ?1 AND opening_minor = ?4 AND period_start = ?5`,
+        [bank.id, asked.opening, first, asked.closing, last],
+      )
+      .map(({ day }) => day),
+  );
+  const plainKey = (...parts: readonly unknown[]) => JSON.stringify(parts);
+  const shown = new Set<string>();
+  const left = new Map<string, number>();
+  const alike = new Set<string>();
+  for (const { line_date, amount_minor, description, external_ref, transaction_id } of stored) {
+    alike.add(plainKey(line_date, Number(amount_minor), description));
+    if (transaction_id) shown.add(plainKey(line_date, Number(amount_minor), transaction_id));
+    else {
+      const key = plainKey(line_date, Number(amount_minor), description, external_ref);
+      left.set(key, (left.get(key) ?? 0) + 1);
+    }
+  }
+
+  const fresh: StatementRow[] = [];
+  const doubtful: StatementRow[] = [];
+  /** Of this file, each movement once. */
+  const distinct: StatementRow[] = [];
+  const own = new Set<string>();
+  for (const row of rows) {
+    const { date, amount, description, reference, transactionId } = row;
+    // A fee may bear the id of its transfer.
+    const known = plainKey(date, amount, transactionId);
+    if (transactionId && own.has(known)) continue;
+    if (transactionId) own.add(known);
+    distinct.push(row);
+    const key = plainKey(date, amount, description, reference);
+    const count = transactionId || seams.has(date) ? 0 : (left.get(key) ?? 0);
+    if (count > 0) left.set(key, count - 1);
+    else if (!(transactionId && shown.has(known))) {
+      fresh.push(row);
+      const isOther = transactionId && shown.size > 0;
+      if (!isOther && alike.has(plainKey(date, amount, description))) doubtful.push(row);
+    }
+  }
+  return { fresh, doubtful, distinct, repeats: rows.length - fresh.length };
+}
+
+/** A file from which a row is missing, or was read wrongly, doesn't lead from one balance to the other. */
+function balanceProblem(
+  { currency }: BankAccount,
+  { rows }: StatementFile,
+  distinct: readonly StatementRow[],
+  { opening, closing }: StatementImport,
+): RowProblem[] {
+  const reached = BigInt(opening) + BigInt(netOf(distinct));
+  if (rows.length === 0 || reached === BigInt(closing)) return [];
+  const amount = (minor: bigint) => `${currency} ${writeDecimal(minor, exponentOf(currency))}`;
+  const message =
+    'From the opening balance of {opening} these rows lead to {reached}, not to the closing balance of {closing}. Correct the balances or the columns.';
+  const values = { opening: amount(BigInt(opening)), reached: amount(reached), closing: amount(BigInt(closing)) };
+  return [{ line: rows.at(-1)?.line ?? 1, message: [message, values] }];
+}
+
+const netOf = (rows: readonly StatementRow[]) => String(sum(rows.map(({ amount }) => BigInt(amount))));
+
+function tellProblem({ line, column, message }: RowProblem) {
+  if (typeof message === 'string') return { line, column, message };
+  const [template, values] = message;
+  return { line, column, message: fillMessage(template, template, values), phrase: message };
+}

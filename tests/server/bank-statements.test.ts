@@ -1,0 +1,223 @@
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+
+const uuid = () => crypto.randomUUID();
+
+/** A bank account that came into the books with 1,000.00 on the first of the year. */
+async function openBank(owner: Client): Promise<Answer> {
+  return owner.post('/bank-accounts', {
+    ...{ name: 'Meezan', institution: 'Gulberg', code: '1015', currency: 'PKR' },
+    ...{ opening_balance: '1000', opening_balance_date: '2026-01-01' },
+  });
+}
+
+const terms = (bank: Answer, more: object) => ({
+  ...{ bank_account_id: bank.id, date_format: 'YYYY-MM-DD', decimal_separator: '.', opening_balance_minor: '100000' },
+  ...more,
+});
+
+/** As the page does it: the request of the preview once more, bound to what it showed. */
+async function bringIn(owner: Client, body: object): Promise<Answer> {
+  const preview = await owner.post('/bank/statements/import', { ...body, dry_run: true });
+  expect(preview).toMatchObject({ errors: [], error_count: 0 });
+  const stored = await owner.post('/bank/statements/import', {
+    ...body,
+    dry_run: false,
+    preview_token: preview.preview_token,
+  });
+  expect(stored).toMatchObject({ line_count: preview.new_line_count, stored_net_minor: preview.new_net_minor });
+  return stored;
+}
+
+const JANUARY = [
+  'Bank Gulberg;Konto 123',
+  '"Statement; January"',
+  '',
+  'Txn Date;Particulars;Cheque No;Debit (PKR);Credit (PKR);Balance',
+  '01.01.2026;Opening balance;;;;1.000,00',
+  '05.01.2026;"Café Müller; Lahore";;"1.250,50";;-250,50',
+  '07.01.2026;Transfer;8841;0,00;2.000,00;1.749,50',
+  '07.01.2026;ATM;;100,00;;1.649,50',
+  '07.01.2026;ATM;;100,00;;1.549,50',
+  'Total;;;1.450,50;2.000,00;',
+].join('\r\n');
+
+test('a statement is read as the bank wrote it, and what an earlier one showed does not come in again', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const january = terms(bank, {
+    content_base64: Buffer.from(JANUARY, 'latin1').toString('base64'),
+    ...{ date_format: 'DD.MM.YYYY', decimal_separator: ',', closing_balance_minor: '154950' },
+  });
+  const asUtf8 = owner.post('/bank/statements/import', { ...january, encoding: 'utf-8', dry_run: true });
+  await expect(asUtf8).rejects.toMatchObject({ code: 'STATEMENT_ENCODING' });
+  const body = { ...january, encoding: 'windows-1252' };
+  const preview = await owner.post('/bank/statements/import', { ...body, dry_run: true });
+  expect(preview).toMatchObject({
+    ...{ source_row_count: 4, valid_row_count: 4, new_line_count: 4, inflow_minor: '200000', outflow_minor: '145050' },
+    ...{ delimiter: ';', columns: { date: 'Txn Date', debit: 'Debit (PKR)', reference: 'Cheque No' } },
+  });
+  expect(preview.preview[0]).toEqual({
+    ...{ line: 6, date: '2026-01-05', description: 'Café Müller; Lahore', reference: '', amount_minor: '-125050' },
+  });
+
+  // Another balance would mean that a row is missing.
+  const short = await owner.post('/bank/statements/import', {
+    ...body,
+    closing_balance_minor: '154951',
+    dry_run: true,
+  });
+  expect(short).toMatchObject({ error_count: 1 });
+  const store = { ...body, dry_run: false, preview_token: preview.preview_token };
+  const import_ = (more: object) => owner.post('/bank/statements/import', { ...store, ...more });
+  await expect(import_({ preview_token: null })).rejects.toMatchObject({ code: 'PREVIEW_TOKEN_REQUIRED' });
+  await expect(import_({ date_format: 'DD-MM-YYYY' })).rejects.toMatchObject({ code: 'STATEMENT_PREVIEW_STALE' });
+  await expect(import_({ expected_row_count: 5 })).rejects.toMatchObject({ code: 'STATEMENT_CONTROL' });
+  await expect(import_({ expected_net_minor: '1' })).rejects.toMatchObject({ code: 'STATEMENT_CONTROL' });
+  expect(await import_({ expected_row_count: 4, expected_net_minor: '54950' })).toMatchObject({ line_count: 4 });
+  await expect(import_({})).rejects.toMatchObject({ code: 'STATEMENT_IMPORTED' });
+
+  // The next export begins before the last one ended, with a third withdrawal on that day.
+  const overlap = [
+    'Date,Description,Ref,Amount',
+    ...['2026-01-07,Transfer,8841,"2,000.00"', '2026-01-07,ATM,,-100.00', '2026-01-07,ATM,,(100.00)'],
+    ...['2026-01-07,ATM,,100.00-', '2026-01-09,Fee,,-5'],
+  ].join('\n');
+  const more = { content: overlap, opening_balance_minor: '-25050', closing_balance_minor: '144450' };
+  expect(await bringIn(owner, terms(bank, more))).toMatchObject({ line_count: 2, duplicate_lines_collapsed: 3 });
+
+  // A statement that goes on where that one ended has nothing of it, however alike the rows are.
+  const next = { content: 'Date,Description,Amount\n2026-01-09,Fee,-5.00', opening_balance_minor: '144450' };
+  const going = terms(bank, { ...next, closing_balance_minor: '143950' });
+  expect(await owner.post('/bank/statements/import', { ...going, dry_run: true })).toMatchObject({
+    new_line_count: 1,
+    possible_duplicates: [{ row: 2, date: '2026-01-09', amount_minor: '-500' }],
+  });
+});
+
+test('each way to write a day is read, and a row that fits none is named', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const read = (date_format: string, date: string) =>
+    owner.post('/bank/statements/import', {
+      ...terms(bank, { date_format, content: `Date\tText\tAmount\n${date}\tx\t1`, closing_balance_minor: '100100' }),
+      dry_run: true,
+    });
+  for (const [format, day] of [
+    ['YYYY-MM-DD', '2026-02-03T10:15:00'],
+    ['DD/MM/YYYY', '3/2/2026'],
+    ['MM/DD/YYYY', '02/03/2026 10:15'],
+    ['DD-MM-YYYY', '03-02-2026'],
+    ['DD.MM.YYYY', '03.02.26'],
+    ['YYYY/MM/DD', '2026/02/03'],
+    ['DD-MMM-YYYY', '03-FEB-2026'],
+    ['DD MMM YYYY', '3 February 2026'],
+    ['DD/MMM/YYYY', '03/Feb/26'],
+  ] as const) {
+    expect((await read(format, day)).preview, format).toMatchObject([{ date: '2026-02-03' }]);
+  }
+  expect(await read('DD/MM/YYYY', '02/30/2026')).toMatchObject({
+    ...{ error_count: 1, source_row_count: 1, valid_row_count: 0, errors: [{ line: 2, column: 'Date' }] },
+  });
+
+  const odd = { content: 'When,What,Moved\n2026-02-03,x,1', closing_balance_minor: '100100', dry_run: true };
+  const unknown = owner.post('/bank/statements/import', terms(bank, odd));
+  await expect(unknown).rejects.toMatchObject({
+    code: 'STATEMENT_COLUMNS',
+    body: { headers: ['When', 'What', 'Moved'] },
+  });
+  const mapping = { date: 'When', amount: 'Moved' };
+  expect(await owner.post('/bank/statements/import', terms(bank, { ...odd, mapping }))).toMatchObject({
+    error_count: 0,
+  });
+});
+
+test('an account is locked at exactly the balance of its statement, and nothing changes that afterwards', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (type: string, amount: string, date: string) =>
+    owner.post('/cashbook/transaction', {
+      id: uuid(),
+      type,
+      amount,
+      date,
+      bank_account_id: bank.id,
+      memo: 'Cheque 8841',
+    });
+  const paid = await move('withdrawal', '300', '2026-01-10');
+  const received = await move('deposit', '500', '2026-01-20');
+  const { statement_id } = await bringIn(
+    owner,
+    terms(bank, {
+      content: 'Date,Description,Reference,Amount\n2026-01-11,A,,-100\n2026-01-12,B,,-200\n2026-01-29,C,8841,500',
+      closing_balance_minor: '120000',
+    }),
+  );
+  const lines = async () => owner.get(`/bank/statements/${statement_id}/lines`);
+  const register = async () => owner.get(`/bank-accounts/${bank.id}/register`);
+  const [first, second, third] = await lines();
+  expect(await owner.get(`/bank/statements/${statement_id}/suggestions?date_window_days=5`)).toEqual({
+    suggestions: [{ lineId: third.id, journalId: received.id, reason: 'reference' }],
+  });
+
+  const reason = 'Seen on the statement';
+  const match = (line: Answer, entry: Answer, amount_minor: string, id = uuid()) =>
+    owner.post('/bank/match-allocations', {
+      reason,
+      allocations: [
+        { id, bank_account_id: bank.id, statement_line_id: line.id, journal_entry_id: entry.id, amount_minor },
+      ],
+    });
+  const again = uuid();
+  await match(first, paid, '-10000', again);
+  await match(first, paid, '-10000', again);
+  await expect(match(first, paid, '-10000')).rejects.toMatchObject({ code: 'MATCH_AMOUNT' });
+  await expect(match(second, received, '-20000')).rejects.toMatchObject({ code: 'MATCH_AMOUNT' });
+  expect((await register()).rows).toMatchObject([
+    { cleared: 1, match_remaining_minor: '0' },
+    { cleared: 0, match_remaining_minor: '-20000' },
+    { cleared: 0, match_remaining_minor: '50000' },
+  ]);
+  await match(second, paid, '-20000');
+  await match(third, received, '50000');
+  await owner.post(`/bank/statement-lines/${third.id}/unmatch`, { reason });
+
+  const lock = async (statement_balance: string, statement_date = '2026-01-31', id = uuid()) => {
+    const { rows } = await register();
+    const cleared = rows.filter((row: Answer) => row.cleared && row.cleared_on <= statement_date);
+    const cleared_line_ids = cleared.map((row: Answer) => row.line_id);
+    const body = { id, bank_account_id: bank.id, statement_date, statement_balance, cleared_line_ids, notes: '' };
+    return owner.post('/reconciliation', body);
+  };
+  await expect(lock('1200.00')).rejects.toMatchObject({ code: 'RECONCILIATION_DIFFERENCE' });
+  await match(third, received, '50000');
+  await expect(lock('1200.01')).rejects.toMatchObject({ code: 'RECONCILIATION_DIFFERENCE' });
+  const locked = uuid();
+  const done = await lock('1200.00', '2026-01-31', locked);
+  expect(done).toMatchObject({ id: locked, book_balance: '1200.00', difference: '0.00', status: 'completed' });
+  expect(await lock('1200.00', '2026-01-31', locked)).toEqual(done);
+  await expect(lock('1200.00')).rejects.toMatchObject({ code: 'ALREADY_RECONCILED' });
+
+  // What is posted or imported into the locked days later isn't part of them.
+  await move('withdrawal', '40', '2026-01-15');
+  const { rows } = await register();
+  expect(rows.filter(({ cleared }: Answer) => !cleared)).toMatchObject([{ out: '40.00' }]);
+  expect(await owner.get('/reconciliations')).toEqual([done]);
+  await expect(owner.post(`/bank/statement-lines/${third.id}/unmatch`, { reason })).rejects.toMatchObject({
+    code: 'ACCOUNT_RECONCILED',
+  });
+  const late = terms(bank, { content: 'Date,Amount\n2026-01-15,-40', closing_balance_minor: '96000', dry_run: true });
+  expect(await owner.post('/bank/statements/import', late)).toMatchObject({ error_count: 1, errors: [{ line: 2 }] });
+  expect(await lock('1200.00', '2026-02-28')).toMatchObject({ book_balance: '1160.00' });
+
+  const summary = (day: string) => owner.get(`/bank/reconciliation-summary?bank_account_id=${bank.id}&as_of=${day}`);
+  await expect(summary('2026-01-01')).rejects.toMatchObject({ code: 'BANK_STATEMENT_REQUIRED' });
+  expect(await summary('2026-02-10')).toMatchObject({ statement_balance_minor: '120000', difference_minor: '4000' });
+
+  const cashier = await server.hire(owner, 'cashier');
+  await expect(cashier.get('/reconciliations')).rejects.toMatchObject({ status: 403 });
+});
