@@ -75,3 +75,18 @@ test('without a connection a new service waits on the device and is there afterw
   await page.context().setOffline(false);
   await expect.poll(async () => (await shop.owner.get('/services?q=Tailoring')).length).toBe(1);
 });
+
+test('an address leads to one saved job, as often as it is read', async ({ shop }) => {
+  const page = await openServices(shop);
+  const [{ id: service_id }] = await shop.owner.get('/services');
+  const { id: customer_id } = await shop.owner.post('/customers', { name: 'Ayesha' });
+  const lines = [{ service_id, quantity: '2', unit_price: '150' }];
+  const { id } = await shop.owner.post('/jobs', { title: 'Moving a shop', customer_id, lines });
+  await page.evaluate((to) => location.assign(to), `#/services?job=${id}`);
+  const record = page.getByRole('dialog', { name: 'Actual service job' });
+  await record.getByText('Moving a shop').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('Actual server record loaded. Reopen to refresh before another action.').waitFor();
+  await page.getByRole('button', { name: 'Read actual record' }).click();
+  await record.getByText('Moving a shop').waitFor();
+});

@@ -52,7 +52,7 @@ export const isEntrance = (hash: string): boolean => /^#\/(login|signup)\b/.test
 
 export function firstPage(): string {
   if (isAtCounter()) return '#/pos';
-  // Some see no figures of the business: a storekeeper begins with the goods.
+  // Some may see no figures of the business.
   const home = isOffered('#/dashboard') ? undefined : offeredEntries()[0];
   return `#${home?.path ?? '/dashboard'}`;
 }

@@ -8,7 +8,7 @@ import { moduleForRoute } from '../module-routes.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
-import { hasScreen, isClosedToCounter, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
+import { hasScreen, isClosedToCounter, roleMayOpen, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
 
 const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
@@ -34,7 +34,8 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   const [page, wait] = view.children as unknown as [HTMLElement, HTMLElement];
   try {
     const routes = globalThis.ZarlenModules?.routes;
-    const open = routes?.[path] ?? routes?.['/dashboard'];
+    // Who may see no figures isn't led to them.
+    const open = routes?.[path] ?? (roleMayOpen('/dashboard') ? routes?.['/dashboard'] : undefined);
     if (open) await open(page, params, owner.active);
     else page.innerHTML = panel('alert', 'Not available yet', html`<p>${NO_SCREEN}</p>`);
   } catch (error) {
