@@ -1,4 +1,5 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
+import { actionButton } from '../components/actions.ts';
 import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
@@ -54,7 +55,10 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     <div class="tiles dashboard-figures">${safeHtml(figures.join(''))}</div>
     <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
     <section class="card">
-      <h2>${inMarkup('Bank & Cash Accounts')}</h2>
+      <div class="page-head">
+        <h2>${inMarkup('Bank & Cash Accounts')}</h2>
+        ${safeHtml(actionButton('add-bank', 'Add Bank Account', { icon: 'plus', posts: '/bank-accounts' }))}
+      </div>
       ${safeHtml(accounts.join('') || none)}
     </section>
     <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${new Date().toLocaleString()}</span>.

@@ -1,4 +1,5 @@
-import { definePage, fromServer, type Page } from '../components/page.ts';
+import { serveActions } from '../components/actions.ts';
+import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { addStyle } from '../core/add-style.ts';
 import { inMarkup } from '../core/phrases.ts';
@@ -26,12 +27,19 @@ export const dashboardPage = definePage(async (page) => {
     const query = new URLSearchParams(range);
     const answer = fieldsOf(validators.requiredObject(await page.get(`/dashboard?${query}`), PATH, ['sales_minor']));
     renderCanonicalDashboard(root, answer, await page.get('/bank-accounts'), range);
+    serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
   } catch (error) {
     if (!page.active()) return;
     renderReportFailure(root, error, page.redraw);
     root.dataset.readingFailed = '';
   }
 }, fromServer);
+
+/** The form comes when somebody first asks for it. */
+export async function openAddBankModal(place: Place, added: () => unknown): Promise<void> {
+  const { bankModal } = await import('./cashbook/bank-account-form.ts');
+  bankModal(place, undefined, added);
+}
 
 const PATH = 'GET /dashboard';
 

@@ -22,6 +22,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
   '/purchases': async () => (await import('./purchases.ts')).purchasesPage,
   '/bills': async () => (await import('./bills.ts')).billsPage,
+  '/cashbook': async () => (await import('./cashbook.ts')).cashbookPage,
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/accounts': async () => (await import('./accounts.ts')).accountsPage,
   '/journal': async () => (await import('./journal.ts')).journalPage,

@@ -115,6 +115,11 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     };
   }
 
+  function groups(call: ReadCall, asked: Asked<Filters>, by: string, figures: string): SqlRow[] {
+    const [found, ...values] = matching(call, asked);
+    return call.book.all(`SELECT ${by}, ${figures} ${found} GROUP BY 1`, values);
+  }
+
   return {
     query: record({
       q: optional(text(200)),
@@ -128,6 +133,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     }) as Reader<Asked<Filters>>,
     page,
     rows,
+    groups,
     count: (call, asked = {}) => sum(call, matching(call, asked), 'COUNT(*)'),
     list: (call, asked = {}) => (asked.page === undefined ? rows(call, asked) : page(call, asked)),
     find(call, id) {
@@ -146,6 +152,8 @@ interface Listing<Told, Filters extends Record<string, Filter>> {
   rows(call: ReadCall, asked?: Asked<Filters>): Told[];
   /** Always a page: for screens that read `rows`. */
   page(call: ReadCall, asked?: Asked<Filters>): Page<Told>;
+  /** What the records of all pages come to, for each value of `by`. Both are SQL over the list's tables. */
+  groups(call: ReadCall, asked: Asked<Filters>, by: string, figures: string): SqlRow[];
   /** How many there are. */
   count(call: ReadCall, asked?: Asked<Filters>): number;
   /** The row of one record, with the same columns. */

@@ -39,8 +39,9 @@ export default defineRoutes(
 
   post('/cashbook/transaction', { body: transaction }, (call) => {
     const { type, bank_account_id, amount: sent } = call.body;
-    const account = moneySource(call, { bank_account_id }).id;
+    const { id: account, code } = moneySource(call, { bank_account_id });
     const [other, gains] = MOVEMENTS[type];
+    if (code === other) refuse(422, 'SAME_ACCOUNT', 'Cash is deposited into a bank account, or withdrawn from one.');
     const [debit, credit] = gains ? [account, other] : [other, account];
     const size = minorOf(call, sent);
     const entry = postOnce(call, [

@@ -7,7 +7,7 @@ import { defineRoutes, get, post } from '../http/route.ts';
 import { liveAccount } from '../ledger/accounts/accounts.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { EXPENSES, readExpense, recordExpense } from '../ledger/money/expenses.ts';
+import { EXPENSES, listExpenses, readExpense, recordExpense } from '../ledger/money/expenses.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { voidDocument } from '../ledger/voids.ts';
 
@@ -40,7 +40,7 @@ export const migrations = [
 ];
 
 export default defineRoutes(
-  get('/expenses', { query: EXPENSES.query }, (call) => EXPENSES.list(call, call.query)),
+  get('/expenses', { query: EXPENSES.query }, (call) => listExpenses(call, call.query)),
   get('/expenses/:id', (call) => readExpense(call, call.params.id)),
 
   post('/expenses', { body: expense }, (call) => {

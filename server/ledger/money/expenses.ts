@@ -3,6 +3,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { listOf } from '../../http/list.ts';
 import { text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -38,6 +39,7 @@ interface Details {
 }
 
 const USUAL_HEADS = ['1000', '1010'];
+const NO_CATEGORY = 'other';
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
@@ -122,16 +124,39 @@ export const EXPENSES = listOf(
   {
     columns: 'r.*, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code',
     join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
-    LEFT JOIN accounts f ON f.id = r.paid_from_account_id`,
-    search: ['r.expense_no', 'r.notes', 'a.name'],
+    LEFT JOIN accounts f ON f.id = r.paid_from_account_id
+    LEFT JOIN server_document_details d ON d.id = r.id
+    LEFT JOIN parties p ON p.id = d.details ->> 'party_id'`,
+    search: ['r.expense_no', 'r.notes', "d.details ->> 'description'", 'p.display_name', 'a.name'],
     day: 'r.expense_date',
-    filters: { category: [text(40), 'r.category = ?'] },
+    filters: { category: [text(40), `COALESCE(r.category, '${NO_CATEGORY}') = ?`] },
   },
   (call) => {
     const money = moneyWriter(call);
     return (row) => tellExpense(call, row, money);
   },
 );
+
+/** A page of them, with what all that count were spent on: the largest category first. Without a page, a plain list. */
+export function listExpenses(call: ReadCall, asked: ReturnType<typeof EXPENSES.query>) {
+  const list = EXPENSES.list(call, asked);
+  if (Array.isArray(list)) return list;
+  const money = moneyWriter(call);
+  const categories = EXPENSES.groups(
+    call,
+    asked,
+    `COALESCE(r.category, '${NO_CATEGORY}') AS category`,
+    `SUM(r.sync_state <> 'deleted') AS count, MAX(r.expense_date) AS last,
+     SUM(iif(r.sync_state = 'deleted', 0, COALESCE(d.details ->> 'net_minor', r.amount_minor))) AS net`,
+  );
+  return {
+    ...list,
+    categories: categories
+      .filter(({ count }) => Number(count) > 0)
+      .sort((one, other) => Number(other.net) - Number(one.net) || (String(one.last) < String(other.last) ? 1 : -1))
+      .map(({ category, count, net }) => ({ category, count, total: money(net) })),
+  };
+}
 
 export function readExpense(call: LedgerCall, id: string) {
   const row = EXPENSES.find(call, id);
@@ -146,7 +171,7 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     id: row.id,
     expense_no: row.expense_no,
     expense_date: row.expense_date,
-    category: row.category ?? 'other',
+    category: row.category ?? NO_CATEGORY,
     account_id: row.expense_account_id,
     account_code: row.account_code,
     account_name: row.account_name,

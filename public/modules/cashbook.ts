@@ -1,0 +1,304 @@
+import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import { drawRows } from '../components/draw-rows.ts';
+import { keptChoices } from '../components/kept-choices.ts';
+import { anyPlace, definePage, fromServer, type Page, type Place } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { type Listed, openRegister, type Register } from '../components/register.ts';
+import { addStyle } from '../core/add-style.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import type { TrustedMarkup } from '../core/markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
+import { PHONE } from '../core/widths.ts';
+import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import {
+  type BankAccount,
+  type BankRegister,
+  type LedgerHead,
+  linkableLedgerAccounts,
+  type RegisterRow,
+  readBanks,
+  readRegister,
+} from '../services/bank-account-contract.ts';
+import type { CommandDraft } from '../services/command-draft-handoff.ts';
+import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import look from '../styles/money-pages.css';
+import { bankModal } from './cashbook/bank-account-form.ts';
+import { bankingTxModal, moveModal } from './cashbook/movement-forms.ts';
+
+export { bankModal };
+
+interface Account extends BankAccount {
+  readonly register: PromiseSettledResult<BankRegister>;
+}
+
+interface AccountList extends Listed<Account> {
+  /** The accounts of the chart that hold money and have no register yet. */
+  readonly linkable: PromiseSettledResult<readonly LedgerHead[]>;
+}
+
+/** The cash and bank accounts, what lies in each, and all that went through the one that is chosen. */
+export const cashbookPage = definePage(async (page) => {
+  addStyle(look);
+  const { root } = page;
+  // The figures may be a copy while the server is out of reach. What is changed is the server's.
+  const desk: Place = { ...page, dialog: (calls = fromServer()) => page.dialog(calls) };
+  root.innerHTML = pageMarkup();
+  const { take, keep } = keptChoices(root);
+  let chosen = take('account');
+  let list: AccountList | undefined;
+  const selected = () => list?.rows.find(({ id }) => id === chosen) ?? list?.rows[0];
+
+  const accounts: Register = openRegister<AccountList>(page, part(root, '[data-accounts]'), {
+    async read() {
+      list = await readAccounts(page);
+      return list;
+    },
+    draw: (host, { rows }) => drawRows(host, rows, (row) => accountMarkup(row, row.id === selected()?.id)),
+    empty: () => ({ icon: 'wallet', title: 'No linked accounts yet', hint: emptyText(list) }),
+    failure: (host, error, retry) => {
+      list = undefined;
+      renderReportFailure(host, error, retry);
+    },
+    about(shown) {
+      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Balances unavailable');
+      tell(part(root, '[data-count]'), ['{count} accounts', { count: shown?.rows.length ?? 0 }]);
+      part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
+      part(root, '[data-linkable]').innerHTML = shown ? linkableMarkup(shown) : '';
+      showSelected(shown?.rows ?? []);
+    },
+    actions: {
+      choose({ id }) {
+        chosen = id;
+        keep('account', id);
+        for (const button of root.querySelectorAll<HTMLElement>('[data-act="choose"]')) {
+          button.ariaPressed = String(button.closest<HTMLElement>('[data-record]')?.dataset.record === id);
+        }
+        showSelected(list?.rows ?? []);
+        // There it stands below the accounts.
+        if (matchMedia(PHONE).matches) part(root, '[data-register-title]').scrollIntoView();
+      },
+      async main({ id }) {
+        const answer = fieldsOf(await page.post(`/bank-accounts/${encodeURIComponent(id)}/set-main`, {}));
+        if (answer.id !== id || answer.is_main !== true) throw new Error('Primary account was not confirmed');
+        await accounts.reload();
+      },
+    },
+  });
+
+  function showSelected(banks: readonly Account[]): void {
+    const account = banks.length > 0 ? selected() : undefined;
+    const home = banks.filter(({ currency }) => currency === summaryCurrency()).length;
+    const allow = (act: string, isOn: boolean) => {
+      part<HTMLButtonElement>(root, `[data-act="${act}"]`).disabled = !isOn;
+    };
+    allow('edit', account !== undefined);
+    allow('transfer', home > 1);
+    allow('record', home > 0);
+    const title = part(root, '[data-register-title]');
+    if (account) title.innerHTML = html`${ownText(`${account.name} · ${account.currency}`)}`;
+    else tell(title, 'Account register');
+    drawRegister(part(root, '[data-register]'), account, accounts.load);
+  }
+
+  serveActions(page, root, {
+    add: () => bankModal(desk, undefined, accounts.reload),
+    edit: () => bankModal(desk, selected(), accounts.reload),
+    record: () => bankingTxModal(desk, { banks: list?.rows ?? [] }, accounts.reload),
+    transfer: () => moveModal(desk, { banks: list?.rows ?? [] }, accounts.reload),
+    async link(id) {
+      if (isOffline()) throw new Error('Reconnect before linking an account.');
+      const head = list && isRead(list.linkable) && list.linkable.value.find((one) => one.id === id);
+      if (!head) return;
+      const answer = await page.post('/bank-accounts', { account_id: id, name: head.name, institution: '' });
+      if (fieldsOf(answer).account_id !== id) {
+        throw new Error('The link was not confirmed. Reload the accounts before trying again.');
+      }
+      await accounts.reload();
+    },
+  });
+  const { signal } = page;
+  for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
+  await accounts.load();
+});
+
+/** Opens the movement or transfer that an instruction came to, over whatever page is shown. */
+export async function openBankMovementCommandDraft(instruction: CommandDraft): Promise<void> {
+  const place = anyPlace(fromServer());
+  const banks = readBanks(await place.get('/bank-accounts'));
+  const { currency, type, from, to, bank_account_id } = instruction;
+  const named = [from, to, bank_account_id].filter(Boolean);
+  const isCurrent = named.every((id) => banks.some((bank) => bank.id === id && bank.currency === currency));
+  if (currency !== summaryCurrency() || !isCurrent) throw new Error('Reviewed bank records are no longer available.');
+  const open = type ? bankingTxModal : moveModal;
+  open(place, { banks, instruction }, () => location.assign('#/cashbook'));
+}
+
+/** One account that can't be read takes nothing from the others. */
+async function readAccounts(page: Page): Promise<AccountList> {
+  if (isOffline()) throw new Error(OFFLINE);
+  const listed = page.get('/bank-accounts').then(readBanks);
+  const heads = Promise.all([page.get('/accounts'), listed]).then(([chart, banks]) =>
+    linkableLedgerAccounts(chart, banks),
+  );
+  const [linkable] = await Promise.allSettled([heads]);
+  const banks = await listed;
+  const rows = banks.map(async (bank) => {
+    const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register`;
+    const [register] = await Promise.allSettled([page.get(path).then((answer) => readRegister(answer, bank))]);
+    return { ...bank, register };
+  });
+  return { rows: await Promise.all(rows), linkable };
+}
+
+const OFFLINE = 'Current bank registers are unavailable offline. Open Cash & bank for the books on this device.';
+
+const isRead = <Value>(reading: PromiseSettledResult<Value>): reading is PromiseFulfilledResult<Value> =>
+  reading.status === 'fulfilled';
+
+const statusOf = ({ rows }: AccountList): Phrase =>
+  rows.some(({ register }) => register.status === 'rejected')
+    ? 'Some registers are unavailable. Loaded account balances remain visible.'
+    : 'Last loaded server data';
+
+function emptyText(list: AccountList | undefined): Phrase {
+  if (list?.linkable.status === 'rejected') {
+    const reason = say(reasonOf(list.linkable.reason));
+    return ['No accounts are linked here yet, and the ledger accounts could not be checked: {reason}', { reason }];
+  }
+  if (list?.linkable.value.length) {
+    return 'Your ledger has cash or bank accounts that are not linked here yet. Link one to see its register and reconcile it; its balance comes from the ledger and nothing is posted.';
+  }
+  return 'No cash or bank accounts yet. Add an account with its genuine opening balance.';
+}
+
+/** One figure for each currency. A total without one of the accounts would be a wrong total. */
+function fundsMarkup(rows: readonly Account[]): string {
+  const balances = rows.flatMap(({ register, currency }) =>
+    isRead(register) ? [{ amount: register.value.closing, currency }] : [],
+  );
+  const figures = balancesByCurrency(balances).map(({ amount, currency }) => fmt.money(amount, currency));
+  const isWhole = balances.length === rows.length;
+  const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
+  const none = inMarkup(isWhole ? 'No linked accounts yet' : 'Total unavailable');
+  return html`<div class="tile"><small>${inMarkup('Funds across listed accounts')}</small><b class="num">${total || none}</b></div>`;
+}
+
+function accountMarkup(
+  { id, name, institution, account_code, currency, is_main, register }: Account,
+  isChosen: boolean,
+) {
+  const details = [institution, account_code, currency].filter(Boolean).join(' · ');
+  const balance = isRead(register) && fmt.money(register.value.closing, currency);
+  return html`<div class="money-account" data-record="${id}">
+    <button type="button" data-act="choose" aria-pressed="${isChosen}">
+      <span><b>${ownText(name)}</b> ${is_main ? badge('Primary', 'info') : ''}</span>
+      <small class="muted">${ownText(details)}</small>
+      <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
+    </button>
+    ${safeHtml(is_main ? '' : rowAction('main', 'Set primary', { posts: '/bank-accounts/:id/set-main' }))}
+  </div>`;
+}
+
+function linkableMarkup({ rows, linkable }: AccountList): string {
+  const heads = isRead(linkable) ? linkable.value : [];
+  if (heads.length === 0) return '';
+  const links = heads.map(
+    ({ id, code, name, currency }) => html`<div class="totals__row" data-record="${id}">
+      <span>${ownText(`${code} · ${name}`)} <small class="muted" data-no-i18n>${currency}</small></span>
+      ${safeHtml(rowAction('link', 'Link this account', { posts: '/bank-accounts' }))}
+    </div>`,
+  );
+  const title = rows.length > 0 ? 'Ledger accounts not listed here yet:' : 'Ledger accounts you can link:';
+  return html`<p>${inMarkup(title)}</p>${safeHtml(links.join(''))}`;
+}
+
+// The register of one account
+
+function drawRegister(host: HTMLElement, account: Account | undefined, retry: () => unknown): void {
+  if (!account) {
+    tell(host, 'No account selected.');
+    return;
+  }
+  const { register, currency } = account;
+  if (!isRead(register)) {
+    renderReportFailure(host, register.reason, retry);
+    return;
+  }
+  const { opening, closing, rows } = register.value;
+  host.innerHTML = html`<p class="muted">${inMarkup(isOffline() ? 'Offline · last loaded server data' : 'Last loaded server data')}
+    · <span data-no-i18n>${currency}</span> · ${inMarkup('all recorded dates')}</p>`;
+  registerTable(currency).draw(host, {
+    rows: [
+      { id: 'opening', label: 'Balance before listed entries', balance: opening },
+      ...rows.map((row) => ({ ...row, id: row.line_id })),
+      { id: 'closing', label: 'Current book balance', balance: closing },
+    ],
+  });
+  if (rows.length === 0) {
+    host.insertAdjacentHTML('beforeend', html`<p>${inMarkup('No recorded movements in this account.')}</p>`);
+  }
+}
+
+/** A posting, or the balance before or after all of them. */
+type Line = { readonly id: string; readonly balance: string } & (RegisterRow | { readonly label: string });
+
+const registerTable = (currency: string) => {
+  const money = (amount: string, day?: string) => fmt.amount(amount, currency, day);
+  const posted = (cell: (row: RegisterRow) => string | TrustedMarkup) => (line: Line) =>
+    'entry_date' in line ? cell(line) : '';
+  return recordTable<Line>('Account register', [
+    { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : '—') },
+    { title: 'Reference / memo', cell: textMarkup },
+    { title: 'Money in', cell: posted((row) => money(row.in, row.entry_date)), isFigure: true },
+    { title: 'Money out', cell: posted((row) => money(row.out, row.entry_date)), isFigure: true },
+    {
+      title: 'Balance',
+      cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
+      isFigure: true,
+    },
+    { title: 'Statement match', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
+  ]);
+};
+
+function textMarkup(line: Line): TrustedMarkup {
+  if ('label' in line) return safeHtml(html`<b>${inMarkup(line.label)}</b>`);
+  const { ref, memo } = line;
+  const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(memo)}</div>`) : '';
+  return safeHtml(html`<b>${ref ? ownText(ref) : inMarkup('Journal entry')}</b>${below}`);
+}
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'Cash and bank accounts',
+    about: 'Current ledger balances and recorded bank movements.',
+    buttons:
+      actionButton('record', 'Record movement', { isOff: true, posts: '/cashbook/transaction' }) +
+      actionButton('add', 'Add account', { icon: 'plus', isMain: true, posts: '/bank-accounts' }),
+  });
+  return html`${safeHtml(head)}
+    <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
+    <div class="tiles money-figures" data-funds></div>
+    <div class="money-panels">
+      <section class="card">
+        <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
+        <div data-accounts></div>
+        <div data-linkable></div>
+      </section>
+      <section class="card">
+        <div class="page-head">
+          <h2 data-register-title>${inMarkup('Account register')}</h2>
+          <div class="page-head__actions">${safeHtml(
+            actionButton('edit', 'Edit account', { isOff: true, posts: '/bank-accounts/:id' }) +
+              actionButton('transfer', 'Transfer', { isOff: true, posts: '/cashbook/move' }),
+          )}</div>
+        </div>
+        <div data-register></div>
+      </section>
+    </div>`;
+}
