@@ -78,6 +78,7 @@ export const budgetingPage = definePage(async (page) => {
     }),
     failure(host, error, retry) {
       versionField.replaceChildren(new Option('—', ''));
+      part(root, '[data-state]').replaceChildren();
       unavailable('chart', 'Failed to load budgets')(host, error, retry);
     },
     about(list) {
@@ -107,14 +108,19 @@ export const budgetingPage = definePage(async (page) => {
     },
   });
 
-  /** Shows the version that the server made or changed. */
-  const done = (answer: unknown) => {
-    const { id, period_start: start } = fieldsOf(answer);
-    choose(String(id), typeof start === 'string' ? start.slice(0, 7) : month);
+  /** Shows what was just made, in its month: the person may have chosen another one in the dialog. */
+  const follow = (version: unknown, start: unknown) => {
+    choose(String(version), String(start).slice(0, 7));
     return budgets.reload();
   };
-  const review = (action: BudgetPlanDraft['action'], source = plan, terms: Partial<BudgetPlanDraft> = {}) =>
-    source && reviewBudgetPlan({ action, plan_id: source.id, currency, ...terms }, done, page.active);
+  const review = (action: BudgetPlanDraft['action'], source = plan, terms: Partial<BudgetPlanDraft> = {}) => {
+    const done = (answer: unknown) => {
+      const { id, period_start: start } = fieldsOf(answer);
+      // A version for a whole year stays open at the month that was looked at.
+      return follow(id, action === 'revise' ? start : month);
+    };
+    return source && reviewBudgetPlan({ action, plan_id: source.id, currency, ...terms }, done, page.active);
+  };
   const controls = () => ({
     control_mode: control<HTMLSelectElement>('control_mode').value,
     warn_percent: Number(control('warn_percent').value),
@@ -136,8 +142,8 @@ export const budgetingPage = definePage(async (page) => {
   serveActions(page, root, {
     set: () =>
       reviewBudget({ currency, month, plan_id: plan?.status === 'draft' ? plan.id : null }, (answer) => {
-        choose(String(fieldsOf(answer).plan_id));
-        return budgets.reload();
+        const { plan_id, period_start } = fieldsOf(answer);
+        return follow(plan_id, period_start);
       }),
     controls: () => review('controls', plan, controls()),
     approve: () => review('activate', plan, controls()),
@@ -161,8 +167,9 @@ const TONES: Readonly<Record<string, BadgeTone>> = { draft: 'plain', approved: '
 function showControls(root: HTMLElement, list?: BudgetList): void {
   const { plan, plans = [] } = list ?? {};
   const isDraft = plan?.status === 'draft';
+  const mayPlan = globalThis.ZarlenBusinessAccess?.may('POST', '/budget-plans/copy') ?? true;
   const enabled = {
-    '[name="control_mode"], [name="warn_percent"], [data-act="controls"], [data-act="approve"]': isDraft,
+    '[name="control_mode"], [name="warn_percent"], [data-act="controls"], [data-act="approve"]': isDraft && mayPlan,
     '[data-act="revise"]': plan !== undefined && !isDraft,
     '[data-act="set"]': list !== undefined && (!plan || isDraft),
   };
