@@ -240,7 +240,7 @@ test('a reversal that waits for a manager is no refusal and is not asked for aga
   expect(await review.getByRole('button').allTextContents()).toEqual(['Close']);
 });
 
-test('a reversal that never reached the server says in one sentence how to go on', async ({ shop }) => {
+test('a reversal that never reached the server goes out at the next press', async ({ shop }) => {
   shop.expectError(/ERR_FAILED/);
   const { page } = await openPage(shop);
   await scriptSale(page, () => ({ json: { id: sale.id, status: 'void' } }));
@@ -252,8 +252,5 @@ test('a reversal that never reached the server says in one sentence how to go on
   await review.getByRole('button', { name: 'Review and confirm' }).click();
   await page.getByRole('button', { name: 'Reverse sale' }).click();
   await review.getByRole('button', { name: 'Retry same reversal' }).click();
-  await review.getByText('The server has no record of this request').waitFor();
-  expect(await review.locator('[data-review-status]').textContent()).toBe(
-    'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.',
-  );
+  await review.getByText('Sale INV-<7> is reversed.').waitFor();
 });
