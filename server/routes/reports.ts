@@ -6,8 +6,15 @@ import { readJournalLines } from '../ledger/statements/journal-lines.ts';
 import { noteHistory, notesMigration, writeNote } from '../ledger/statements/note-entries.ts';
 import { readPartyAgeing, settledBefore } from '../ledger/statements/party-ageing.ts';
 import { readChecklist } from '../ledger/statements/statement-notes.ts';
+import {
+  readCustomerSales,
+  readExpenseTotals,
+  readProductSales,
+  readTradingSummary,
+  readTrend,
+} from '../ledger/statements/trading-reports.ts';
 
-/** What accountants take with them: whole sets of statements with their notes, and the journal itself. */
+/** How the business went, and what accountants take with them: whole sets of statements with their notes, and the journal itself. */
 
 const period = { from: day, to: day };
 const periods = record({ ...period, compare_from: optional(day), compare_to: optional(day) });
@@ -34,6 +41,14 @@ const designation = record({
 export const migrations = [notesMigration, settledBefore];
 
 export default defineRoutes(
+  get('/reports/summary', { apart: true, query: record(period) }, (call) => readTradingSummary(call, call.query)),
+  get('/reports/trend', { apart: true, query: record({ ...period, g: oneOf('day', 'month') }) }, (call) =>
+    readTrend(call, call.query),
+  ),
+  get('/reports/products', { apart: true, query: record(period) }, (call) => readProductSales(call, call.query)),
+  get('/reports/customers', { apart: true, query: record(period) }, (call) => readCustomerSales(call, call.query)),
+  get('/reports/expenses', { apart: true, query: record(period) }, (call) => readExpenseTotals(call, call.query)),
+
   get('/reports/financial-statements', { apart: true, query: periods }, (call) =>
     readFinancialStatements(call, call.query),
   ),

@@ -228,6 +228,8 @@ const READERS: Readonly<Record<string, Reader>> = {
 
 const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to=2025-03-31';
 
+const MONTH = '?from=2026-03-01&to=2026-03-31';
+
 /** What these want to be asked. */
 const QUESTIONS: Readonly<Record<string, string>> = {
   '/dashboard': '?from=2026-03-01&to=2026-03-31',
@@ -238,6 +240,11 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/ledger/pl': MARCH,
   '/reports/director-controls': '?days=7&threshold=100000',
   '/reports/financial-statements': MARCH,
+  '/reports/summary': MONTH,
+  '/reports/trend': `${MONTH}&g=day`,
+  '/reports/products': MONTH,
+  '/reports/customers': MONTH,
+  '/reports/expenses': MONTH,
   '/reports/journal-lines': '?from=2026-03-01&to=2026-03-31',
   '/reports/statement-notes': MARCH,
   '/reports/statement-notes/history': '?from=2026-03-01&to=2026-03-31&note_key=basis',

@@ -40,7 +40,8 @@ const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
 /** Few sales are taken back: to leave them out is quick. */
 const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE tenant_id = ?1 AND ${TAKEN_BACK})`;
-const OF_A_DAY = `sale_id IN (SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date = ?2 AND NOT ${TAKEN_BACK})`;
+const OF_SOME_DAYS = `sale_id IN (
+  SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
 /** Lines are added up before anybody asks what they are called. A sum that a number can't hold exactly fails. */
 const sumOf = (table: 'sale_items' | 'sale_service_items', id: string, cost: string, which: string) => `
@@ -56,14 +57,14 @@ const servicesOf = (which: string) => `
   ${sumOf('sale_service_items', 'service_id', 'MAX(description) AS name, 0 AS cost, 0 AS unpriced, 1 AS service', which)}
   GROUP BY service_id`;
 
-/** Of all time, or of one day. */
-export function goodsSold(db: SqliteLike, tenantId: string, day?: string): GoodsSold {
-  const which = day ? OF_A_DAY : OF_ALL_TIME;
-  const given = day ? [tenantId, day] : [tenantId];
+/** Of all time, or of some days, both ends included. */
+export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
+  const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
+  const given = days ? [tenantId, days.from, days.to] : [tenantId];
   const rows = [goodsOf(which), servicesOf(which)].flatMap((question) => db.all(question, given));
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue FROM sales
-     WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${day ? 'AND sale_date = ?2' : ''}`,
+     WHERE tenant_id = ?1 AND NOT ${TAKEN_BACK} ${days ? 'AND sale_date BETWEEN ?2 AND ?3' : ''}`,
     given,
   );
   return {

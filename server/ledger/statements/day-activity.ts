@@ -76,7 +76,7 @@ export function readDayActivity({ book, tenant }: LedgerCall, day: string): DayA
 
 /** What sold best on a day, by what it brought after discounts and before tax. */
 export const bestSellers = ({ book, tenant }: LedgerCall, day: string, most: number) =>
-  goodsSold(book, tenant.id, day)
+  goodsSold(book, tenant.id, { from: day, to: day })
     .items.filter(({ revenue }) => revenue > 0n)
     .sort((one, other) => Number(other.revenue - one.revenue))
     .slice(0, most);

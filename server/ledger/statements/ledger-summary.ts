@@ -52,7 +52,7 @@ export function readLedgerSummary(call: LedgerCall, { from = BEGINNING, to = cal
 }
 
 /** What a period earned and spent, by account; what goods have cost apart from what the business runs on. */
-function earnedAndSpent(call: LedgerCall, accounts: readonly AccountSums[]) {
+export function earnedAndSpent(call: LedgerCall, accounts: readonly AccountSums[]) {
   const groups = groupsOf(call);
   const isCost = ({ account }: AccountSums) => isCostOfSales({ code: account.code, group: groups.get(account.id) });
   const spent = earnedBy(accounts, 'Expense');

@@ -1,4 +1,4 @@
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { costingMethod } from './costing-method.ts';
@@ -9,11 +9,14 @@ const QTY_DECIMALS = 4;
 export function readStockValuation(call: LedgerCall) {
   const { book, tenant } = call;
   const rows = book.all(
-    `SELECT p.id, p.sku, p.name, COALESCE(l.qty, 0) AS qty, COALESCE(l.cost, 0) AS cost, COALESCE(l.layers, 0) AS layers
+    `SELECT p.id, p.sku, p.name, p.selling_price_minor AS price, c.name AS category,
+       (p.active = 1 AND p.sync_state <> 'deleted') AS is_active,
+       COALESCE(l.qty, 0) AS qty, COALESCE(l.cost, 0) AS cost, COALESCE(l.layers, 0) AS layers
      FROM products p LEFT JOIN (
        SELECT product_id, SUM(qty) AS qty, SUM(cost_minor) AS cost, SUM(qty > 0) AS layers
        FROM server_stock_layers GROUP BY product_id
      ) l ON l.product_id = p.id
+     LEFT JOIN categories c ON c.id = p.category_id
      WHERE p.tenant_id = ? AND ((p.active = 1 AND p.sync_state <> 'deleted') OR l.qty <> 0 OR l.cost <> 0)
      ORDER BY p.name COLLATE NOCASE, p.id`,
     [tenant.id],
@@ -28,9 +31,28 @@ export function readStockValuation(call: LedgerCall) {
      WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ? AND code = '1200')`,
     [tenant.id],
   );
+  const totalsOf = (some: typeof rows) => {
+    const held = units(sum(some.map(({ qty }) => BigInt(Number(qty)))));
+    const asked = some.map(({ qty, price }) => BigInt(Number(qty)) * BigInt(Number(price ?? 0)));
+    return {
+      skus: some.filter(({ is_active }) => is_active === 1).length,
+      units: held,
+      units_exact: held,
+      cost_value: money(sum(some.map(({ cost }) => BigInt(Number(cost))))),
+      retail_value: money(divRound(sum(asked), 10n ** BigInt(QTY_DECIMALS))),
+    };
+  };
+  const categories = new Map<unknown, typeof rows>();
+  for (const row of rows) {
+    const others = categories.get(row.category);
+    if (others) others.push(row);
+    else categories.set(row.category, [row]);
+  }
   return {
+    source: 'ledger',
     currency: tenant.currency,
-    totals: { cost_value: money(value), units_exact: units(sum(rows.map(({ qty }) => BigInt(Number(qty))))) },
+    totals: totalsOf(rows),
+    byCategory: [...categories].map(([category, some]) => ({ category, ...totalsOf(some) })),
     items: rows.map(({ id, sku, name, qty, cost, layers }) => ({
       product_id: String(id),
       sku: sku === null ? null : String(sku),

@@ -52,6 +52,22 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     expect(minor(income.net)).toBe(result);
     expect(minor(income.income_total) - minor(income.expense)).toBe(result);
 
+    const [summary, trend, customers, expenses] = await Promise.all(
+      ['summary', 'trend', 'customers', 'expenses'].map((name) =>
+        owner.get(`/reports/${name}?${days}${name === 'trend' ? '&g=month' : ''}`),
+      ),
+    );
+    expect([summary.balanced, summary.revenue, summary.net]).toEqual([true, income.income_total, income.net]);
+    expect([summary.cogs, summary.profit]).toEqual([income.summary.cogs, income.summary.gross_profit]);
+    expect(minor(summary.expenses) + minor(summary.cogs)).toBe(minor(income.expense));
+    expect(totalOf(trend, ({ revenue }) => minor(revenue))).toBe(minor(summary.revenue));
+    expect(totalOf(expenses, ({ total }) => minor(total))).toBe(minor(summary.expenses));
+    const { rows: aged } = await owner.get(`/reports/customer-aging?as_of_date=${to}`);
+    expect(minor(summary.due)).toBe(totalOf(aged, ({ total }) => minor(total)));
+    for (const { customer_id, due } of customers) {
+      expect(due).toBe(aged.find((one: Answer) => one.customer_id === customer_id)?.total ?? due);
+    }
+
     const sheet = await owner.get(`/ledger/balance-sheet?as_of=${to}`);
     const { A, LE, net: thisYear } = sheet.totals;
     const rows = Object.values(sheet.groups).flat() as Answer[];

@@ -1,0 +1,143 @@
+import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
+import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
+import { goodsSold } from '../../../packages/database/reads/trade.ts';
+import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import type { ReadCall } from '../../http/route.ts';
+import { moneyWriter } from '../amounts.ts';
+import { SALES } from '../sales/sales.ts';
+import { accountSums, heldBy, needOrder, periodSums, totalOf } from './account-sums.ts';
+import { earnedAndSpent } from './ledger-summary.ts';
+
+/** How a period went: the figures of the profit and loss, by day, by product and by customer. */
+
+interface Period {
+  readonly from: string;
+  readonly to: string;
+}
+
+const QTY_DECIMALS = 4;
+const RECEIVABLES = '1100';
+
+/** Sales tax that was charged. A tax code may have an account of its own. */
+const TAX_PAYABLE = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
+  UNION SELECT payable_account_id FROM tax_codes WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL`;
+
+/** Each entry of the period that posted to income, with what it brought. What the business began its book with isn't earned. */
+const EARNED = `
+  SELECT e.id, e.entry_date AS day, SUM(l.credit_minor - l.debit_minor) AS revenue
+  FROM ${ENTRIES_WITH_LINES}
+  WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
+    AND l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ?1 AND type = 'Income')
+  GROUP BY e.id`;
+
+export function readTradingSummary(call: ReadCall, { from, to }: Period) {
+  needOrder({ from, to });
+  const { book, tenant } = call;
+  const accounts = periodSums(call, { from, to });
+  const { income, cost, running } = earnedAndSpent(call, accounts);
+  const [revenue, cogs, expenses] = [income, cost, running].map(totalOf) as [bigint, bigint, bigint];
+  const payable = book.all(TAX_PAYABLE, [tenant.id]).map(({ id }) => id);
+  const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
+  const balances = accountSums(call, { to });
+  const entries = BigInt(
+    Number(book.get(`SELECT COUNT(*) AS entries FROM (${EARNED})`, [tenant.id, from, to])?.entries),
+  );
+  const money = moneyWriter(call);
+  return {
+    source: 'ledger',
+    currency: tenant.currency,
+    from,
+    to,
+    balanced: balances.reduce((sum, { debit, credit }) => sum + debit - credit, 0n) === 0n,
+    revenue: money(revenue),
+    cogs: money(cogs),
+    profit: money(revenue - cogs),
+    expenses: money(expenses),
+    net: money(revenue - cogs - expenses),
+    tax: money(tax),
+    avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
+    due: money(totalOf(heldBy(balances, 'Asset').filter(([{ account }]) => account.code === RECEIVABLES))),
+    count: SALES.count(call, { status: 'posted', from, to }),
+  };
+}
+
+/** What came in on each day, or in each month, on which anything did. */
+export function readTrend(call: ReadCall, { from, to, g }: Period & { readonly g: 'day' | 'month' }) {
+  needOrder({ from, to });
+  const { book, tenant } = call;
+  const money = moneyWriter(call);
+  const rows = book.all(
+    `SELECT substr(day, 1, ?4) AS period, COUNT(*) AS count, CAST(SUM(revenue) AS TEXT) AS revenue
+     FROM (${EARNED}) GROUP BY period ORDER BY period`,
+    [tenant.id, from, to, g === 'day' ? 10 : 7],
+  );
+  return rows.map(({ period, count, revenue }) => ({ period, count, revenue: money(revenue) }));
+}
+
+/** What was sold, with what brought most first. Where some of it has yet to get its cost, nobody knows the profit. */
+export function readProductSales(call: ReadCall, days: Period) {
+  needOrder(days);
+  const money = moneyWriter(call);
+  const { items } = goodsSold(call.book, call.tenant.id, days);
+  return [...items]
+    .sort((one, other) => Number(other.revenue - one.revenue))
+    .map(({ id, name, quantity, revenue, cost }) => {
+      const qty_exact = writeShortDecimal(quantity, QTY_DECIMALS);
+      const profit = cost === null ? null : money(revenue - cost);
+      return { product_id: id, product_name: name, qty: qty_exact, qty_exact, revenue: money(revenue), profit };
+    });
+}
+
+/** Whom the business earned from. An entry counts for the one customer who stands on it. */
+export function readCustomerSales(call: ReadCall, { from, to }: Period) {
+  needOrder({ from, to });
+  const { book, tenant } = call;
+  const money = moneyWriter(call);
+  const rows = book.all(
+    `WITH earned AS MATERIALIZED (${EARNED}),
+       of_one AS (
+         SELECT earned.revenue, MIN(l.party_id) AS party
+         FROM earned CROSS JOIN journal_lines l ON l.journal_entry_id = earned.id AND l.party_id IS NOT NULL
+         GROUP BY earned.id HAVING COUNT(DISTINCT l.party_id) = 1
+       ),
+       owed AS (
+         SELECT l.party_id AS party, SUM(l.debit_minor - l.credit_minor) AS due
+         FROM ${ENTRIES_WITH_LINES}
+         WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '${RECEIVABLES}') AND e.entry_date <= ?3
+         GROUP BY l.party_id
+       )
+     SELECT p.id, p.display_name, COUNT(*) AS sales, SUM(revenue) AS earned,
+       CAST(SUM(revenue) AS TEXT) AS revenue, CAST(COALESCE(MAX(due), 0) AS TEXT) AS due
+     FROM of_one JOIN parties p ON p.id = of_one.party AND p.party_type = 'customer' LEFT JOIN owed ON owed.party = p.id
+     GROUP BY p.id ORDER BY earned DESC, p.display_name COLLATE NOCASE`,
+    [tenant.id, from, to],
+  );
+  return rows.map(({ id, display_name, sales, revenue, due }) => ({
+    customer_id: id,
+    customer_name: display_name,
+    sales,
+    revenue: money(revenue),
+    due: money(due),
+  }));
+}
+
+/** What the business runs on, by account. What its goods have cost isn't among it. */
+export function readExpenseTotals(call: ReadCall, { from, to }: Period) {
+  needOrder({ from, to });
+  const money = moneyWriter(call);
+  const entries = call.book.all(
+    `SELECT l.account_id, COUNT(DISTINCT e.id) AS count FROM ${ENTRIES_WITH_LINES}
+     WHERE e.entry_date BETWEEN ? AND ? AND e.source_type IS NOT 'opening_balance' GROUP BY l.account_id`,
+    [from, to],
+  );
+  const counts = new Map(entries.map(({ account_id, count }) => [account_id, minorColumn(count)]));
+  return earnedAndSpent(call, periodSums(call, { from, to }))
+    .running.filter(([, total]) => total !== 0n)
+    .sort(([, one], [, other]) => Number(other - one))
+    .map(([{ account }, total]) => ({
+      account_id: account.id,
+      category: account.name,
+      count: Number(counts.get(account.id) ?? 0n),
+      total: money(total),
+    }));
+}
