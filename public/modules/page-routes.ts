@@ -31,6 +31,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/sales/new': async () => (await import('./sales/new-sale.ts')).newSalePage,
   '/ledger': async () => (await import('./ledger.ts')).ledgerPage,
   '/fixed-assets': async () => (await import('./fixedAssets.ts')).fixedAssetsPage,
+  '/reconciliation': async () => (await import('./reconciliation.ts')).reconciliationPage,
   '/consolidation': async () => (await import('./consolidation.ts')).consolidationPage,
   '/budgeting': async () => (await import('./budgeting.ts')).budgetingPage,
   '/aging-reports': async () => opened((await import('./agingReports.ts')).agingReportsPage, { readonly: '1' }),

@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isDocumentId } from './document-identity.ts';
 import { amountMinor, financialDate, sumAmounts } from './financial-summary.ts';
@@ -49,6 +50,10 @@ export interface RegisterRow {
   /** The running balance; it may be negative. */
   balance: string;
   cleared: boolean;
+  /** The day of the statement by which it had cleared, where the server tells it. */
+  cleared_on?: string | undefined;
+  /** What of its entry no statement has shown yet: signed, in minor units. */
+  match_remaining_minor?: string | undefined;
 }
 
 export type LedgerHead = FieldsRead<typeof LEDGER_HEAD>;
@@ -57,6 +62,9 @@ const record = must(isRecord, 'Bank data is unavailable');
 const identity = must(isIdentityText, 'Bank identity is unavailable');
 const bankId: Check<string> = (value) => must(isDocumentId, 'Bank identity is invalid')(identity(value));
 const optionalText: Check<string> = (value) => optional(must(isText, 'Bank text is invalid'))(value) ?? '';
+
+/** Also said of a statement's lines. */
+export const INEXACT = 'Bank evidence contains an unavailable or inexact amount';
 
 const entryDay = dayOr('Bank entry date is unavailable');
 
@@ -132,6 +140,8 @@ function readRegisterRow(row: Fields, currency: string, isNew: (id: string) => b
     entry_date,
     ...amounts,
     cleared: row.cleared === 1,
+    cleared_on: optional(entryDay)(row.cleared_on) ?? undefined,
+    match_remaining_minor: optional(must(isSignedDigits, INEXACT))(row.match_remaining_minor) ?? undefined,
     ...readFields(row, { entry_id: bankId, ref: optionalText, memo: optionalText }),
   };
 }

@@ -1,0 +1,400 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { wordOptions } from '../components/filters.ts';
+import type { Place } from '../components/page.ts';
+import { recordTable } from '../components/record-table.ts';
+import { element } from '../core/element.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
+import { refusalText } from '../core/refusal-text.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import {
+  type BankColumn,
+  type BankPreview,
+  commitBody,
+  importBody,
+  importSucceeded,
+  type KeptPreview,
+  PREVIEW_TOTALS,
+  type PreviewTotals,
+  validateBankPreview,
+} from '../services/imports/bank-import-contract.ts';
+import { fieldsOf, isList, isText } from '../services/values/answer-reading.ts';
+import { definiteRefusal } from '../shared/api-error.ts';
+import { pageMoney } from '../shared/money.ts';
+import { codeOf, reasonOf } from '../shared/reason-of.ts';
+
+export { commitBody, importBody, importSucceeded };
+
+interface ImportPlace {
+  readonly page: Place;
+  /** The account that the page has chosen now. */
+  readonly bankAccountId: () => string | null;
+  readonly currency: () => string | undefined;
+}
+
+const DATE_FORMATS = [
+  'YYYY-MM-DD',
+  'DD/MM/YYYY',
+  'MM/DD/YYYY',
+  'DD-MM-YYYY',
+  'DD.MM.YYYY',
+  'YYYY/MM/DD',
+  'DD-MMM-YYYY',
+  'DD MMM YYYY',
+  'DD/MMM/YYYY',
+];
+const ENCODINGS = [
+  ['utf-8', 'UTF-8 (most banks)'],
+  ['windows-1252', 'Windows (Excel, older exports)'],
+] as const;
+const SEPARATORS = [
+  ['.', '1,234.56'],
+  [',', '1.234,56'],
+] as const;
+const COLUMNS: readonly (readonly [BankColumn, string])[] = [
+  ['date', 'Date'],
+  ['amount', 'Amount (signed)'],
+  ['debit', 'Money out (debit)'],
+  ['credit', 'Money in (credit)'],
+  ['description', 'Description'],
+  ['reference', 'Reference'],
+  ['transaction_id', 'Bank transaction id'],
+];
+const NOT_THERE = '— not in this file —';
+const DUPLICATES_SHOWN = 20;
+/** The preview can't be used again. */
+const STALE: ReadonlySet<unknown> = new Set(['STATEMENT_PREVIEW_STALE', 'PREVIEW_TOKEN_REQUIRED']);
+
+/**
+ * Brings the statement of a bank in. The server reads the file; what the person has seen of it is stored by the very request of
+ * the preview, or not at all.
+ */
+export function mountBankImport(host: HTMLElement, { page, bankAccountId, currency }: ImportPlace): void {
+  const form = element('form', { class: 'card bank-stack', autocomplete: 'off' });
+  form.noValidate = true;
+  form.innerHTML = formMarkup();
+  host.replaceChildren(form);
+  const isCurrent = () => form.isConnected && page.active();
+  const preview = part(form, '[data-preview]');
+  const typed = (name: string) => String(new FormData(form).get(name) ?? '').trim();
+  let file: { readonly name: string; readonly content: string } | undefined;
+  let isReading = false;
+  let mapping: Partial<Record<BankColumn, string>> = {};
+  let previewed: KeptPreview | undefined;
+  /** Rises with everything that changes what would be read; an older answer is dropped. */
+  let revision = 0;
+
+  function discard(why: Phrase = 'The file or settings changed. Preview again before importing.'): void {
+    revision += 1;
+    if (previewed) tell(preview, why);
+    previewed = undefined;
+  }
+
+  async function chooseFile(picked: File | undefined): Promise<void> {
+    discard();
+    const own = revision;
+    file = undefined;
+    mapping = {};
+    isReading = picked !== undefined;
+    if (!picked) return;
+    try {
+      const content = base64(new Uint8Array(await picked.arrayBuffer()));
+      if (own === revision) file = { name: picked.name, content };
+    } catch (error) {
+      if (own === revision) page.toast(reasonOf(error), 'error');
+    } finally {
+      if (own === revision) isReading = false;
+    }
+  }
+
+  async function askPreview(): Promise<void> {
+    const id = bankAccountId();
+    const text = typed('paste');
+    if (isReading) return page.toast('Wait for the statement file to finish reading', 'warn');
+    if (!id) return page.toast('Select a bank account first', 'warn');
+    if (!file && !text) return page.toast('Choose a file or paste the statement', 'warn');
+    tell(preview, 'Reading the statement…');
+    previewed = undefined;
+    revision += 1;
+    const own = revision;
+    const isWanted = () => isCurrent() && own === revision && bankAccountId() === id;
+    const name = file?.name;
+    try {
+      const asked = importBody({
+        bankAccountId: id,
+        file: file?.content,
+        text,
+        encoding: typed('encoding'),
+        dateFormat: typed('date_format'),
+        decimalSeparator: typed('decimal_separator'),
+        mapping,
+        openingMinor: typed('opening'),
+        closingMinor: typed('closing'),
+        dryRun: true,
+      });
+      const answer = await page.post('/bank/statements/import', asked);
+      if (!isWanted()) return;
+      const read = validateBankPreview(answer);
+      const { dry_run: _, ...body } = asked;
+      previewed = { body, token: read.preview_token, totals: totalsOf(read) };
+      preview.innerHTML = previewMarkup(read, name, mapping);
+      const rows = read.preview.map(readPreviewRow);
+      if (rows.length > 0) rowsTable(read.currency).draw(part(preview, '[data-rows]'), { rows });
+    } catch (error) {
+      if (isWanted()) preview.innerHTML = refusalMarkup(error, mapping);
+    }
+  }
+
+  async function bringIn(): Promise<void> {
+    const button = part<HTMLButtonElement>(preview, '[data-act="import"]');
+    if (button.disabled) return;
+    const kept = previewed;
+    if (!kept) return page.toast('Preview the statement again before importing', 'warn');
+    const isSameAccount = () => bankAccountId() === kept.body.bank_account_id;
+    if (!isSameAccount()) {
+      discard();
+      return page.toast('The bank account changed since the preview. Preview again.', 'warn');
+    }
+    button.disabled = true;
+    try {
+      const controls = { expectedRows: typed('expected_rows'), expectedNet: typed('expected_net') };
+      const answer = await page.post('/bank/statements/import', commitBody(kept, controls));
+      if (!isCurrent()) return;
+      if (!isSameAccount()) return discard();
+      if (!importSucceeded(answer, kept)) throw new Error(UNCONFIRMED);
+      previewed = undefined;
+      addNote(importedText(fieldsOf(answer), currency()));
+      page.toast('Statement imported');
+    } catch (error) {
+      if (!isCurrent()) return;
+      const isRefused = definiteRefusal(error);
+      const isOver = !isRefused || STALE.has(codeOf(error));
+      if (isOver) previewed = undefined;
+      else button.disabled = false;
+      const reason = say(reasonOf(error));
+      addNote([isRefused ? 'Nothing was imported: {reason}' : 'Import not confirmed: {reason}', { reason }], isOver);
+    }
+  }
+
+  function addNote(phrase: Phrase, asksAgain?: boolean): void {
+    const isFailure = asksAgain !== undefined;
+    const again = asksAgain ? inMarkup('Preview again before importing.') : '';
+    preview.insertAdjacentHTML(
+      'afterbegin',
+      html`<p class="${isFailure ? 'report-error' : 'note'}" role="${isFailure ? 'alert' : 'status'}">${inMarkup(phrase)} ${again}</p>`,
+    );
+    preview.scrollIntoView({ block: 'nearest' });
+  }
+
+  function showBalances(): void {
+    for (const name of ['opening', 'closing']) {
+      const text = typed(name);
+      const code = currency();
+      part(form, `[data-amount="${name}"]`).textContent = code && /^-?\d+$/.test(text) ? amountText(text, code) : '';
+    }
+  }
+
+  form.addEventListener('input', ({ target }) => {
+    const { name = '' } = target as HTMLInputElement;
+    if (/^(paste|opening|closing|encoding|date_format|decimal_separator)$/.test(name)) discard();
+    showBalances();
+  });
+  part<HTMLInputElement>(form, '[type="file"]').addEventListener('change', ({ target }) => {
+    void chooseFile((target as HTMLInputElement).files?.[0]);
+  });
+  form.addEventListener('submit', (event) => event.preventDefault());
+  serveActions(page, form, {
+    preview: askPreview,
+    map() {
+      mapping = Object.fromEntries(COLUMNS.map(([column]) => [column, typed(`column_${column}`)]));
+      return askPreview();
+    },
+    import: bringIn,
+  });
+}
+
+const UNCONFIRMED =
+  'The server answer does not confirm the previewed lines were stored. Check the statement list before importing again.';
+
+const SLICE = 32_768;
+
+/** In slices: a whole file is too long for one call. */
+function base64(bytes: Uint8Array): string {
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += SLICE) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + SLICE));
+  }
+  return btoa(binary);
+}
+
+const totalsOf = (read: BankPreview) =>
+  Object.fromEntries(PREVIEW_TOTALS.map((name) => [name, read[name]])) as unknown as PreviewTotals;
+
+function amountText(minor: unknown, currency: string): string {
+  try {
+    return fmt.money(pageMoney().format(BigInt(String(minor)), currency), currency);
+  } catch {
+    return `${minor} ${say('(minor units)')}`;
+  }
+}
+
+function importedText(
+  { line_count, duplicate_lines_collapsed, stored_net_minor }: ReturnType<typeof fieldsOf>,
+  code = '',
+) {
+  const values = { count: Number(line_count), net: amountText(stored_net_minor, code) };
+  const repeats = Number(duplicate_lines_collapsed) || 0;
+  const message: Phrase =
+    repeats > 0
+      ? [
+          'Imported {count} line(s); {repeats} repeated bank transaction(s) stored once. Net {net}. Match them on the Statement Matcher tab.',
+          { ...values, repeats },
+        ]
+      : ['Imported {count} line(s). Net {net}. Match them on the Statement Matcher tab.', values];
+  return message;
+}
+
+// What the server read
+
+function refusalMarkup(error: unknown, chosen: Partial<Record<BankColumn, string>>): string {
+  const { headers } = fieldsOf(fieldsOf(error).body);
+  const reason = reasonOf(error) || 'The statement could not be read.';
+  return html`<p class="report-error" role="alert">${inMarkup(reason)}</p>
+    ${safeHtml(isList(headers) ? html`<p>${inMarkup('Tell us which column holds what:')}</p>${mappingMarkup(headers, chosen)}` : '')}`;
+}
+
+function mappingMarkup(headers: readonly unknown[], chosen: Readonly<Partial<Record<BankColumn, unknown>>>) {
+  const fields = COLUMNS.map(([column, label]) => {
+    const options = headers.map(
+      (heading) =>
+        html`<option dir="auto" data-no-i18n value="${heading}" ${safeHtml(heading === chosen[column] ? 'selected' : '')}>${heading}</option>`,
+    );
+    return html`<label class="f">${inMarkup(label)}<select name="column_${column}">
+      <option value="" data-i18n="${NOT_THERE}">${say(NOT_THERE)}</option>${safeHtml(options.join(''))}</select></label>`;
+  });
+  return safeHtml(
+    html`<div class="grid2">${safeHtml(fields.join(''))}</div>
+      <p>${safeHtml(actionButton('map', 'Preview again with these columns'))}</p>`,
+  );
+}
+
+function previewMarkup(
+  read: BankPreview,
+  name: string | undefined,
+  mapping: Partial<Record<BankColumn, string>>,
+): string {
+  const { currency, source_row_count, valid_row_count, provider_repeat_count, already_imported, delimiter } = read;
+  const amount = (minor: unknown) => amountText(minor, currency);
+  const count = Number(source_row_count);
+  const repeats = Number(provider_repeat_count);
+  const importedAt = already_imported ? String(fieldsOf(already_imported).imported_at).slice(0, 10) : '';
+  const isBlocked = Number(read.error_count) > 0 || importedAt !== '' || Number(valid_row_count) === 0;
+  const separator = delimiter === '\t' ? say('tab') : String(delimiter);
+  const shown = Math.min(read.preview.length, 200);
+  return html`<h3>${name ? ownText(name) : inMarkup('Pasted statement')}: ${inMarkup(['{count} row(s) read', { count }])}</h3>
+    ${safeHtml(
+      importedAt &&
+        html`<p class="report-error" role="alert">${inMarkup([
+          'This exact file was already imported on {date}. Importing it again is refused.',
+          { date: importedAt },
+        ])}</p>`,
+    )}
+    <p>${inMarkup([
+      'Money in {in} · Money out {out} · Net {net}',
+      { in: amount(read.inflow_minor), out: amount(read.outflow_minor), net: amount(read.source_net_minor) },
+    ])}
+      ${repeats > 0 ? inMarkup(['· {count} repeated bank transaction(s) will be stored once', { count: repeats }]) : ''}</p>
+    <details><summary>${inMarkup(['Columns used ({separator}-separated)', { separator }])}</summary>
+      ${mappingMarkup(read.headers, { ...fieldsOf(read.columns), ...filled(mapping) })}</details>
+    ${safeHtml(problemsMarkup(read))}
+    ${safeHtml(duplicatesMarkup(read, amount))}
+    ${safeHtml(shown > 0 ? html`<h3>${inMarkup(['First {count} row(s)', { count: shown }])}</h3>` : '')}
+    <div data-rows></div>
+    <div class="grid2">
+      <label class="f">${inMarkup('Rows on the paper statement (optional)')}<input name="expected_rows" inputmode="numeric" dir="ltr" data-no-voice></label>
+      <label class="f">${inMarkup('Net movement in minor units (optional)')}<input name="expected_net" inputmode="numeric" dir="ltr" data-no-voice placeholder="${read.source_net_minor}"></label>
+    </div>
+    <p>${safeHtml(
+      actionButton('import', ['Import {count} row(s)', { count: Number(valid_row_count) }], {
+        isMain: true,
+        isOff: isBlocked,
+        posts: '/bank/statements/import',
+      }),
+    )}</p>`;
+}
+
+const filled = (mapping: Partial<Record<BankColumn, string>>) =>
+  Object.fromEntries(Object.entries(mapping).filter(([, heading]) => heading));
+
+function problemsMarkup({ errors, error_count }: BankPreview): string {
+  if (errors.length === 0) return '';
+  const rows = errors.map(fieldsOf).map(({ line, column, message, phrase }) => {
+    const text = refusalText({ error: message, phrase }) ?? '';
+    return html`<tr><td>${line}</td><td data-no-i18n>${isText(column) ? column : '—'}</td><td>${say(text)}</td></tr>`;
+  });
+  return html`<h3>${inMarkup(['{count} row(s) cannot be imported', { count: Number(error_count) }])}</h3>
+    <div class="table-wrap"><table class="table">
+      <thead><tr><th>${inMarkup('Line')}</th><th>${inMarkup('Column')}</th><th>${inMarkup('Problem')}</th></tr></thead>
+      <tbody>${safeHtml(rows.join(''))}</tbody></table></div>
+    <p>${inMarkup('Fix these in the file, or change the date format or columns above, and preview again. Nothing is imported while any row is refused.')}</p>`;
+}
+
+function duplicatesMarkup({ possible_duplicates: found }: BankPreview, amount: (minor: unknown) => string): string {
+  if (found.length === 0) return '';
+  const rows = found
+    .slice(0, DUPLICATES_SHOWN)
+    .map(fieldsOf)
+    .map(
+      ({ row, date, amount_minor }) =>
+        html`<li>${inMarkup(['Row {row}: {date} · {amount}', { row: Number(row), date: fmt.date(date), amount: amount(amount_minor) }])}</li>`,
+    );
+  return html`<h3>${inMarkup(['{count} row(s) look like lines already imported', { count: found.length }])}</h3>
+    <p>${inMarkup('Same date, amount and description as a stored line. Two identical withdrawals on one day are normal, so these are imported unless you remove them from the file.')}</p>
+    <ul>${safeHtml(rows.join(''))}</ul>`;
+}
+
+const readPreviewRow = (row: unknown, at: number) => {
+  const { line, date, description, reference, amount_minor } = fieldsOf(row);
+  return {
+    id: String(at),
+    line: String(line),
+    date: String(date),
+    text: String(description ?? ''),
+    reference: String(reference ?? ''),
+    amount: String(amount_minor),
+  };
+};
+
+const rowsTable = (currency: string) =>
+  recordTable<ReturnType<typeof readPreviewRow>>('Statement rows', [
+    { title: 'Line', cell: ({ line }) => line },
+    { title: 'Date', cell: ({ date }) => fmt.date(date) },
+    { title: 'Description', cell: ({ text }) => text },
+    { title: 'Reference', cell: ({ reference }) => reference },
+    {
+      title: 'Amount',
+      cell: ({ amount }) =>
+        safeHtml(
+          html`<span class="${amount.startsWith('-') ? 'bank-out' : 'bank-in'}">${amountText(amount, currency)}</span>`,
+        ),
+      isFigure: true,
+    },
+  ]);
+
+const EXAMPLE = 'Date,Description,Amount\n2026-01-15,"Rent, January",-25000.00';
+
+const formMarkup = () => html`<h2>${inMarkup('Import a bank statement')}</h2>
+  <p class="muted">${inMarkup("Choose your bank's CSV export, or paste it. Nothing is stored until you have checked the preview and pressed Import.")}</p>
+  <div class="grid2">
+    <label class="f">${inMarkup('Statement file')}<input type="file" accept=".csv,.txt,text/csv,text/plain"></label>
+    <label class="f">${inMarkup('File encoding')}<select name="encoding">${wordOptions(ENCODINGS)}</select></label>
+    <label class="f">${inMarkup('Date format')}<select name="date_format">${wordOptions(DATE_FORMATS)}</select></label>
+    <label class="f">${inMarkup('Decimal separator')}<select name="decimal_separator">${wordOptions(SEPARATORS)}</select></label>
+    <label class="f">${inMarkup('Opening balance (minor units)')}<input name="opening" inputmode="numeric" dir="ltr" value="0" data-no-voice>
+      <small class="muted" data-amount="opening" data-no-i18n></small></label>
+    <label class="f">${inMarkup('Closing balance on the statement (minor units)')}<input name="closing" inputmode="numeric" dir="ltr" required data-no-voice>
+      <small class="muted" data-amount="closing" data-no-i18n></small></label>
+  </div>
+  <label class="f">${inMarkup('Or paste the statement')}<textarea name="paste" rows="5" class="bank-paste" dir="ltr" spellcheck="false" placeholder="${EXAMPLE}"></textarea></label>
+  <p>${safeHtml(actionButton('preview', 'Preview', { isMain: true }))}</p>
+  <div class="bank-stack" data-preview aria-live="polite"></div>`;

@@ -1,0 +1,387 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { definePage, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { openRecordView } from '../components/record-view.ts';
+import { openTabs, tabBar } from '../components/tabs.ts';
+import { addStyle } from '../core/add-style.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
+import { fmt, html, icons, isOffline, safeHtml, ui } from '../core.ts';
+import {
+  type BankAccount,
+  type BankRegister,
+  type RegisterRow,
+  readBanks,
+  readRegister,
+} from '../services/bank-account-contract.ts';
+import { registerSummary } from '../services/bank-reconciliation-values.ts';
+import { newDocumentId } from '../services/document-identity.ts';
+import { decimalString } from '../services/exact-input.ts';
+import { financialDate } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
+import { fieldsOf, isText, must, readFields } from '../services/values/answer-reading.ts';
+import { reasonOf } from '../shared/reason-of.ts';
+import look from '../styles/reconciliation.css';
+import figures from '../styles/staff-dashboard.css';
+import { mountBankImport } from './bank-import.ts';
+import { mountBankMatching } from './bank-matching.ts';
+import { openBankEntry } from './reconciliation/bank-entries.ts';
+import { renderClearedVsOutstandingReport } from './reconciliation/cleared-report.ts';
+
+const TABS = [
+  ['matching', 'Statement Matcher'],
+  ['import', 'Import Bank Statement'],
+  ['report', 'Cleared vs. Outstanding Report'],
+] as const;
+/** Links to what is pending lead to the one report. */
+const REPORTS: ReadonlySet<unknown> = new Set(['pending_cheques', 'outstanding_deposits']);
+
+/** An account and its register, which always belong together. */
+interface Fetched {
+  readonly bank: BankAccount;
+  readonly register: BankRegister;
+}
+
+/** Brings the books and the bank's statement together, and locks an account where they agree. */
+export const reconciliationPage = definePage(async (page) => {
+  const { root, params } = page;
+  addStyle(look);
+  addStyle(figures);
+  const statementDate = financialDate(params.get('statement_date') ?? undefined) ?? fiscalToday();
+  const asked = params.get('tab');
+  const banks = readBanks(await page.get('/bank-accounts'));
+  root.innerHTML = pageMarkup(banks, statementDate, REPORTS.has(asked) ? 'report' : asked);
+  const [select, date, balance] = [
+    part<HTMLSelectElement>(root, '#recBankSelect'),
+    part<HTMLInputElement>(root, '#recStmtDate'),
+    part<HTMLInputElement>(root, '#recStmtBalance'),
+  ];
+  const named = params.get('bank_account_id');
+  if (named && !banks.some(({ id }) => id === named)) {
+    select.value = '';
+    select.disabled = true;
+    part<HTMLButtonElement>(root, '#startRecBtn').disabled = true;
+    page.toast('Selected bank account is unavailable in this business.', 'error');
+    return;
+  }
+  if (named) select.value = named;
+
+  let fetched: Fetched | undefined;
+  let newest = 0;
+  /** Kept while nobody knows whether it was locked. */
+  let pending: { readonly terms: string; readonly id: string } | undefined;
+  const area = part(root, '#recMainArea');
+
+  function statementBalance(): string | undefined {
+    try {
+      const typed = decimalString(balance.value, '');
+      if (typed) return typed;
+    } catch {
+      // Said below.
+    }
+    page.toast('Enter the statement balance in digits, e.g. 12500.50', 'warn');
+    balance.focus();
+    return undefined;
+  }
+
+  /** By the day of the statement: a later one spoils nothing. */
+  const clearedIn = ({ register: { rows } }: Fetched): number[] =>
+    rows.flatMap((row, index) => (row.cleared && (row.cleared_on ?? '') <= date.value ? [index] : []));
+  const summaryOf = (of: Fetched, statement: string) =>
+    registerSummary(of.register.rows, clearedIn(of), of.register.opening, statement, of.bank.currency);
+
+  /** Account, register and figures change together, or none of them does. */
+  async function fetchRegister(bank = banks.find(({ id }) => id === select.value)): Promise<boolean> {
+    const statement = statementBalance();
+    if (statement === undefined) return false;
+    if (!bank) {
+      page.toast('Please select a bank account', 'warn');
+      return false;
+    }
+    newest += 1;
+    const own = newest;
+    try {
+      const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
+      if (own !== newest) return false;
+      const next = { bank, register };
+      const summary = summaryOf(next, statement);
+      fetched = next;
+      drawRegister(area, next, new Set(clearedIn(next)));
+      showSummary(root, bank, statement, summary);
+      return true;
+    } catch (error) {
+      if (own === newest) page.toast(['Failed to fetch register: {reason}', { reason: say(reasonOf(error)) }], 'error');
+      return false;
+    }
+  }
+
+  async function start(notice: Phrase = ''): Promise<void> {
+    if (!(await fetchRegister()) || !fetched) return;
+    const { bank } = fetched;
+    await mountBankMatching(part(root, '#recEvidence'), bank, { page, notice, onChange: () => fetchRegister(bank) });
+  }
+
+  async function finish(): Promise<void> {
+    const statement = statementBalance();
+    if (!fetched || statement === undefined) return;
+    const { bank, register } = fetched;
+    const cleared = clearedIn(fetched);
+    const summary = summaryOf(fetched, statement);
+    if (!summary.balanced) {
+      throw new Error('The statement and cleared register differ. Review the unmatched items.');
+    }
+    const record = {
+      bank_account_id: bank.id,
+      statement_date: date.value,
+      statement_balance: statement,
+      book_balance: register.closing,
+      cleared_balance: summary.balance,
+      difference: summary.difference,
+      cleared_line_ids: cleared.flatMap((index) => register.rows[index]?.line_id ?? []),
+      notes: `Reconciled ${cleared.length} items`,
+    };
+    const terms = JSON.stringify(record);
+    if (pending?.terms !== terms) pending = { terms, id: newDocumentId() };
+    const answer = fieldsOf(await page.post('/reconciliation', { id: pending.id, ...record }));
+    if (answer.id !== pending.id || answer.status !== 'completed') {
+      throw new Error('The lock was not confirmed. Look at the audit reports before trying again.');
+    }
+    pending = undefined;
+    fetched = undefined;
+    page.toast('Bank Reconciliation statement locked successfully!');
+    part(root, '#recSummaryBar').hidden = true;
+    part(root, '#recEvidence').replaceChildren();
+    area.innerHTML = lockedMarkup(bank, statement, record.statement_date);
+    part(area, 'button').focus();
+  }
+
+  const withBank = (open: (bank: BankAccount) => unknown) => () =>
+    fetched ? open(fetched.bank) : page.toast('Select a bank account first', 'warn');
+  const report = renderClearedVsOutstandingReport(page, part(root, '#reportContentArea'));
+  serveActions(page, root, {
+    fetch: () => start(),
+    fee: withBank((bank) => openBankEntry(page, bank, 'charge', date.value, () => start())),
+    interest: withBank((bank) => openBankEntry(page, bank, 'interest', date.value, () => start())),
+    async finish() {
+      try {
+        await finish();
+      } catch (error) {
+        page.toast(['Failed to record reconciliation: {reason}', { reason: say(reasonOf(error)) }], 'error');
+      }
+    },
+    next: page.redraw,
+    audit: () => showAudit(page),
+    'report-refresh': report.draw,
+    'report-print': () =>
+      printReviewedReport(part(root, '#tabReport'), {
+        ready: report.shown(),
+        reportSource: 'bankStatus',
+        isCurrent: page.active,
+        getSettings: () => page.get('/settings'),
+        offline: isOffline(),
+      }),
+  });
+  part(root, '#recControls').addEventListener('submit', (event) => {
+    event.preventDefault();
+    part(root, '#startRecBtn').click();
+  });
+  mountBankImport(part(root, '#tabImport'), {
+    page,
+    bankAccountId: () => select.value || null,
+    currency: () => banks.find(({ id }) => id === select.value)?.currency,
+  });
+
+  let last = '';
+  await openTabs(part(root, '#recTabSeg'), async (tab) => {
+    const before = last;
+    last = tab;
+    for (const [name, id] of [
+      ['matching', '#tabMatching'],
+      ['import', '#tabImport'],
+      ['report', '#tabReport'],
+    ] as const) {
+      part(root, id).hidden = name !== tab;
+    }
+    if (tab === 'report') await report.draw();
+    // What was imported meanwhile is there to be matched.
+    if (tab === 'matching' && before === 'import' && fetched) await start();
+  });
+});
+
+// What is shown
+
+function drawRegister(area: HTMLElement, { bank, register }: Fetched, cleared: ReadonlySet<number>): void {
+  area.innerHTML = html`<section class="card"><h2>${inMarkup('Match Bank Statement vs. Book Postings')}</h2><div></div></section>`;
+  const place = part(area, 'section > div');
+  const rows = register.rows.map((row, index) => ({ ...row, id: row.line_id, cleared: cleared.has(index) }));
+  if (rows.length > 0) registerTable(bank.currency).draw(place, { rows });
+  else tell(place, 'No ledger postings found for this bank account.');
+}
+
+const registerTable = (currency: string) => {
+  const side = (amount: string) => (/[1-9]/.test(amount) ? fmt.money(amount, currency) : '');
+  return recordTable<RegisterRow & { readonly id: string }>('Book postings', [
+    { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
+    {
+      title: 'Reference / Memo',
+      cell: ({ ref }) => ref || inMarkup('JE Entry'),
+      below: { title: 'Memo', cell: ({ memo }) => memo },
+    },
+    { title: 'Deposit (In)', cell: (row) => side(row.in), isFigure: true },
+    { title: 'Payment (Out)', cell: (row) => side(row.out), isFigure: true },
+    {
+      title: 'Status',
+      cell: ({ cleared }) => (cleared ? badge('Cleared', 'ok', 'check') : badge('Outstanding', 'warn')),
+    },
+  ]);
+};
+
+function showSummary(
+  root: HTMLElement,
+  { currency }: BankAccount,
+  statement: string,
+  { balance, difference, balanced }: ReturnType<typeof registerSummary>,
+): void {
+  part(root, '#recSummaryBar').hidden = false;
+  part(root, '#sumStmtEnding').textContent = fmt.money(statement, currency);
+  part(root, '#sumClearedBal').textContent = fmt.money(balance, currency);
+  const place = part(root, '#sumDiff');
+  place.className = balanced ? 'num bank-in' : 'num bank-out';
+  place.innerHTML = html`${ownText(fmt.money(difference, currency))} ${balanced ? inMarkup('(Balanced)') : ''}`;
+  part<HTMLButtonElement>(root, '#finishRecBtn').disabled = !balanced;
+}
+
+const lockedMarkup = ({ name, currency }: BankAccount, balance: string, day: string) =>
+  html`<section class="card empty" role="status">
+    ${safeHtml(icons.check)}
+    <h2>${inMarkup('Reconciliation Complete & Locked')}</h2>
+    <p>${inMarkup([
+      'Account {account} matched statement balance of {balance} on {date}.',
+      { account: name, balance: fmt.money(balance, currency), date: fmt.date(day) },
+    ])}</p>
+    ${safeHtml(actionButton('next', 'Done / Next Account', { isMain: true }))}
+  </section>`;
+
+/** What was locked before. */
+async function showAudit(page: Page): Promise<void> {
+  const dialog = page.dialog();
+  try {
+    const rows = readReconciliations(await dialog.get('/reconciliations'));
+    openRecordView(dialog, {
+      title: 'Locked Reconciliation Audit Reports',
+      draw(body) {
+        if (rows.length > 0) auditTable.draw(body, { rows });
+        else
+          body.innerHTML = ui.empty({
+            icon: 'history',
+            title: say('No reconciliation reports'),
+            hint: say('Completed reconciliation reports will be audited here.'),
+          });
+      },
+    });
+  } catch (error) {
+    page.toast(['Failed to load history: {reason}', { reason: say(reasonOf(error)) }], 'error');
+  }
+}
+
+const word = must(isText, 'Bank text is invalid');
+const RECONCILIATION = {
+  statement_date: word,
+  bank_name: word,
+  statement_balance: word,
+  book_balance: word,
+  difference: word,
+  currency: word,
+  status: word,
+};
+
+export const readReconciliations = (answer: unknown) =>
+  must(
+    Array.isArray,
+    'The reconciliations are unavailable',
+  )(answer).map((row: unknown, at: number) => ({
+    id: String(at),
+    ...readFields(fieldsOf(row), RECONCILIATION),
+  }));
+
+const auditTable = recordTable<ReturnType<typeof readReconciliations>[number]>('Locked reconciliations', [
+  { title: 'Date', cell: ({ statement_date }) => dateMarkup(statement_date) },
+  { title: 'Account', cell: ({ bank_name }) => bank_name },
+  { title: 'Statement Bal', cell: (row) => fmt.money(row.statement_balance, row.currency), isFigure: true },
+  { title: 'Book Bal', cell: (row) => fmt.money(row.book_balance, row.currency), isFigure: true },
+  {
+    title: 'Diff',
+    cell: ({ difference, currency }) =>
+      safeHtml(
+        html`<span class="${/[1-9]/.test(difference) ? 'bank-out' : 'bank-in'}">${fmt.money(difference, currency)}</span>`,
+      ),
+    isFigure: true,
+  },
+  { title: 'Status', cell: ({ status }) => badge(status, 'ok') },
+]);
+
+function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | null): string {
+  const options = banks.map(
+    ({ id, name, currency, institution, account_code }) =>
+      html`<option value="${id}" dir="auto" data-no-i18n>${[name, currency, institution || account_code].join(' · ')}</option>`,
+  );
+  const none = html`<option value="" data-i18n="No Accounts Found">${say('No Accounts Found')}</option>`;
+  const figure = (title: string, id: string) =>
+    html`<div class="tile"><small>${inMarkup(title)}</small><b class="num" id="${id}" data-no-i18n></b></div>`;
+  const head = pageHead({
+    title: 'Bank Reconciliation Engine',
+    about:
+      'Import bank statements, match ledger transactions, handle bank charges & interest, and audit cleared vs. outstanding items.',
+    buttons: actionButton('audit', 'Audit Reports', { icon: 'history', id: 'recHistoryBtn' }),
+  });
+  return html`${safeHtml(head)}
+   <div class="bank-stack">
+    <div id="recTabSeg">${safeHtml(tabBar('Bank Reconciliation Engine', TABS, tab))}</div>
+    <form class="card" id="recControls" data-no-draft>
+      <div class="grid2">
+        <label class="f">${inMarkup('Bank Account *')}<select id="recBankSelect">${safeHtml(options.join('') || none)}</select></label>
+        <label class="f">${inMarkup('Statement Ending Date *')}<input type="date" id="recStmtDate" required value="${day}"></label>
+        <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="0.00" data-no-voice></label>
+      </div>
+      <p>${safeHtml(actionButton('fetch', 'Fetch Register', { icon: 'refresh', isMain: true, id: 'startRecBtn' }))}</p>
+    </form>
+    <div class="bank-stack" id="tabMatching">
+      <section class="card" id="recSummaryBar" hidden>
+        <div class="tiles dashboard-figures">${safeHtml(
+          figure('Statement Ending', 'sumStmtEnding') +
+            figure('Cleared Balance', 'sumClearedBal') +
+            figure('Difference', 'sumDiff'),
+        )}</div>
+        <div class="card__actions">${safeHtml(
+          actionButton('fee', '+ Bank Fee', { id: 'addBankChargeBtn', posts: '/cashbook/transaction' }) +
+            actionButton('interest', '+ Interest', { id: 'addInterestBtn', posts: '/cashbook/transaction' }) +
+            actionButton('finish', 'Finish Reconciliation', {
+              id: 'finishRecBtn',
+              icon: 'check',
+              isMain: true,
+              isOff: true,
+              posts: '/reconciliation',
+            }),
+        )}</div>
+      </section>
+      <div id="recEvidence"></div>
+      <div id="recMainArea"><div class="empty">${safeHtml(icons.wallet)}<p>${inMarkup('Select a bank account and click Fetch Register to load postings and match statement evidence.')}</p></div></div>
+    </div>
+    <div id="tabImport" hidden></div>
+    <div id="tabReport" hidden>
+      <div class="page-head">
+        <div><h2 class="stmt-head">${inMarkup('Bank Cleared vs. Outstanding Items Status Report')}</h2>
+          <p class="page-sub">${inMarkup('Real-time ledger audit breakdown of cleared postings, pending cheques, and deposits in transit.')}</p></div>
+        <div class="page-head__actions">
+          ${safeHtml(actionButton('report-refresh', 'Refresh Report', { icon: 'refresh', id: 'refreshReportBtn' }))}
+          <button type="button" class="btn" data-act="report-print" id="printReportBtn" data-report-source="bankStatus" data-report-actions="print,export">${safeHtml(icons.printer)}${inMarkup('Print Status Report')}</button>
+        </div>
+      </div>
+      <div class="bank-stack" id="reportContentArea"></div>
+    </div>
+   </div>`;
+}

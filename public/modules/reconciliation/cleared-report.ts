@@ -1,0 +1,209 @@
+import { filterBar, watchFilters } from '../../components/filters.ts';
+import type { Place } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { element } from '../../core/element.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say, tell } from '../../core/phrases.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { type BankAccount, type RegisterRow, readBanks, readRegister } from '../../services/bank-account-contract.ts';
+import { bankDifference, registerTotals } from '../../services/bank-reconciliation-values.ts';
+import { plainMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+
+/** A line of a register that knows its account. */
+interface BankLine extends RegisterRow {
+  readonly id: string;
+  readonly bank: string;
+}
+
+interface Scope {
+  readonly currency: string;
+  readonly from: string;
+  readonly to: string;
+}
+
+/**
+ * What has cleared and what the banks still have to show, over all accounts of a currency. Gives what draws it anew, and whether
+ * it stands there whole.
+ */
+export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement) {
+  const today = fiscalToday();
+  let scope: Scope = { currency: summaryCurrency() ?? '', from: `${today.slice(0, 7)}-01`, to: today };
+  let newest = 0;
+  let shown: object | undefined;
+
+  async function draw(): Promise<void> {
+    newest += 1;
+    const [own, asked] = [newest, scope];
+    const isWanted = () => own === newest && host.isConnected && page.active();
+    shown = undefined;
+    if (!host.hasChildNodes()) tell(host, 'Loading Bank Status Report...');
+    try {
+      const banks = readBanks(await page.get('/bank-accounts'));
+      const lines: BankLine[] = [];
+      for (const bank of banks.filter(({ currency }) => currency === asked.currency)) {
+        if (!isWanted()) return;
+        lines.push(...(await linesOf(page, bank, asked)));
+      }
+      if (!isWanted()) return;
+      const next = element('div', {});
+      drawReport(next, lines, asked, [...new Set(banks.map(({ currency }) => currency))].sort());
+      host.replaceChildren(...next.childNodes);
+      const filters = watchFilters(part<HTMLFormElement>(host, 'form'), () => {
+        const { currency = asked.currency, from, to } = filters();
+        const now = fiscalToday();
+        scope = { currency, from: from || `${now.slice(0, 7)}-01`, to: to || now };
+        void draw();
+      });
+      shown = asked;
+    } catch (error) {
+      if (!isWanted()) return;
+      host.innerHTML = ui.empty({
+        icon: 'alert',
+        title: say('Failed to generate report'),
+        hint: say(reasonOf(error) || 'Unable to generate report'),
+      });
+    }
+  }
+
+  return { draw, shown: () => shown };
+}
+
+async function linesOf(page: Place, bank: BankAccount, { from, to }: Scope): Promise<BankLine[]> {
+  const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
+  return register.rows
+    .filter(({ entry_date }) => entry_date >= from && entry_date <= to)
+    .map((row) => ({ ...row, id: row.line_id, bank: bank.name }));
+}
+
+function drawReport(
+  host: HTMLElement,
+  lines: readonly BankLine[],
+  { currency, from, to }: Scope,
+  currencies: string[],
+) {
+  const moves = (side: 'in' | 'out') => (row: BankLine) =>
+    plainMinor(row[side], currency, 'Bank money must be exact decimal text') > 0n;
+  const cleared = lines.filter((row) => row.cleared);
+  const outstanding = lines.filter((row) => !row.cleared);
+  const [cheques, deposits] = [outstanding.filter(moves('out')), outstanding.filter(moves('in'))];
+  const done = registerTotals(cleared, currency);
+  const pending = { out: registerTotals(cheques, currency).out, in: registerTotals(deposits, currency).in };
+  const variance = bankDifference(pending.in, pending.out, currency);
+  const isBalanced = !/[1-9]/.test(variance);
+  const money = (amount: string) => fmt.money(amount, currency);
+
+  const tile = (title: string, amount: string, below: ReturnType<typeof inMarkup>, tone = '') =>
+    html`<div class="tile"><small>${inMarkup(title)}</small><b class="num ${tone}" data-no-i18n>${money(amount)}</b><small>${below}</small></div>`;
+  const counted = (message: string, count: number) => inMarkup([message, { count }]);
+  const tiles = [
+    tile(
+      'Cleared Receipts',
+      done.in,
+      counted('{count} cleared inflows', cleared.filter(moves('in')).length),
+      'bank-in',
+    ),
+    tile('Cleared Payments', done.out, counted('{count} cleared outflows', cleared.filter(moves('out')).length)),
+    tile('Pending Cheques (Outflows)', pending.out, counted('{count} uncleared cheques', cheques.length), 'bank-out'),
+    tile(
+      'Outstanding Deposits (Inflows)',
+      pending.in,
+      counted('{count} deposits in transit', deposits.length),
+      'bank-in',
+    ),
+    tile(
+      'Pending Variance',
+      variance,
+      inMarkup(isBalanced ? 'Balanced' : 'Discrepancy'),
+      isBalanced ? 'bank-in' : 'bank-out',
+    ),
+  ];
+  const section = (name: string, title: string, count: number, amount: string, word: string) =>
+    html`<section class="card">
+      <h3>${inMarkup(title)} (${count}) ${badgeOf(money(amount), word)}</h3>
+      <div data-part="${name}"></div>
+    </section>`;
+  host.innerHTML = html`${safeHtml(
+    filterBar(
+      html`<label>${inMarkup('Currency')} <select name="currency">${safeHtml(currencyOptions(currencies, currency))}</select></label>`,
+      html`<label>${inMarkup('From Date')} <input type="date" name="from" value="${from}"></label>`,
+      html`<label>${inMarkup('To Date')} <input type="date" name="to" value="${to}"></label>`,
+      html`<button type="submit" class="btn">${inMarkup('Apply Filter')}</button>`,
+    ),
+  )}
+    <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>
+    ${safeHtml(
+      section(
+        'cleared',
+        'Cleared Statement Postings',
+        cleared.length,
+        bankDifference(done.in, done.out, currency),
+        'Net',
+      ) +
+        section('outstanding', 'Outstanding Ledger Entries', deposits.length + cheques.length, variance, 'Net') +
+        section('cheques', 'Pending Cheques & Un-cleared Outflows', cheques.length, pending.out, 'Total') +
+        section('deposits', 'Outstanding Deposits & Inflows in Transit', deposits.length, pending.in, 'Total'),
+    )}`;
+
+  const show = (name: string, table: ReturnType<typeof tableOf>, rows: readonly BankLine[], empty: string) => {
+    const place = part(host, `[data-part="${name}"]`);
+    if (rows.length > 0) table.draw(place, { rows });
+    else tell(place, empty);
+  };
+  const both = [...deposits, ...cheques];
+  const amounts = { money, inTitle: 'In', outTitle: 'Out' };
+  show('cleared', tableOf('Cleared Statement Postings', amounts), cleared, 'No cleared items in selected date range.');
+  show(
+    'outstanding',
+    tableOf('Outstanding Ledger Entries', { money, inTitle: 'In (Transit)', outTitle: 'Out (Cheque)' }),
+    both,
+    // Older ones may lie before the first day.
+    'All ledger items in the selected dates are cleared.',
+  );
+  show('cheques', waitingTable('out', money), cheques, 'No pending cheques found in date range.');
+  show('deposits', waitingTable('in', money), deposits, 'No outstanding deposits found in date range.');
+}
+
+const badgeOf = (amount: string, word: string) =>
+  safeHtml(html`<span class="badge badge--plain">${ownText(amount)} ${inMarkup(word)}</span>`);
+
+const currencyOptions = (currencies: readonly string[], chosen: string) =>
+  [...new Set([...currencies, chosen])]
+    .map((code) => html`<option data-no-i18n ${safeHtml(code === chosen ? 'selected' : '')}>${code}</option>`)
+    .join('');
+
+interface Sides {
+  readonly money: (amount: string) => string;
+  readonly inTitle: string;
+  readonly outTitle: string;
+}
+
+/** An empty side stays empty, or nobody sees at once which way the money went. */
+const sideOf = (amount: string, money: Sides['money']) => (/[1-9]/.test(amount) ? money(amount) : '');
+
+const tableOf = (label: string, { money, inTitle, outTitle }: Sides) =>
+  recordTable<BankLine>(label, [
+    { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
+    { title: 'Account', cell: ({ bank }) => bank },
+    { title: 'Ref / Memo', cell: ({ ref }) => ref, below: { title: 'Memo', cell: ({ memo }) => memo } },
+    { title: inTitle, cell: (row) => sideOf(row.in, money), isFigure: true },
+    { title: outTitle, cell: (row) => sideOf(row.out, money), isFigure: true },
+  ]);
+
+function waitingTable(side: 'in' | 'out', money: Sides['money']) {
+  const [nameless, state] = side === 'out' ? ['Cheque/Payment', 'Pending Clear'] : ['Deposit', 'In Transit'];
+  return recordTable<BankLine>(state, [
+    { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
+    { title: 'Account', cell: ({ bank }) => bank },
+    {
+      title: 'Ref / Memo',
+      cell: ({ ref }) => ref || inMarkup(nameless),
+      below: { title: 'Memo', cell: ({ memo }) => memo },
+    },
+    { title: 'Amount', cell: (row) => money(row[side]), isFigure: true },
+    { title: 'Status', cell: () => badge(state, 'warn') },
+  ]);
+}
