@@ -1,6 +1,6 @@
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
-import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
+import { refuseStock } from '../../packages/database/offline/journal.ts';
 import { type OfflinePayment, writeOfflinePayment } from '../../packages/database/offline/payment.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
@@ -119,10 +119,7 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   }
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
-  const stock = accountByCode(call, STOCK);
-  // What one customer owes may be moved to another.
-  const balances = accounts.map((account, at) => (account === stock ? account : `${account}${entry.lines[at]?.party}`));
-  checkManualAccounts(balances, stock);
+  refuseStock(accounts, accountByCode(call, STOCK));
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

@@ -5,7 +5,7 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { type NewLine, reverseJournalEntry } from '../ledger/accounts/journal.ts';
 import { findAnomalies, JOURNAL, readEntry } from '../ledger/accounts/journal-list.ts';
-import { confirmDate } from '../ledger/accounts/periods.ts';
+import { confirmDate, isClosed } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
@@ -54,7 +54,7 @@ export default defineRoutes(
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
   post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
-    const reversal = reverseByHand(call, call.params.id, call.body.id);
+    const reversal = reverseByHand(call, call.params.id, { id: call.body.id });
     return {
       id: reversal.id,
       original_id: call.params.id,
@@ -63,11 +63,17 @@ export default defineRoutes(
     };
   }),
 
-  post('/journal/:id/correct', { body: record({ ...entry, reason: text(500, { min: 1 }) }) }, (call) => {
+  post('/journal/:id/correct', { body: record({ ...entry, reason: text(1000, { min: 1 }) }) }, (call) => {
     const { reason, reference } = call.body;
     const original = readEntry(call, call.params.id) ?? refuseUnknown();
     const replacement = call.body.id ?? uuidv7();
-    const reversal = reverseByHand(call, call.params.id, undefined, reason);
+    const { entry_date = call.today, date = entry_date } = call.body;
+    // On the day of the original, so that no month has both of them or neither.
+    const originalDay = String(original.date);
+    const reversal = reverseByHand(call, call.params.id, {
+      date: isClosed(call, originalDay) ? date : originalDay,
+      memo: reason,
+    });
     if (reversal.replayed && !readEntry(call, replacement)) {
       refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
     }
@@ -105,12 +111,12 @@ function postByHand(call: Call, body: Entry) {
   return posted;
 }
 
-function reverseByHand(call: Call, entryId: string, reversalId?: string, reason?: string) {
+function reverseByHand(call: Call, entryId: string, terms: Parameters<typeof reverseJournalEntry>[2]) {
   const original = readEntry(call, entryId) ?? refuseUnknown();
   if (original.source_type !== 'manual') {
     refuse(409, 'DOCUMENT_ENTRY', 'This entry belongs to a document. Take back the document instead.');
   }
-  const reversal = reverseJournalEntry(call, entryId, { id: reversalId, memo: reason });
+  const reversal = reverseJournalEntry(call, entryId, terms);
   if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
   return reversal;
 }

@@ -29,13 +29,17 @@ export interface JournalLine {
 const STOCK = '1200';
 
 /** Refuses what nobody posts by hand, here or on the server. `stock` is how the list names that account. */
+export function refuseStock(accounts: readonly string[], stock = STOCK): void {
+  if (!accounts.includes(stock)) return;
+  throw new OutboxError(
+    'STOCK_VALUE',
+    'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.',
+  );
+}
+
+/** Where an amount goes from one account to another, the two must differ as well. */
 export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
-  if (accounts.includes(stock)) {
-    throw new OutboxError(
-      'STOCK_VALUE',
-      'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.',
-    );
-  }
+  refuseStock(accounts, stock);
   if (new Set(accounts).size < 2) {
     throw new OutboxError('ONE_ACCOUNT', 'An entry moves an amount between two accounts at least.');
   }

@@ -8,14 +8,16 @@ import type { Call } from '../../http/route.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 
 /** Refuses a document date that lies in a closed period. */
-export function checkPeriod({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): void {
-  const closed = book.get(
-    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'",
-    [tenant.id, date],
-  );
-  if (closed)
+export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant'>, date: string): void {
+  if (isClosed(call, date))
     refuse(409, 'PERIOD_CLOSED', ['The fiscal period of {date} is closed. Choose a date in an open period.', { date }]);
 }
+
+export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>
+  book.get(
+    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'",
+    [tenant.id, date],
+  ) !== undefined;
 
 /** Asks the person to confirm a document date that is far ahead. */
 export function confirmDate({ today, headers }: Call, date: string): void {

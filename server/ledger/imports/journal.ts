@@ -1,3 +1,4 @@
+import { checkManualAccounts } from '../../../packages/database/offline/journal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, id, optional, record, text, whole } from '../../http/read.ts';
@@ -28,14 +29,16 @@ export const importJournal = rowImport(entry, (call) => (row) => {
     needParty(call, account, undefined);
     return { account, memo };
   };
+  const [debited, credited] = [lineOn(row.debit_account), lineOn(row.credit_account)];
+  checkManualAccounts([debited.account, credited.account]);
   postJournal(call, {
     id: entryId,
     date,
     reference: reference?.trim() || undefined,
     memo,
     lines: [
-      { ...lineOn(row.debit_account), debit: amount },
-      { ...lineOn(row.credit_account), credit: amount },
+      { ...debited, debit: amount },
+      { ...credited, credit: amount },
     ],
   });
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });

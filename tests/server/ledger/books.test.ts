@@ -134,8 +134,33 @@ test('what one customer owes can be moved to another', async ({ server }) => {
     { account_id, party_id: ali.id, credit: '40' },
   ];
   expect(await owner.post('/journal', { lines })).toMatchObject({ replayed: false });
+  // The form lets it be posted: the notes of the lines may say why.
   const itself = lines.map((line) => ({ ...line, party_id: ali.id }));
-  await expect(owner.post('/journal', { lines: itself })).rejects.toMatchObject({ code: 'ONE_ACCOUNT' });
+  expect(await owner.post('/journal', { lines: itself })).toMatchObject({ replayed: false });
+});
+
+test('a correction leaves every month with what was right', async ({ server }) => {
+  const owner = await server.signUp();
+  const accounts = await accountsOf(owner);
+  const rent = (amount: string) => [
+    { account_id: accounts.get('6100').id, debit: amount },
+    { account_id: accounts.get('1000').id, credit: amount },
+  ];
+  const spent = async (month: string) => (await owner.get(`/ledger/pl?from=${month}-01&to=${month}-28`)).expense;
+  const first = await owner.post('/journal', { date: '2026-01-05', lines: rent('900') });
+  const correct = (id: string, entry_date: string, amount: string) =>
+    owner.post(`/journal/${id}/correct`, { entry_date, reason: 'r'.repeat(1000), lines: rent(amount) });
+  const { replacement_id } = await correct(first.id, '2026-01-05', '90');
+  expect([await spent('2026-01'), await spent('2026-03')]).toEqual(['90.00', '0.00']);
+
+  // What is closed stays as it is: the month that takes the replacement also takes the original back.
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const january = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2026-01-01');
+  await owner.post(`/fiscal-periods/${january.id}/close`, {});
+  await expect(correct(replacement_id, '2026-01-05', '95')).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
+  await correct(replacement_id, '2026-02-03', '95');
+  expect([await spent('2026-01'), await spent('2026-02'), await spent('2026-03')]).toEqual(['90.00', '5.00', '0.00']);
 });
 
 test('a journal that can not be right is refused whole', async ({ server }) => {
@@ -150,7 +175,6 @@ test('a journal that can not be right is refused whole', async ({ server }) => {
     ['INVALID_AMOUNT', { lines: [{ ...cash, debit: '100.001' }, equity] }],
     ['PARTY_REQUIRED', { lines: [cash, receivable] }],
     ['STOCK_VALUE', { lines: [cash, { ...equity, account_id: accounts.get('1200').id }] }],
-    ['ONE_ACCOUNT', { lines: [cash, { ...equity, account_id: cash?.account_id }] }],
     ['ACCOUNT_NOT_FOUND', { lines: [{ ...cash, account_id: randomUUID() }, equity] }, 404],
     ['FUTURE_DATE_CONFIRMATION_REQUIRED', { date: '2026-04-10' }],
     ['CURRENCY_MISMATCH', { currency: 'USD' }],
