@@ -21,15 +21,16 @@ interface Movement {
   readonly title: string;
   /** What the other account is. */
   readonly class: AccountClass;
-  readonly sub?: string;
+  /** Under what it may stand there; anywhere when absent. */
+  readonly subs?: readonly string[];
   readonly isMoneyIn?: true;
 }
 
 const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
   ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true }],
   ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true }],
-  ['asset', { title: 'Asset purchase', class: 'asset', sub: 'Fixed Asset' }],
-  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', sub: 'Capital' }],
+  ['asset', { title: 'Asset purchase', class: 'asset', subs: ['Fixed Asset'] }],
+  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings'] }],
   ['other-payment', { title: 'Other payment', class: 'expense' }],
 ]);
 
@@ -70,7 +71,10 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     const sources = heads.filter(({ s }) => s === MONEY);
     const others = heads.filter(
       (head) =>
-        head.k === wanted.class && head.s !== MONEY && !jvControlKind(head) && (!wanted.sub || head.s === wanted.sub),
+        head.k === wanted.class &&
+        head.s !== MONEY &&
+        !jvControlKind(head) &&
+        (wanted.subs?.includes(head.s ?? '') ?? true),
     );
     shell.closeSheets();
     if (sources.length === 0 || others.length === 0) {
