@@ -4,6 +4,7 @@ import { focusAgain } from '../core/keep-focus.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Actions, actionButton, serveActions } from './actions.ts';
 import type { Identified } from './draw-rows.ts';
@@ -70,6 +71,8 @@ export function openRegister<List extends Listed<Identified>>(
   let shown: List | undefined;
   let number = 1;
   let newest = 0;
+  /** The server hasn't said what is shown: it is an offline copy, or the reason why there is nothing. */
+  let awaits: 'newer' | 'any' | undefined;
   /** Where the focus was when its control was drawn over. */
   let left: { readonly control: Element; readonly before: Element } | undefined;
 
@@ -90,9 +93,14 @@ export function openRegister<List extends Listed<Identified>>(
     if (isFirst) wait();
     const stopWaiting = isFirst || keepsRows ? undefined : browserPlatform().timers.after(SKELETON_AFTER_MS, wait);
     if (!keepsRows) about?.();
+    let isCopy = false;
+    const stopHearing = listen(window, 'zarlen:offline-copy', () => {
+      isCopy = true;
+    });
     try {
       const list = await read(asked);
       if (!isWanted()) return;
+      awaits = isCopy ? 'newer' : undefined;
       shown = list;
       // The last record of the last page has gone.
       const last = lastPage(list, asked);
@@ -100,14 +108,21 @@ export function openRegister<List extends Listed<Identified>>(
       show((next) => (list.rows.length > 0 ? draw(next, list) : drawEmpty(next)));
       about?.(list);
     } catch (error) {
-      if (!isWanted()) return;
+      // An old list is better than none.
+      if (!isWanted() || (keepsRows && awaits === 'newer')) return;
+      awaits = 'any';
       about?.();
       show((next) => failure(next, error, () => void ask(asked)));
       // The next visit reads again.
       host.dataset.readingFailed = '';
     } finally {
+      stopHearing();
       stopWaiting?.();
     }
+  }
+
+  for (const event of ['zarlen:server-reached', 'zarlen:online-session-ready'] as const) {
+    listen(window, event, () => awaits && ask(number, true), { signal: page.signal });
   }
 
   function drawEmpty(next: HTMLElement): void {

@@ -38,7 +38,7 @@ const DRAWINGS: Readonly<Record<string, (tab: StatementTab) => Promise<void>>> =
 };
 
 /** Whatever is posted anywhere makes the figures on the screen old. */
-const CHANGES = ['zarlen:server-write', 'zarlen:remote-change', 'online'] as const;
+const CHANGES = ['zarlen:server-write', 'zarlen:remote-change', 'online', 'zarlen:server-reached'] as const;
 
 /** The statements of the ledger, to read, to print and to take along. Nothing is changed here. */
 export const ledgerPage = definePage(async (page) => {

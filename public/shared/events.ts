@@ -45,6 +45,8 @@ export interface PageEvents {
   'zarlen:server-write': undefined;
   'zarlen:remote-change': undefined;
   'zarlen:server-answer': undefined;
+  /** The server answers again after a time without a connection, whatever the browser said of it. */
+  'zarlen:server-reached': undefined;
   'zarlen:server-warnings': readonly ServerWarning[];
   'zarlen:command-result': CommandResult;
   'zarlen:recovery-changed': undefined;

@@ -4,6 +4,7 @@ import { rowAction, serveActions } from '../../public/components/actions.ts';
 import { definePage } from '../../public/components/page.ts';
 import { recordCards } from '../../public/components/record-cards.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../../public/components/register.ts';
+import { send } from '../../public/shared/events.ts';
 
 interface Job {
   readonly id: string;
@@ -80,4 +81,27 @@ test('a button of a record does what its list says, and not what the page does u
   await open(async () => ({ rows: jobsFrom(0, 3) }));
   button('Open job-1').click();
   expect(opened).toEqual(['job-1']);
+});
+
+test('a list that came from an offline copy, or not at all, is read again once the server answers', async () => {
+  const answers = [
+    () => {
+      send(window, 'zarlen:offline-copy', { path: '/jobs', saved_at: '2026-03-10T09:00:00Z' });
+      return jobsFrom(1, 1);
+    },
+    () => {
+      throw new Error('Not signed in yet');
+    },
+    () => jobsFrom(1, 2),
+  ];
+  const read = vi.fn(async () => ({ rows: answers.shift()?.() ?? [] }));
+  await open(read);
+  send(window, 'zarlen:server-reached');
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  expect(shown()).toEqual(['job-1']);
+  send(window, 'zarlen:online-session-ready');
+  await vi.waitFor(() => expect(shown()).toEqual(['job-1', 'job-2']));
+  // What the server said stays.
+  send(window, 'zarlen:server-reached');
+  expect(read).toHaveBeenCalledTimes(3);
 });

@@ -1,5 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 
@@ -190,6 +190,7 @@ export class NetworkManager {
     this.#record('online_transition', { timestamp });
     this.#notify({ status: 'online', timestamp });
     if (this.autoSyncEnabled) this.#notify({ status: 'auto_sync_triggered' });
+    send(this.#platform.page, 'zarlen:server-reached');
   }
 
   #goOffline(): void {
