@@ -83,6 +83,18 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const rent = { title: 'Rent', frequency: 'Monthly', amount: '50', next_run_date: '2026-04-01' };
   await add('/recurring', { ...rent, debit_account_id: costs, credit_account_id: cash });
   await owner.post('/cashbook/move', { from: bank, to: till.id, amount: '10' });
+  const statement = {
+    ...{
+      bank_account_id: bank,
+      date_format: 'YYYY-MM-DD',
+      decimal_separator: '.',
+      content: 'Date,Amount\n2026-03-10,-10',
+    },
+    ...{ opening_balance_minor: '50000', closing_balance_minor: '49000' },
+  };
+  const { preview_token } = await owner.post('/bank/statements/import', { ...statement, dry_run: true });
+  const stored = await owner.post('/bank/statements/import', { ...statement, dry_run: false, preview_token });
+  shop['/bank/statements'] = stored.statement_id;
   const employee_id = await add('/employees', { employee_no: 'E1', name: 'Imran' });
   const lent = { amount_minor: '20000', installment_minor: '5000', from_account: 'cash' };
   await add('/payroll/advances', { employee_id, ...lent });

@@ -15,6 +15,12 @@ import { readBom } from '../../public/modules/manufacturing/bom.ts';
 import { readBomRows } from '../../public/modules/manufacturing/bom-row.ts';
 import { readOrderDetail, readOrderRow } from '../../public/modules/manufacturing/order-row.ts';
 import { readWorkCentres } from '../../public/modules/manufacturing/work-centres.ts';
+import {
+  postingsOf,
+  readStatementLines,
+  readStatements,
+  readSuggestions,
+} from '../../public/modules/reconciliation/statement-rows.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readServices } from '../../public/modules/services/service-row.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
@@ -56,6 +62,7 @@ import { readQuotations } from '../../public/services/parties/quotation-contract
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { readBankAttention } from '../../public/services/reports/business-checks.ts';
 import { readDailyBriefing } from '../../public/services/reports/daily-briefing.ts';
 import { dashboardExpenses } from '../../public/services/reports/dashboard-expenses.ts';
 import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
@@ -106,10 +113,16 @@ const READERS: Readonly<Record<string, Reader>> = {
     readTaxAccounts(answer).length &&
     linkableLedgerAccounts(answer, []),
   '/appointments/:id': (answer, id) => readServiceRecord(answer, id, true),
+  '/bank/reconciliation-summary': (answer, _id, shop) => [
+    readBankAttention(answer, { id: shop['/bank-accounts'] ?? '' }, '2026-03-31'),
+  ],
+  '/bank/statements': readStatements,
+  '/bank/statements/:id/lines': readStatementLines,
+  '/bank/statements/:id/suggestions': readSuggestions,
   '/bank-accounts': readBanks,
   '/bank-accounts/:id/register': async (answer, id, _shop, owner) => {
     const bank = readBanks(await owner.get('/bank-accounts')).find((one) => one.id === id);
-    return bank && readRegister(answer, bank).rows;
+    return bank && postingsOf(readRegister(answer, bank).rows);
   },
   '/bills': readBillList,
   '/bills/:id': readBillDetail,
@@ -230,8 +243,10 @@ const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to
 
 const MONTH = '?from=2026-03-01&to=2026-03-31';
 
-/** What these want to be asked. */
+/** What these want to be asked. A path in braces stands for the record that was made there. */
 const QUESTIONS: Readonly<Record<string, string>> = {
+  '/bank/reconciliation-summary': '?bank_account_id={/bank-accounts}&as_of=2026-03-31',
+  '/bank/statements': '?bank_account_id={/bank-accounts}',
   '/dashboard': '?from=2026-03-01&to=2026-03-31',
   '/budget-plans': '?period=2026-03',
   '/budgets': '?period=2026-03',
@@ -266,7 +281,8 @@ test('every address answers in a business that has used everything, and the page
     const id = shop[root] ?? '';
     const record = path.replace(':id', id);
     const address = record.replace(':paymentId', shop[record.replace('/:paymentId', '')] ?? '');
-    const answer = await owner.send('GET', `${address}${QUESTIONS[path] ?? ''}`);
+    const question = (QUESTIONS[path] ?? '').replace(/\{(.+)\}/, (_, made) => shop[made] ?? '');
+    const answer = await owner.send('GET', `${address}${question}`);
     // There may be no such record here; there is never a failure.
     const isThere = id !== '' || !path.includes('/:');
     expect(isThere ? [200] : [200, 404, 409, 422], `${path}: ${answer.status}`).toContain(answer.status);
