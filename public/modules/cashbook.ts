@@ -28,6 +28,7 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
+import figures from '../styles/staff-dashboard.css';
 import { bankModal } from './cashbook/bank-account-form.ts';
 import { bankingTxModal, moveModal } from './cashbook/movement-forms.ts';
 
@@ -44,6 +45,7 @@ interface AccountList extends Listed<Account> {
 
 /** The cash and bank accounts, what lies in each, and all that went through the one that is chosen. */
 export const cashbookPage = definePage(async (page) => {
+  addStyle(figures);
   addStyle(look);
   const { root } = page;
   // The figures may be a copy while the server is out of reach. What is changed is the server's.
@@ -283,7 +285,7 @@ function pageMarkup(): string {
   });
   return html`${safeHtml(head)}
     <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
-    <div class="tiles money-figures" data-funds></div>
+    <div class="tiles dashboard-figures" data-funds></div>
     <div class="money-panels">
       <section class="card">
         <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>

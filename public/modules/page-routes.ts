@@ -23,6 +23,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/purchases': async () => (await import('./purchases.ts')).purchasesPage,
   '/bills': async () => (await import('./bills.ts')).billsPage,
   '/cashbook': async () => (await import('./cashbook.ts')).cashbookPage,
+  '/expenses': async () => (await import('./expenses.ts')).expensesPage,
   '/returns': async () => (await import('./returns.ts')).returnsPage,
   '/accounts': async () => (await import('./accounts.ts')).accountsPage,
   '/journal': async () => (await import('./journal.ts')).journalPage,

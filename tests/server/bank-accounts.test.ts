@@ -47,3 +47,37 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
     currency: 'USD',
   });
 });
+
+test('a register has the balance of the ledger at the end of every day, also of days that were entered late', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const [cash] = await owner.get('/payment-sources');
+  const till = await owner.post('/bank-accounts', { account_id: cash.id, name: 'Till' });
+  const meezan = { name: 'Meezan', code: '1015', opening_balance: '500', opening_balance_date: '2026-03-02' };
+  const bank = await owner.post('/bank-accounts', meezan);
+  const move = { from: bank.id, to: till.id, amount: '100', transfer_fee: '5' };
+  const { id: late } = await owner.post('/cashbook/move', { ...move, date: '2026-03-09' });
+  await owner.post('/cashbook/move', { ...move, amount: '30.25', date: '2026-03-04' });
+  await owner.post('/cashbook/transaction', {
+    type: 'deposit',
+    bank_account_id: bank.id,
+    amount: '20',
+    date: '2026-03-04',
+  });
+  await owner.post(`/cashbook/${late}/reverse`, {});
+  const toItself = { type: 'deposit', bank_account_id: till.id, amount: '20' };
+  await expect(owner.post('/cashbook/transaction', toItself)).rejects.toMatchObject({ code: 'SAME_ACCOUNT' });
+
+  for (const { id, account_id } of [till, bank]) {
+    const { rows, closing_balance } = await owner.get(`/bank-accounts/${id}/register`);
+    const days = [...new Set<string>(rows.map((row: Answer) => row.entry_date))];
+    expect(days.length).toBeGreaterThan(2);
+    for (const day of days) {
+      const { totals } = await owner.get(`/ledger/gl/${account_id}?to=${day}`);
+      const { balance } = rows.findLast((row: Answer) => row.entry_date === day);
+      expect([day, balance]).toEqual([day, totals.closing_balance]);
+    }
+    expect(closing_balance).toBe(rows.at(-1).balance);
+  }
+});

@@ -115,6 +115,12 @@ test('an expense is paid or owed, with its tax apart', async ({ server }) => {
   await expect(owner.post('/expenses', expense({ payment_method: 'ap' }))).rejects.toMatchObject({
     code: 'SUPPLIER_REQUIRED',
   });
+  // What was taken back is listed, and counts in no sum.
+  const shown = await owner.get('/expenses?q=ravi&page=1&pageSize=1');
+  expect(shown).toMatchObject({ total: 1, rows: [{ status: 'void' }], categories: [] });
+  expect((await owner.get('/expenses?page=1&pageSize=1')).categories).toEqual([
+    { category: 'rent', count: 1, total: '100.00' },
+  ]);
 
   // Its first rate starts a day later.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: 17, valid_from: '2026-03-11' });

@@ -9,6 +9,7 @@ import {
 } from '../../packages/accounting-core/offline-sales-context.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { readActivity, readBudgets, readPlans } from '../../public/modules/budgeting/budget-rows.ts';
+import { readExpenseList } from '../../public/modules/expenses/expense-list.ts';
 import { readAging } from '../../public/modules/ledger/aging-rows.ts';
 import { readAssets } from '../../public/modules/ledger/asset-rows.ts';
 import { readBom } from '../../public/modules/manufacturing/bom.ts';
@@ -159,6 +160,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/delivery-notes/:id': readGoodsReceivedNote,
   '/fiscal-periods': (answer) => each(answer, readFiscalPeriod),
   '/fiscal-periods/policy': isPeriodPolicy,
+  '/expenses': async (_answer, _id, _shop, owner) => readExpenseList(await owner.get('/expenses?page=1')).rows,
   '/fixed-assets': readAssets,
   '/invoices': readInvoiceList,
   '/invoices/:id': readInvoiceDetail,

@@ -12,7 +12,7 @@ export interface MissingScreenFunctions {
   /** Whether a path of the book server's screens has one. */
   hasRoute(path: string): boolean;
   /**
-   * Opens what does the work of a screen that is missing, or can't do it now. False when the screen does, or nothing else.
+   * Opens what does the work of a screen that can't do it now. False when the screen does, or nothing else.
    * Who only comes back to a screen that is there gets no form for it.
    */
   openInstead(id: string, isReturn?: boolean): boolean;
@@ -25,11 +25,11 @@ declare module './context.ts' {
 /** Nobody can run reports of their own yet. */
 const EMPTY = ['builder'];
 
-/** The form that does the work of a screen that is missing. */
-const INSTEAD: Readonly<Record<string, string>> = { quickexpense: 'payout' };
-
-/** What does it while the server is out of reach: here goods that come in are in stock at once. */
-const INSTEAD_OFFLINE: Readonly<Record<string, string>> = { quickpurchase: 'grn' };
+/** The forms that do the work of a screen while the server is out of reach. There, goods that come in are in stock at once. */
+const INSTEAD_OFFLINE: Readonly<Record<string, { readonly form: string; readonly module?: 'inventory' }>> = {
+  quickpurchase: { form: 'grn', module: 'inventory' },
+  quickexpense: { form: 'payout' },
+};
 
 /** Where the day's work is while the dashboard is empty. */
 const WAYS = [
@@ -44,12 +44,12 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
     hasScreen,
     hasRoute: hasPage,
     openInstead(id, isReturn = false) {
-      const hasGoods = shell.merchantHasModule('inventory');
+      const { form, module } = INSTEAD_OFFLINE[id] ?? {};
       const isConnected = shell.S.online && globalThis.ZarlenUploader?.isAuthenticated();
-      const offline = !isConnected && !isReturn && hasGoods && shell.mayOpen(id) ? INSTEAD_OFFLINE[id] : undefined;
-      const form = offline ?? (hasScreen(id) ? undefined : INSTEAD[id]);
-      if (form) shell.callIfThere('openForm', form);
-      return form !== undefined;
+      if (!form || isReturn || isConnected || !shell.mayOpen(id)) return false;
+      if (module && !shell.merchantHasModule(module)) return false;
+      shell.callIfThere('openForm', form);
+      return true;
     },
   };
 }
@@ -59,13 +59,8 @@ export function coverMissingScreens(shell: Shell): void {
   const { $ } = shell;
   const missing = missingScreens(shell);
   const deadEnds = missing
-    .filter((id) => !INSTEAD[id] && id !== 'dashboard')
+    .filter((id) => id !== 'dashboard')
     .flatMap((id) => [`[data-go="${id}"]`, `[data-daily="go"][data-value="${id}"]`]);
-  // The form that stands in has a button of its own then.
-  for (const id of missing) {
-    const form = INSTEAD[id];
-    if (form) deadEnds.push(`#createSheet:has(.entry-tile[data-sheet="${form}"]) .q[data-go="${id}"]`);
-  }
   if (!globalThis.ZarlenAiEntry) deadEnds.push('[data-sheet="aientry"]');
   // Spoken words would only be told that nobody can review them.
   if (!shell.offers('loadCommandReview')) deadEnds.push('#zarlenMic', '[data-say-it]');

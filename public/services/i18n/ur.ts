@@ -4277,6 +4277,171 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'واپسی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
   'The reviewed invoice is unavailable. Interpret it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
 
+  // Cash and bank accounts
+  'No linked accounts yet': 'ابھی کوئی اکاؤنٹ نہیں جوڑا گیا',
+  'Balances unavailable': 'بیلنس دستیاب نہیں',
+  'Primary account was not confirmed': 'مرکزی اکاؤنٹ کی تصدیق نہیں ہوئی',
+  'Account register': 'اکاؤنٹ کا رجسٹر',
+  'Reconnect before linking an account.': 'اکاؤنٹ جوڑنے سے پہلے انٹرنیٹ بحال کریں۔',
+  'The link was not confirmed. Reload the accounts before trying again.':
+    'جوڑنے کی تصدیق نہیں ہوئی۔ دوبارہ کوشش سے پہلے اکاؤنٹ تازہ کریں۔',
+  'Reviewed bank records are no longer available.': 'جن بینک اکاؤنٹس کا جائزہ لیا گیا تھا وہ اب دستیاب نہیں۔',
+  'Current bank registers are unavailable offline. Open Cash & bank for the books on this device.':
+    'بینک کے رجسٹر انٹرنیٹ کے بغیر نہیں کھلتے۔ اس ڈیوائس کے کھاتوں کے لیے "کیش اور بینک" کھولیں۔',
+  'Some registers are unavailable. Loaded account balances remain visible.':
+    'کچھ رجسٹر دستیاب نہیں۔ باقی اکاؤنٹس کا بیلنس نظر آ رہا ہے۔',
+  'Last loaded server data': 'سرور سے آخری بار پڑھا گیا حال',
+  'No accounts are linked here yet, and the ledger accounts could not be checked: {reason}':
+    'یہاں ابھی کوئی اکاؤنٹ نہیں، اور لیجر کے کھاتے نہیں دیکھے جا سکے: {reason}',
+  'Your ledger has cash or bank accounts that are not linked here yet. Link one to see its register and reconcile it; its balance comes from the ledger and nothing is posted.':
+    'آپ کے لیجر میں کیش یا بینک کے ایسے کھاتے ہیں جو یہاں نہیں جوڑے گئے۔ رجسٹر دیکھنے اور ملان کے لیے کوئی کھاتہ جوڑیں؛ بیلنس لیجر سے آتا ہے اور کچھ نیا درج نہیں ہوتا۔',
+  'No cash or bank accounts yet. Add an account with its genuine opening balance.':
+    'ابھی کوئی کیش یا بینک اکاؤنٹ نہیں۔ اصل ابتدائی بیلنس کے ساتھ اکاؤنٹ شامل کریں۔',
+  'Total unavailable': 'کل رقم دستیاب نہیں',
+  'Funds across listed accounts': 'ان اکاؤنٹس میں کل رقم',
+  Primary: 'مرکزی',
+  'Set primary': 'مرکزی بنائیں',
+  'Link this account': 'یہ کھاتہ جوڑیں',
+  'Ledger accounts not listed here yet:': 'لیجر کے کھاتے جو یہاں نہیں:',
+  'Ledger accounts you can link:': 'لیجر کے کھاتے جو جوڑے جا سکتے ہیں:',
+  'No account selected.': 'کوئی اکاؤنٹ نہیں چنا گیا۔',
+  'Offline · last loaded server data': 'آف لائن · سرور سے آخری بار پڑھا گیا حال',
+  'all recorded dates': 'تمام تاریخیں',
+  'Balance before listed entries': 'ان اندراجات سے پہلے کا بیلنس',
+  'Current book balance': 'کھاتے کا موجودہ بیلنس',
+  'No recorded movements in this account.': 'اس اکاؤنٹ میں کوئی لین دین درج نہیں۔',
+  'Reference / memo': 'حوالہ / نوٹ',
+  'Statement match': 'اسٹیٹمنٹ سے ملان',
+  Matched: 'مل گیا',
+  'Not matched': 'نہیں ملا',
+  'Cash and bank accounts': 'کیش اور بینک اکاؤنٹ',
+  'Current ledger balances and recorded bank movements.': 'لیجر کے موجودہ بیلنس اور بینک کا درج لین دین۔',
+  'Record movement': 'لین دین لکھیں',
+  'Loading current accounts…': 'اکاؤنٹ پڑھے جا رہے ہیں…',
+  'Edit account': 'اکاؤنٹ میں تبدیلی',
+  'Add cash or bank account': 'کیش یا بینک اکاؤنٹ شامل کریں',
+  'Add Bank Account': 'بینک اکاؤنٹ شامل کریں',
+  'Saving reviewed details…': 'تفصیل محفوظ ہو رہی ہے…',
+  'A nonzero foreign-currency opening needs an explicit FX journal.':
+    'غیر ملکی کرنسی کا ابتدائی بیلنس الگ جرنل سے درج ہوتا ہے۔',
+  'Posted opening balances and currency cannot be edited here.':
+    'درج شدہ ابتدائی بیلنس اور کرنسی یہاں نہیں بدلے جا سکتے۔',
+  'This is the primary account.': 'یہ مرکزی اکاؤنٹ ہے۔',
+  'Save details': 'تفصیل محفوظ کریں',
+  'Reconnect before saving to the book.': 'کھاتے میں محفوظ کرنے سے پہلے انٹرنیٹ بحال کریں۔',
+  'Save not confirmed. Check the account list and register before creating another opening or movement.':
+    'محفوظ ہونے کی تصدیق نہیں ہوئی۔ نیا بیلنس یا لین دین لکھنے سے پہلے اکاؤنٹس کی فہرست اور رجسٹر دیکھ لیں۔',
+  'Account save was not confirmed': 'اکاؤنٹ محفوظ ہونے کی تصدیق نہیں ہوئی',
+  'Saved account details were not confirmed': 'محفوظ تفصیل کی تصدیق نہیں ہوئی',
+  'Account name *': 'اکاؤنٹ کا نام *',
+  'Bank / institution (optional)': 'بینک / ادارہ (ضروری نہیں)',
+  'Ledger code *': 'لیجر کوڈ *',
+  'Currency *': 'کرنسی *',
+  'Opening date *': 'ابتدائی تاریخ *',
+  'Opening balance *': 'ابتدائی بیلنس *',
+  'Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.':
+    'اس تاریخ کا اصل بیلنس لکھیں۔ غیر ملکی کرنسی کا ابتدائی بیلنس الگ جرنل سے درج ہوتا ہے۔',
+  'Set as primary account': 'مرکزی اکاؤنٹ بنائیں',
+  'No account in the business currency is available.': 'کاروبار کی کرنسی میں کوئی اکاؤنٹ نہیں۔',
+  'Record bank movement': 'بینک کا لین دین لکھیں',
+  Movement: 'لین دین',
+  'Amount *': 'رقم *',
+  'Posted movement was not confirmed': 'درج لین دین کی تصدیق نہیں ہوئی',
+  'Choose a current account': 'موجودہ اکاؤنٹ چنیں',
+  'Choose a bank account: the cash ledger is the other side already.':
+    'بینک اکاؤنٹ چنیں: دوسری طرف پہلے سے کیش کھاتہ ہے۔',
+  'Add two accounts in the business currency before transferring.':
+    'منتقلی سے پہلے کاروبار کی کرنسی میں دو اکاؤنٹ شامل کریں۔',
+  'Transfer between accounts': 'اکاؤنٹس کے درمیان منتقلی',
+  '{currency}. The amount moved is separate from any bank fee.':
+    '{currency}۔ بینک کی فیس منتقل ہونے والی رقم سے الگ ہے۔',
+  'Transfer fee': 'منتقلی کی فیس',
+  'Record transfer': 'منتقلی لکھیں',
+  'Posted transfer was not confirmed': 'درج منتقلی کی تصدیق نہیں ہوئی',
+  'Choose two different current accounts': 'دو الگ موجودہ اکاؤنٹ چنیں',
+  'Retry same movement': 'وہی لین دین دوبارہ بھیجیں',
+  'Transfer recorded': 'منتقلی درج ہو گئی',
+  'Movement recorded': 'لین دین درج ہو گیا',
+  'Confirm bank movement': 'بینک کے لین دین کی تصدیق',
+  'Confirm movement': 'لین دین کی تصدیق کریں',
+  'Record {amount} on {date} with the selected accounts? This records a journal; it does not initiate a provider transfer.':
+    'چنے ہوئے اکاؤنٹس میں {date} کو {amount} درج کریں؟ یہ صرف کھاتے کا اندراج ہے؛ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
+  'Record {amount} on {date} with the selected accounts and fee {fee}? This records a journal; it does not initiate a provider transfer.':
+    'چنے ہوئے اکاؤنٹس میں {date} کو {amount} اور فیس {fee} درج کریں؟ یہ صرف کھاتے کا اندراج ہے؛ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
+  '{currency}. Deposits and withdrawals move funds to or from the existing cash ledger; they are not owner capital or expenses. Use Transfer for two listed accounts.':
+    '{currency}۔ رقم جمع کرانے یا نکلوانے سے کیش کھاتے کی رقم کم یا زیادہ ہوتی ہے؛ یہ مالک کا سرمایہ یا خرچ نہیں۔ دو اکاؤنٹس کے درمیان "منتقلی" استعمال کریں۔',
+  'Cash deposited to bank': 'بینک میں کیش جمع کرایا',
+  'Cash withdrawn from bank': 'بینک سے کیش نکلوایا',
+  'Bank charge': 'بینک کی کٹوتی',
+  'Interest received': 'ملنے والا منافع',
+  'Date *': 'تاریخ *',
+  'Cash is deposited into a bank account, or withdrawn from one.':
+    'کیش بینک اکاؤنٹ میں جمع ہوتا ہے یا اس سے نکلوایا جاتا ہے۔',
+
+  // Expenses
+  'No expenses yet': 'ابھی کوئی خرچ نہیں',
+  'Record rent, bills, salaries…': 'کرایہ، بل، تنخواہیں لکھیں…',
+  'Expenses are not available offline': 'خرچے انٹرنیٹ کے بغیر دستیاب نہیں',
+  'Review this expense in the current business.': 'اس خرچ کا جائزہ موجودہ کاروبار میں لیں۔',
+  'No figures are shown. Open this screen once while online to keep a copy on this device; expenses recorded on this phone are in its own book.':
+    'کوئی رقم نہیں دکھائی جا رہی۔ اس ڈیوائس پر نقل رکھنے کے لیے یہ صفحہ ایک بار انٹرنیٹ کے ساتھ کھولیں؛ اس فون پر لکھے خرچے اس کے اپنے کھاتے میں ہیں۔',
+  What: 'کیا',
+  'Cannot save this document offline. The id is kept — connect and save again.':
+    'یہ دستاویز انٹرنیٹ کے بغیر محفوظ نہیں ہو سکتی۔ اس کا نمبر برقرار ہے — انٹرنیٹ بحال کر کے دوبارہ محفوظ کریں۔',
+  'Expense reversed. Enter the replacement.': 'خرچ واپس لے لیا گیا۔ اب درست خرچ لکھیں۔',
+  'Posted expenses cannot be edited in place. Post a reversing journal and void this expense, then enter the replacement?':
+    'درج شدہ خرچ بدلا نہیں جا سکتا۔ الٹا اندراج کر کے یہ خرچ منسوخ کریں اور پھر درست خرچ لکھیں؟',
+  'Total spent': 'کل خرچ',
+  Entries: 'اندراجات',
+  Average: 'اوسط',
+  'Every cost that leaves the business, tracked and categorised': 'کاروبار کا ہر خرچ، قسم کے ساتھ',
+  'Add Expense': 'خرچ لکھیں',
+  'Search expenses': 'خرچے تلاش کریں',
+  'Search description or vendor…': 'تفصیل یا سپلائر تلاش کریں…',
+  'Filter by expense category': 'خرچ کی قسم',
+  'By Category': 'قسم کے حساب سے',
+  'Standard (STD)': 'معیاری (STD)',
+  'No expenses in range': 'اس مدت میں کوئی خرچ نہیں',
+  total: 'کل',
+  'The expenses of the server are incomplete': 'سرور سے خرچوں کی فہرست ادھوری آئی',
+  Supplies: 'دفتری سامان',
+  Marketing: 'تشہیر',
+  Repairs: 'مرمت',
+  'Retry same expense': 'وہی خرچ دوبارہ بھیجیں',
+  'Original details are kept. Retry this same expense; do not create another.':
+    'اصل تفصیل محفوظ ہے۔ یہی خرچ دوبارہ بھیجیں؛ نیا نہ بنائیں۔',
+  'Expense confirmation is incomplete. Keep the original intent and reconcile it.':
+    'خرچ کی تصدیق مکمل نہیں ہوئی۔ اصل اندراج رہنے دیں اور اسے ملا کر دیکھیں۔',
+  'Enter an expense description.': 'خرچ کی تفصیل لکھیں۔',
+  'Choose the actual expense account.': 'خرچ کا اصل کھاتہ چنیں۔',
+  'Enter a positive expense amount.': 'صفر سے زیادہ رقم لکھیں۔',
+  'Review the exact tax and total expense.': 'ٹیکس اور کل خرچ کی رقم دیکھیں۔',
+  'Choose the actual supplier for an accrued expense.': 'ادھار خرچ کے لیے سپلائر چنیں۔',
+  'Choose the named ledger matching the cash/bank method.': 'کیش یا بینک کے مطابق کھاتہ چنیں۔',
+  'Expense posted': 'خرچ درج ہو گیا',
+  'Expense added': 'خرچ لکھ لیا گیا',
+  'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.':
+    'کھاتے اور سپلائر تازہ ہونے کے بعد یہ فارم دوبارہ کھولیں۔ لکھی ہوئی تفصیل محفوظ ہے۔',
+  'Settlement account unavailable. Synchronize the chart of accounts before saving.':
+    'ادائیگی کا کھاتہ دستیاب نہیں۔ محفوظ کرنے سے پہلے کھاتوں کی فہرست تازہ کریں۔',
+  'Cannot save this expense offline. The id is kept — connect and add again.':
+    'یہ خرچ انٹرنیٹ کے بغیر محفوظ نہیں ہو سکتا۔ اس کا نمبر برقرار ہے — انٹرنیٹ بحال کر کے دوبارہ لکھیں۔',
+  'Confirm expense': 'خرچ کی تصدیق',
+  '{date} · Debit expense {net} and input tax {tax}. Credit {account} {total}.':
+    '{date} · خرچ {net} اور ان پٹ ٹیکس {tax} ڈیبٹ۔ {account} {total} کریڈٹ۔',
+  'Post expense': 'خرچ درج کریں',
+  'supplier payables': 'سپلائر کو واجب الادا',
+  'Reviewed expense': 'جائزہ شدہ خرچ',
+  'The reviewed expense account or supplier is unavailable.': 'جائزہ شدہ خرچ کا کھاتہ یا سپلائر دستیاب نہیں۔',
+  'Payment source list is unconfirmed': 'ادائیگی کے کھاتوں کی فہرست کی تصدیق نہیں ہوئی',
+  'Choose the actual expense account…': 'خرچ کا اصل کھاتہ چنیں…',
+  'Supplier / vendor': 'سپلائر',
+  'Tax rate': 'ٹیکس کی شرح',
+  'Description *': 'تفصیل *',
+  'Tax amount': 'ٹیکس کی رقم',
+  'Amount is the net expense. Check its tax separately against the configured dated rule. Advances or prepaid assets use their own journal workflow. No provider transfer is initiated.':
+    'رقم ٹیکس کے بغیر لکھیں۔ ٹیکس اس تاریخ کے قاعدے سے الگ دیکھ لیں۔ ایڈوانس یا پیشگی ادائیگی جرنل میں لکھی جاتی ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
+
   // The sales desk
   'Customer Purchase Orders (PO)': 'گاہکوں کے آرڈر',
   'Sales Orders': 'سیلز آرڈر',

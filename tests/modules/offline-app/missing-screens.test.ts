@@ -5,9 +5,10 @@ import { closePages, openPages } from './pages.ts';
 
 afterEach(closePages);
 
-test('a screen that is missing ends at the form that does its work', () => {
+test('an expense is entered in the form of the shell while the server is out of reach', () => {
   const openForm = vi.fn();
   const { shell, shown } = openPages({ more: [installMissingScreens, () => ({ openForm })] });
+  shell.S.online = false;
   shell.go('quickexpense');
   expect([shown(), openForm.mock.calls]).toEqual(['dashboard', [['payout']]]);
 });

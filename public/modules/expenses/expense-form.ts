@@ -1,0 +1,247 @@
+import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import type { Dialog, Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import type { Question } from '../../core/questions.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/document-identity.ts';
+import { decimalString, typedNumber } from '../../services/exact-input.ts';
+import { amountMinor, sumAmounts, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { validators } from '../../services/response-validators.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { CATEGORY_NAMES, SETTLEMENTS } from './expense-kinds.ts';
+import { followTax, rateOptions } from './expense-tax.ts';
+
+interface Expense extends ReviewedRequest {
+  /** What the business pays in all, and from where. */
+  readonly total: string;
+  readonly credited: string;
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
+}
+
+/** The largest sum that the book can hold. */
+const MOST_MINOR = 2n ** 63n - 1n;
+
+/**
+ * Writes an expense and posts it. What an instruction came to is settled through a named account, and the person confirms the
+ * journal first. A posted expense is never edited: it is taken back and written anew.
+ */
+export async function expModal(place: Place, saved: () => unknown, instruction?: CommandDraft): Promise<void> {
+  const review = instruction?.command_review_id;
+  const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
+  const calls = held.intent?.calls ?? (instruction && commandReviewTransport(review, { operation: 'expense.create' }));
+  const dialog = place.dialog(calls);
+  const currency = summaryCurrency() ?? '';
+  const lists = await readLists(dialog, instruction).catch((error) => {
+    throw new Error(`${say(reasonOf(error))} ${say(REOPEN)}`, { cause: error });
+  });
+  dialog.assertActive();
+  const { accounts, sources, rates } = lists;
+  const settled = (method: string) =>
+    accounts.find((one) => isOpen(one) && String(one.code) === SETTLEMENTS.find(([key]) => key === method)?.[2]);
+
+  openHeldForm<Expense>(dialog, held, {
+    title: 'Add Expense',
+    fields: fieldsFor(lists, instruction),
+    texts: {
+      send: 'Add Expense',
+      retry: 'Retry same expense',
+      held: 'Original details are kept. Retry this same expense; do not create another.',
+      unconfirmed: 'Expense confirmation is incomplete. Keep the original intent and reconcile it.',
+      /** The book on this device takes a new one, but not what may have reached the server. */
+      get offline() {
+        return held.intent || instruction || !getV6OfflineCreate() ? OFFLINE : undefined;
+      },
+    },
+    ready(form) {
+      if (!instruction) followTax(form, rates, currency);
+      part(form, '[name="payment_method"]').addEventListener('change', () => showSource(form));
+      showSource(form);
+    },
+    preview(form) {
+      const line = form.querySelector('[data-settlement]');
+      const method = part<HTMLSelectElement>(form, '[name="payment_method"]').value;
+      const account = settled(method);
+      const text = account ? `${account.code} · ${account.name}` : say(NO_SETTLEMENT);
+      if (line && line.textContent !== text)
+        line.innerHTML = account ? html`${ownText(text)}` : html`${inMarkup(text)}`;
+      return true;
+    },
+    request(typed) {
+      const text = (name: string) => String(typed.get(name) ?? '').trim();
+      const day = checked('expense_date', () =>
+        writtenDay(text('expense_date'), 'Accounting date is unavailable', 'Accounting date is invalid'),
+      );
+      const description = text('description');
+      if (!description) throw new WrongField('description', 'Enter an expense description.');
+      const account = accounts.find(({ id }) => id === text('account_id'));
+      if (!account) throw new WrongField('account_id', 'Choose the actual expense account.');
+      const exact = (name: string) => {
+        const amount = decimalString(typedNumber(text(name)));
+        return [amount, amountMinor(amount, currency, day)] as const;
+      };
+      const [amount, net] = checked('amount', () => exact('amount'));
+      if (net <= 0n) throw new WrongField('amount', 'Enter a positive expense amount.');
+      const [tax_amount, tax] = checked('tax_amount', () => exact('tax_amount'));
+      if (tax < 0n || net + tax > MOST_MINOR) {
+        throw new WrongField('tax_amount', 'Review the exact tax and total expense.');
+      }
+      const payment_method = text('payment_method');
+      const party_id = text('party_id') || null;
+      if (payment_method === 'ap' && !party_id) {
+        throw new WrongField('party_id', 'Choose the actual supplier for an accrued expense.');
+      }
+      const source = sources.find(({ id }) => id === text('cash_account_id'));
+      if (instruction && payment_method !== 'ap' && source?.method !== payment_method) {
+        throw new WrongField('cash_account_id', 'Choose the named ledger matching the cash/bank method.');
+      }
+      const credited = source ?? settled(payment_method);
+      if (!credited) throw new WrongField('payment_method', NO_SETTLEMENT);
+      const terms = {
+        id: newDocumentId(),
+        currency,
+        expense_date: day,
+        category: text('category'),
+        account_code: String(account.code),
+        party_id,
+        amount,
+        tax_amount,
+        payment_method,
+        notes: [description, text('notes')].filter(Boolean).join(' — '),
+      };
+      const others = instruction
+        ? { ...(source && payment_method !== 'ap' && { cash_account_id: source.id }) }
+        : // The book on this device keeps no taxes, and asks for none that is zero.
+          { description, ...(tax > 0n && { tax_code: text('tax_code') }) };
+      return {
+        path: '/expenses',
+        body: { ...terms, ...others },
+        total: sumAmounts([amount, tax_amount], currency, day),
+        credited: payment_method === 'ap' ? say('supplier payables') : credited.name,
+        calls,
+      };
+    },
+    ...(instruction && { question: (expense) => questionFor(expense, currency) }),
+    accepts(answer, { body }) {
+      const { id, status } = fieldsOf(answer);
+      return id === body.id && (!instruction || status === 'posted');
+    },
+    saved: () => ({ notice: instruction ? 'Expense posted' : 'Expense added', after: saved }),
+  });
+}
+
+const REOPEN = 'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.';
+const NO_SETTLEMENT = 'Settlement account unavailable. Synchronize the chart of accounts before saving.';
+const OFFLINE = 'Cannot save this expense offline. The id is kept — connect and add again.';
+
+function questionFor({ body, total, credited }: Expense, currency: string): Question {
+  const money = (amount: unknown) => fmt.money(String(amount), currency, String(body.expense_date));
+  return {
+    title: 'Confirm expense',
+    message: [
+      '{date} · Debit expense {net} and input tax {tax}. Credit {account} {total}.',
+      {
+        date: String(body.expense_date),
+        net: money(body.amount),
+        tax: money(body.tax_amount),
+        account: credited,
+        total: money(total),
+      },
+    ],
+    confirmText: 'Post expense',
+  };
+}
+
+const isOpen = ({ active }: Choice) => active !== false && active !== 0;
+
+async function readLists(dialog: Dialog, instruction?: CommandDraft) {
+  const [accounts, suppliers, rates, sources] = await Promise.all([
+    choicesOf(dialog, 'accounts'),
+    choicesOf(dialog, 'suppliers'),
+    // Without them the tax is typed.
+    instruction ? [] : dialog.get('/tax/rates').catch(() => []),
+    instruction ? readSources(dialog) : [],
+  ]);
+  const heads = accounts.filter((account) => account.type === 'Expense' && isOpen(account));
+  if (instruction) {
+    const { account_id, account_code, party_id } = instruction;
+    const isThere = heads.some(({ id, code }) => id === account_id && String(code) === account_code);
+    if (!isThere || (party_id && !suppliers.some(({ id }) => id === party_id))) {
+      throw new Error('The reviewed expense account or supplier is unavailable.');
+    }
+  }
+  return { accounts, heads, suppliers, sources, rates: (isList(rates) ? rates : []) as Rows<TaxRateRow> };
+}
+
+async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice[]> {
+  const sources = validators.array(await get('/payment-sources'), 'GET /payment-sources').map(fieldsOf);
+  return sources.map((source) => {
+    const { id, name, code, method } = source;
+    if (!isDocumentId(id) || (method !== 'cash' && method !== 'bank')) {
+      throw new Error('Payment source list is unconfirmed');
+    }
+    return { ...source, id: String(id), name: `${name} (${code}) · ${method}` };
+  });
+}
+
+type Lists = Awaited<ReturnType<typeof readLists>>;
+
+function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft): string {
+  const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
+  const day = given('date', fiscalToday());
+  const account = recordChoice('account_id', 'Expense account', heads, {
+    none: 'Choose the actual expense account…',
+    isRequired: true,
+    saved: { id: given('account_id') },
+    textOf: ({ code, name }) => `${code} · ${name}`,
+  });
+  const supplier = recordChoice('party_id', 'Supplier / vendor', suppliers, {
+    none: 'No supplier',
+    saved: { id: given('party_id') },
+  });
+  const source = recordChoice('cash_account_id', 'Named cash / bank account', sources, {
+    none: 'Choose the actual account…',
+    saved: { id: given('cash_account_id') },
+  });
+  const methods = SETTLEMENTS.map(([key, label]) => [key, label] as const);
+  const amount = (name: string, label: string, typed: string) =>
+    safeHtml(html`<label class="f">${inMarkup(label)}
+      <input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${typed}"></label>`);
+  const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
+  return html`<div class="grid2">
+      <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
+      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, instruction ? 'other' : 'rent')}</select></label>
+    </div>
+    ${safeHtml(account)}
+    <label class="f">${inMarkup('Description *')}
+      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
+    <div class="grid2">${safeHtml(supplier)}${amount('amount', 'Amount *', given('amount'))}
+      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
+      <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
+    </div>
+    ${safeHtml(instruction ? html`<div data-source>${safeHtml(source)}</div><p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
+    <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1400" dir="auto"></textarea></label>`;
+}
+
+const NET_NOTE =
+  'Amount is the net expense. Check its tax separately against the configured dated rule. Advances or prepaid assets use their own journal workflow. No provider transfer is initiated.';
+
+/** What is owed is paid from no account yet. */
+function showSource(form: HTMLFormElement): void {
+  const host = form.querySelector<HTMLElement>('[data-source]');
+  if (!host) return;
+  const isOwed = part<HTMLSelectElement>(form, '[name="payment_method"]').value === 'ap';
+  host.hidden = isOwed;
+  part<HTMLSelectElement>(host, 'select').required = !isOwed;
+}

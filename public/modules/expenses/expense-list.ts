@@ -1,0 +1,62 @@
+import type { Listed } from '../../components/register.ts';
+import { sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
+import {
+  amountIn,
+  dayOr,
+  fieldsOf,
+  isCount,
+  isIdentityText,
+  must,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+import type { CategoryTotal } from './spending-chart.ts';
+
+export interface Expense {
+  readonly id: string;
+  readonly date: string;
+  /** What it was for, in the words of whoever entered it. */
+  readonly text: string;
+  readonly vendor: string;
+  readonly method: string;
+  readonly category: string;
+  readonly amount: string;
+  /** It was taken back, and counts in no total. */
+  readonly isVoid: boolean;
+}
+
+/** One page of expenses, and what all that were asked for come to. */
+export interface ExpenseList extends Listed<Expense> {
+  readonly categories: readonly CategoryTotal[];
+  readonly spent: string;
+  readonly count: number;
+}
+
+const LACKING = 'The expenses of the server are incomplete';
+
+export function readExpenseList(answer: unknown): ExpenseList {
+  const currency = summaryCurrency() ?? '';
+  const { rows, ...list } = validators.paginated(answer, 'GET /expenses');
+  const amount = amountIn(currency);
+  const identity = must(isIdentityText, LACKING);
+  const readRow = recordOf({ id: identity, expense_date: dayOr(LACKING), category: identity, amount }, LACKING);
+  const readTotal = recordOf({ category: identity, total: amount, count: must(isCount, LACKING) }, LACKING);
+  const totals = validators.requiredArray(fieldsOf(answer).categories, 'GET /expenses.categories').map(readTotal);
+  return {
+    ...list,
+    rows: rows.map(readRow).map(({ expense_date: date, ...row }) => ({
+      ...row,
+      date,
+      text: String(row.description || row.notes || row.note || ''),
+      vendor: String(row.vendor ?? ''),
+      method: String(row.payment_method ?? ''),
+      isVoid: row.status === 'void',
+    })),
+    categories: totals,
+    spent: sumAmounts(
+      totals.map(({ total }) => total),
+      currency,
+    ),
+    count: totals.reduce((sum, { count }) => sum + count, 0),
+  };
+}

@@ -1,0 +1,66 @@
+import { expect } from 'vitest';
+import { balances } from '../server/proved.ts';
+import { businessDay, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+
+const SHOTS = process.env.ZARLEN_SHOTS;
+
+test('an expense is entered with the tax of its day, and taken back for the right one, each once though answers are lost', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  const day = businessDay();
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: day });
+  await owner.post('/suppliers', { name: 'Lahore Estates' });
+  const transport = { amount: '100', category: 'transport', account_code: '6900', description: 'Van' };
+  await owner.post('/expenses', { ...transport, expense_date: day, payment_method: 'cash' });
+
+  const page = await shop.open({ path: '/app.html#/expenses' });
+  const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/expenses-${name}.png`, fullPage: true });
+  const figures = page.locator('[data-figures]');
+  await figures.getByText('100.00').first().waitFor();
+  const writes = await cutFirstAnswer(page, '**/api/expenses');
+  await page.getByRole('button', { name: 'Add Expense' }).click();
+  const form = page.getByRole('dialog', { name: 'Add Expense' });
+  const field = (name: string) => form.locator(`[name="${name}"]`);
+  await field('account_id').selectOption({ index: 1 });
+  await field('description').fill('March');
+  await field('amount').fill('1250.50');
+  expect(await field('tax_amount').inputValue()).toBe('212.59');
+  await field('expense_date').fill('2020-01-01');
+  expect(await field('tax_amount').inputValue()).toBe('');
+  await field('expense_date').fill(day);
+  await field('tax_code').selectOption('STD');
+  expect(await field('tax_amount').inputValue()).toBe('212.59');
+  await field('payment_method').selectOption('ap');
+  await form.getByText('2000 · ').waitFor();
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await form.getByText('Choose the actual supplier for an accrued expense.').waitFor();
+  await field('party_id').selectOption({ label: 'Lahore Estates' });
+  await shot('form');
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await form.getByRole('button', { name: 'Retry same expense' }).click();
+  const row = page.locator('[data-record]').filter({ hasText: 'March' });
+  await row.getByText('1,250.50').waitFor();
+  expect(new Set(writes).size).toBe(1);
+  expect(await balances(owner, '2000')).toEqual(['-1463.09']);
+  await figures.getByText('1,350.50').waitFor();
+  await page.getByText('93%').waitFor();
+  await shot('list');
+
+  const reversals = await cutFirstAnswer(page, '**/api/expenses/*/reverse');
+  await row.getByRole('button', { name: 'Correct posted (reversal)' }).click();
+  const correction = page.getByRole('dialog', { name: 'Correct posted (reversal)' });
+  await shot('reverse');
+  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
+  await correction.getByRole('button', { name: 'Retry same reversal' }).click();
+  await form.waitFor();
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await row.getByText('void').waitFor();
+  expect(new Set(reversals).size).toBe(1);
+  expect(await balances(owner, '2000')).toEqual(['0']);
+  await figures.getByText('100.00').first().waitFor();
+  await page.setViewportSize({ width: 360, height: 740 });
+  await shot('phone');
+});
