@@ -5,7 +5,7 @@ import { manualMessages } from '../services/messages/manual-message.ts';
 import type { ManualDelivery, ManualResult } from '../shared/manual-message.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { actionButton, serveActions } from './actions.ts';
-import type { Dialog } from './page.ts';
+import type { Place } from './page.ts';
 
 /**
  * A text that goes to a customer by hand: the person reads it, changes it and chooses the way. In a dialog:
@@ -18,16 +18,26 @@ export interface MessageReview {
   readonly isShown: boolean;
   /** One that is shown already keeps what the person made of it. */
   show(text?: string): void;
+  /** Puts another message in the place of the one that is there. Of several that were asked for, the last one counts. */
+  prepare(read: () => Promise<Prepared>): Promise<void>;
 }
 
 /** The chat in which the message belongs, and what the person should know about it. */
 export interface Chat {
   readonly destination?: string | undefined;
   readonly note?: Phrase;
+  /** Without them the person fills in the recipient there. */
+  readonly phone?: string | undefined;
+  readonly email?: string | undefined;
 }
 
-const WAYS = { whatsapp: 'WhatsApp', share: 'Share', copy: 'Copy' } as const;
+export interface Prepared extends Chat {
+  readonly text: string;
+}
 
+const WAYS = { whatsapp: 'WhatsApp', sms: 'SMS', email: 'Email', share: 'Share', copy: 'Copy' } as const;
+
+const COMPOSER = 'Message composer requested. Review the recipient and send there. Delivery is unconfirmed.';
 const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
 
 const ENDS: Readonly<Record<ManualResult['status'], string>> = {
@@ -47,7 +57,7 @@ export const messageReviewMarkup = (label: string, ways: readonly (keyof typeof 
 
 /** `findChat` is asked as soon as the message is shown: a browser opens a chat only from the tap itself. */
 export function serveMessageReview(
-  dialog: Dialog,
+  place: Place,
   root: HTMLElement,
   { title, findChat }: { readonly title: string; readonly findChat?: () => Promise<Chat> },
 ): MessageReview {
@@ -55,21 +65,32 @@ export function serveMessageReview(
   const draft = part<HTMLTextAreaElement>(section, 'textarea');
   const status = part(section, '[role="status"]');
   const chatButton = section.querySelector<HTMLButtonElement>('[data-act="whatsapp"]');
-  const delivery: ManualDelivery = manualMessages.create(window, dialog.active);
+  const delivery: ManualDelivery = manualMessages.create(window, place.active);
+  const buttons = section.querySelectorAll<HTMLButtonElement>('[data-act]');
   let chat: Chat = {};
+  let newest = 0;
 
   async function send(way: keyof typeof WAYS): Promise<void> {
     if (delivery.isBusy()) return;
     tellStatus('status');
+    const own = newest;
+    const isWanted = () => own === newest && place.active();
     try {
-      const options = { title: say(title), destination: chat.destination };
+      const recipient = { sms: chat.phone, email: chat.email }[way as string];
+      const options = { title: say(title), destination: chat.destination, recipient };
       const { status: end } = await delivery.deliver(way, draft.value, options);
-      if (!dialog.active()) return;
-      tellStatus('status', ENDS[end], ...(way === 'whatsapp' && chat.note ? [chat.note] : []));
+      if (!isWanted()) return;
+      const isTyped = way === 'sms' || way === 'email';
+      tellStatus('status', isTyped ? COMPOSER : ENDS[end], ...(way === 'whatsapp' && chat.note ? [chat.note] : []));
       if (end !== 'cancelled') globalThis.ZarlenDismissal?.markClean(root);
     } catch (error) {
-      if (dialog.active()) tellStatus('alert', reasonOf(error));
+      if (isWanted()) tellStatus('alert', reasonOf(error));
     }
+  }
+
+  function open(isReady: boolean): void {
+    for (const button of buttons) button.disabled = !isReady;
+    draft.readOnly = !isReady;
   }
 
   function tellStatus(role: 'status' | 'alert', ...phrases: Phrase[]): void {
@@ -84,11 +105,8 @@ export function serveMessageReview(
     chatButton.disabled = false;
   }
 
-  serveActions(dialog, section, {
-    whatsapp: () => send('whatsapp'),
-    share: () => send('share'),
-    copy: () => send('copy'),
-  });
+  const ways = Object.keys(WAYS) as (keyof typeof WAYS)[];
+  serveActions(place, section, Object.fromEntries(ways.map((way) => [way, () => send(way)])));
 
   return {
     get isShown() {
@@ -102,6 +120,26 @@ export function serveMessageReview(
         void readChat();
       }
       draft.focus();
+    },
+    async prepare(read) {
+      if (delivery.isBusy()) return;
+      newest += 1;
+      const own = newest;
+      const isWanted = () => own === newest && place.active();
+      section.hidden = false;
+      open(false);
+      tellStatus('status', 'Preparing message…');
+      try {
+        const { text, ...found } = await read();
+        if (!isWanted()) return;
+        chat = found;
+        draft.value = text;
+        open(true);
+        tellStatus('status', UNCONFIRMED);
+        draft.focus();
+      } catch (error) {
+        if (isWanted()) tellStatus('alert', reasonOf(error));
+      }
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { ListView } from '../core/long-list.ts';
+import type { ListView, RowsOptions } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
@@ -30,7 +30,11 @@ export interface Column<Row> {
  *   ]);
  *   bills.draw(card, { rows });
  */
-export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
+export function recordTable<Row extends Identified>(
+  label: string,
+  columns: readonly Column<Row>[],
+  options: Pick<RowsOptions<Row>, 'isSearched'> = {},
+) {
   const headings = () =>
     columns
       .map((column) => {
@@ -71,7 +75,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   return {
     /** Adds the table to what the host holds. */
     draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
-      drawRows(add(host), rows, rowOf, { view });
+      drawRows(add(host), rows, rowOf, { ...options, view });
     },
     /** The same with a message in place of the records. */
     drawMessage(host: HTMLElement, markup: string): void {

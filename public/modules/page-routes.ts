@@ -45,6 +45,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/reorder': async () => (await import('./reorder.ts')).reorderPage,
   '/business-controls': async () => (await import('./business-controls.ts')).businessControlsPage,
   '/dashboard': async () => (await import('./dashboard.ts')).dashboardPage,
+  '/customers': async () => (await import('./parties.ts')).customersPage,
+  '/suppliers': async () => (await import('./parties.ts')).suppliersPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
 };
 

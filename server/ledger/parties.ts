@@ -100,12 +100,12 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     [party.id ?? null, tenant.id],
   );
   let balance = 0n;
-  const rows = lines.map(({ id, entry_date, debit, credit, ...line }) => {
+  const rows = lines.map(({ id, entry_date, reference, memo, source_type, source_id, debit, credit }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
     return {
       entry_id: id,
       date: entry_date,
-      ...line,
+      ...{ reference, memo, source_type, source_id },
       debit: majorText(call, String(debit)),
       credit: majorText(call, String(credit)),
       balance: majorText(call, balance),

@@ -2,7 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPartyRight } from '../business/party-access.ts';
-import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, digits, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
@@ -47,9 +47,9 @@ const reversal = record({ id: optional(id), reason: optional(text(1000)), expect
 const LATEST = 200;
 
 const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>
-  get(`/${kind}/:id/payments`, (call) => {
+  get(`/${kind}/:id/payments`, { query: record({ page: optional(digits({ min: 1, max: 1_000_000 })) }) }, (call) => {
     readParty(call, call.params.id, type);
-    return PAYMENTS.page(call, { party_id: call.params.id, limit: LATEST });
+    return PAYMENTS.page(call, { party_id: call.params.id, page: call.query.page, pageSize: LATEST });
   });
 
 export const migrations = [

@@ -1,15 +1,29 @@
+import { needPartyRight } from '../business/party-access.ts';
 import { defineRoutes, get } from '../http/route.ts';
+import type { PartyType } from '../ledger/parties.ts';
+import { PARTY_MESSAGES, readAccount } from '../ledger/party-messages.ts';
 import { readSale } from '../ledger/sales/sales.ts';
 
 /** The chats in which people send what they prepared here. Nothing is sent from the server. */
 
 const CHAT = 'https://wa.me/';
 
+const messagesTo = (type: PartyType) =>
+  Object.entries(PARTY_MESSAGES[type]).map(([message, write]) =>
+    get(`/whatsapp/${type}/${message}/:id`, (call) => {
+      needPartyRight(call, 'GET', type, call.params.id);
+      const account = readAccount(call, type, call.params.id);
+      return { message: write(call, account), url: `${CHAT}${chatNumber(account.phone) ?? ''}` };
+    }),
+  );
+
 export default defineRoutes(
   get('/whatsapp/customer/invoice/:id', (call) => {
     const recipient = chatNumber(readSale(call, call.params.id).customer_phone);
     return { url: `${CHAT}${recipient ?? ''}`, recipient };
   }),
+  ...messagesTo('customer'),
+  ...messagesTo('supplier'),
 );
 
 /** Only a number with the code of its country reaches one certain person. */

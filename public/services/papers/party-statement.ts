@@ -11,19 +11,21 @@ export const STATEMENT_WORDS = {
 export const owedAfter = (isSupplier: boolean, balanceMinor: number): number =>
   isSupplier && balanceMinor !== 0 ? -balanceMinor : balanceMinor;
 
-export const closingOf = (isSupplier: boolean, lines: readonly StatementRow[]): number =>
+export const closingOf = (isSupplier: boolean, lines: readonly Pick<StatementRow, 'balanceMinor'>[]): number =>
   owedAfter(isSupplier, lines.at(-1)?.balanceMinor ?? 0);
 
 /** Every posting of a customer or supplier with what was owed after it, as a paper. `amount` writes minor units. */
 export function partyStatementContent(
-  lines: readonly StatementRow[],
+  lines: readonly Omit<StatementRow, 'entryId' | 'memo' | 'sourceType'>[],
   {
     isSupplier,
     amount,
+    notes = 'Device statement. Review pending sync before sending.',
     ...head
   }: Pick<DocumentContent, 'party' | 'currency' | 'date'> & {
     readonly isSupplier: boolean;
     readonly amount: (minor: number) => string;
+    readonly notes?: string;
   },
 ): DocumentContent {
   const words = STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
@@ -42,6 +44,6 @@ export function partyStatementContent(
       amount(owedAfter(isSupplier, balanceMinor)),
     ]),
     totals: [[words.balance, amount(closingOf(isSupplier, lines))]],
-    notes: say('Device statement. Review pending sync before sending.'),
+    notes: say(notes),
   };
 }

@@ -1,0 +1,176 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import { recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
+import { anyPlace, fromServer, type Place } from '../../components/page.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
+import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type OpenDocument, readOpenDocuments } from '../../services/reviews/payment-allocations.ts';
+import { type Fields, fieldsOf, isIdentityText, refuse } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { partyPath, readProfile } from './party-kind.ts';
+
+export interface Adjustment {
+  readonly act: 'writeoff' | 'refund';
+  readonly kind: PartyKind;
+  readonly party: Readonly<Record<'id' | 'name', string>>;
+  /** The reviewed instruction to refund a customer. */
+  readonly instruction?: CommandDraft | undefined;
+}
+
+interface AdjustmentRequest extends ReviewedRequest {
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
+}
+
+const SHORTEST_REASON = 8;
+
+/** Gives up what a customer will not pay, or pays out what somebody has in credit. */
+export async function moneyActionModal(
+  place: Place,
+  { act, kind, party, instruction }: Adjustment,
+  changed: () => unknown,
+): Promise<void> {
+  const isRefund = act === 'refund';
+  const held = heldRecord<AdjustmentRequest>(`${instruction ? 'command-refund' : act}:${party.id}`);
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'refund.create' });
+  const dialog = place.dialog(calls);
+  const currency = summaryCurrency() ?? '';
+  // What is held is only sent again, and may have paid the sale by now.
+  const sales = isRefund || held.intent ? [] : await readOpenSales(dialog, party.id, currency);
+  const numberField = isRefund ? 'refund_no' : 'write_off_no';
+
+  openHeldForm<AdjustmentRequest>(dialog, held, {
+    title: isRefund ? (kind === 'customers' ? 'Refund credit' : 'Record refund received') : 'Write off a debt',
+    terms: html`<p class="muted">${inMarkup(isRefund ? ONLY_CREDIT : CHARGED)}</p>`,
+    fields: isRefund
+      ? refundFields(currency, fieldsOf(instruction))
+      : saleField(sales) + commonFields(currency) + ALLOWANCE,
+    texts: {
+      send: isRefund ? 'Record refund' : 'Write off',
+      retry: 'Retry reviewed adjustment',
+      offline: 'Connect to record this adjustment.',
+      unconfirmed: instruction
+        ? 'Refund posting is unconfirmed. Retry the original refund.'
+        : 'The adjustment was not confirmed',
+    },
+    request(fields) {
+      const typed = (name: string) => String(fields.get(name) ?? '').trim();
+      const date = isRefund
+        ? checked('date', () => financialDate(typed('date')) ?? refuse('Choose the refund date.'))
+        : fiscalToday();
+      const amount = typed('amount');
+      if (checked('amount', () => amountMinor(amount, currency, date)) <= 0n) {
+        throw new WrongField('amount', 'Enter a positive amount');
+      }
+      const reason = typed('reason');
+      if (reason.length < SHORTEST_REASON) throw new WrongField('reason', 'Write the reason in at least 8 characters.');
+      const terms = isRefund
+        ? { method: typed('method'), date, reference: typed('reference') || null }
+        : {
+            ...(typed('sale_id') && { sale_id: typed('sale_id') }),
+            ...(fields.has('against_allowance') && { against_allowance: true }),
+          };
+      return {
+        path: partyPath(kind, party.id, isRefund ? '/refund' : '/write-off'),
+        calls,
+        body: { id: newRequestId(), amount, reason, ...terms },
+      };
+    },
+    ...(instruction && {
+      question: ({ body }: AdjustmentRequest) => ({
+        title: 'Confirm customer refund',
+        message: [
+          REFUND_QUESTION[body.method === 'bank' ? 'bank' : 'cash'],
+          { amount: `${currency} ${body.amount}`, name: party.name },
+        ] as const,
+        confirmText: 'Confirm refund',
+      }),
+    }),
+    accepts(answer, { body }) {
+      if (!isRecord(answer) || answer.id !== body.id || answer.currency !== currency) return false;
+      const isExact = amountMinor(answer.amount, currency) === amountMinor(body.amount, currency);
+      return isExact && isIdentityText(answer[numberField]) && (!instruction || isRefundOf(answer, body, party.id));
+    },
+    saved: (answer) => ({
+      notice: [
+        isRefund ? 'Refund recorded: {number}' : 'Written off: {number}',
+        { number: String(fieldsOf(answer)[numberField]) },
+      ],
+      after: changed,
+    }),
+  });
+}
+
+/** Opens the refund that an instruction came to, over whatever page is shown. */
+export async function openCustomerRefundCommandDraft(instruction: CommandDraft): Promise<void> {
+  const unavailable = 'The reviewed customer or currency is unavailable.';
+  const place = anyPlace(fromServer());
+  const id = String(instruction.party_id);
+  if (instruction.currency !== summaryCurrency() || !isUuid(id)) refuse(unavailable);
+  const party = await readProfile(place, 'customers', id);
+  await moneyActionModal(place, { act: 'refund', kind: 'customers', party, instruction }, () =>
+    location.assign(`#/customers?id=${encodeURIComponent(id)}`),
+  );
+}
+
+const CHARGED =
+  "The amount is charged to Bad and Doubtful Debts (or taken from the allowance) and leaves the customer's balance. It can be reversed.";
+const ONLY_CREDIT = 'Only money the party has in credit can be refunded.';
+const REFUND_QUESTION = {
+  cash: 'Refund {amount} to {name} by cash from the configured Cash ledger? The server will recheck available customer credit.',
+  bank: 'Refund {amount} to {name} by bank from the configured Bank ledger? The server will recheck available customer credit.',
+};
+
+/** All on which something is due in the currency of the business, however old they are. */
+async function readOpenSales({ get }: Place, id: string, currency: string): Promise<OpenDocument[]> {
+  const answer = await get(`/parties/${encodeURIComponent(id)}/open-documents?direction=receipt`);
+  return readOpenDocuments(answer, id, currency).filter(({ kind }) => kind === 'sale');
+}
+
+const saleField = (sales: readonly OpenDocument[]): string =>
+  recordChoice(
+    'sale_id',
+    'Sale',
+    sales.map(({ id, reference, outstanding, currency }) => ({
+      id,
+      name: `${reference} · ${fmt.money(outstanding, currency)}`,
+    })),
+    { none: 'None: a balance no sale explains' },
+  );
+
+const commonFields = (currency: string, amount = ''): string =>
+  html`<label class="f">${inMarkup(['Amount ({currency})', { currency }])}
+      <input name="amount" required inputmode="decimal" autocomplete="off" data-no-voice dir="ltr" placeholder="0.00" value="${amount}"></label>
+    <label class="f">${inMarkup('Reason')}
+      <input name="reason" required minlength="${SHORTEST_REASON}" maxlength="1000" autocomplete="off" dir="auto" placeholder="Why, in a few words"></label>`;
+
+const ALLOWANCE = html`<label class="check"><input type="checkbox" name="against_allowance">${inMarkup('Take it from the allowance for doubtful debts')}</label>`;
+
+function refundFields(currency: string, { amount, payment_method: method, date, reference }: Fields): string {
+  const methods = [
+    ['cash', 'Cash'],
+    ['bank', 'Bank'],
+  ] as const;
+  return html`<label class="f">${inMarkup('Paid by')}<select name="method">${wordOptions(methods, String(method ?? 'cash'))}</select></label>
+    ${safeHtml(commonFields(currency, String(amount ?? '')))}
+    <label class="f">${inMarkup('Refund date')}<input type="date" name="date" required value="${date ?? fiscalToday()}"></label>
+    <label class="f">${inMarkup('Reference')}<input name="reference" maxlength="100" dir="auto" value="${reference ?? ''}"></label>`;
+}
+
+const isRefundOf = (answer: Fields, { date, method }: Fields, partyId: string): boolean =>
+  answer.party_id === partyId &&
+  answer.date === date &&
+  answer.method === method &&
+  answer.status === 'posted' &&
+  isUuid(answer.journal_entry_id);

@@ -1,0 +1,253 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import type { Place } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { isOffline } from '../../core/state.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
+import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Fields, fieldsOf, isIdentityText, isList, isText, refuse } from '../../services/values/answer-reading.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
+
+export interface PartyFormStart {
+  /** Without one a new party is written. */
+  readonly id?: string | undefined;
+  /** What a reviewed instruction says of the party. It is saved under its review. */
+  readonly instruction?: CommandDraft | undefined;
+}
+
+interface PartyRequest extends ReviewedRequest {
+  /** By which it is sent again: under another review it would be another request. */
+  readonly calls: Transport | undefined;
+}
+
+const MOST_DAYS = 3650;
+const CONNECT = 'Connect to save this party.';
+const CONTACTS = ['name', 'email', 'phone'] as const;
+
+/** Writes a customer or supplier, or changes one. A new one may post its opening balance, so it is never made twice. */
+export async function formModal(
+  place: Place,
+  kind: PartyKind,
+  { id, instruction }: PartyFormStart,
+  saved: (id: string) => unknown,
+): Promise<void> {
+  const { one, type, add, edit } = CFG[kind];
+  const review = instruction?.command_review_id;
+  const held = heldRecord<PartyRequest>([kind, id ?? 'new', review].filter(Boolean).join(':'));
+  const calls = held.intent
+    ? held.intent.calls
+    : instruction && commandReviewTransport(review, { operation: `party.${id ? 'update' : 'create'}` });
+  const dialog = place.dialog(calls);
+  const profile = id ? await readProfile(dialog, kind, id) : undefined;
+  if (profile && !held.intent && instruction?.expected_revision && instruction.expected_revision !== profile.revision) {
+    refuse(CHANGED);
+  }
+  const currency = summaryCurrency() ?? '';
+  let matches: HTMLElement;
+
+  const modal = openHeldForm<PartyRequest>(dialog, held, {
+    title: profile ? edit : add,
+    fields: fieldsMarkup(kind, valuesOf(profile, instruction), currency, profile),
+    note: html`<div data-matches></div>`,
+    texts: {
+      send: profile ? 'Save Changes' : add,
+      retry: 'Retry same save',
+      offline: CONNECT,
+      unconfirmed: 'Save was not confirmed',
+      ...(!profile && { held: 'Save could not be confirmed. Check the party list before adding again.' }),
+    },
+    ready(form) {
+      matches = part(form, '[data-matches]');
+      matches.addEventListener('click', ({ target }) => {
+        const found = target instanceof Element && target.closest<HTMLElement>('[data-existing]')?.dataset.existing;
+        if (!found) return;
+        modal.close();
+        location.assign(`#/${kind}?id=${encodeURIComponent(found)}`);
+      });
+    },
+    async request(typed) {
+      const body = bodyOf(typed, currency);
+      await refuseDuplicates(body);
+      return profile
+        ? {
+            method: 'PUT',
+            path: partyPath(kind, profile.id),
+            calls,
+            body: { ...body, expected_revision: profile.revision },
+          }
+        : { path: `/${kind}`, calls, body };
+    },
+    question: ({ body }) => ({
+      title: profile ? 'Confirm profile changes' : 'Confirm new party',
+      message: `${body.name} · ${profile ? changesOf(body, currency) : openingOf(body, currency)}`,
+      confirmText: profile ? 'Update profile' : 'Create profile',
+    }),
+    accepts: (answer) => isRecord(answer) && (profile ? answer.id === profile.id : isUuid(answer.id)),
+    saved: (answer) => ({
+      notice: `${one} ${profile ? 'updated' : 'added'}`,
+      after: () => saved(String(fieldsOf(answer).id)),
+    }),
+  });
+
+  /** Only what is new is looked for: two brothers may have had one number for years. */
+  async function refuseDuplicates(body: Fields): Promise<void> {
+    matches.replaceChildren();
+    const asked = CONTACTS.filter((name) => body[name] && body[name] !== (profile?.[name] ?? ''));
+    if (asked.length === 0) return;
+    const query = new URLSearchParams(asked.map((name) => [name, String(body[name])]));
+    if (profile) query.set('exclude_id', profile.id);
+    const answer = fieldsOf(await dialog.get(`/${kind}/duplicates?${query}`));
+    const found = readMatches(answer.matches);
+    if (found.length === 0) return;
+    matches.innerHTML = matchesMarkup(found, type) + (answer.truncated === true ? MORE : '');
+    refuse('Review these existing matching profiles before saving.');
+  }
+}
+
+const CHANGED = 'The selected party changed after instruction review. Interpret the instruction again before editing.';
+const MORE = html`<p>${inMarkup('More matches exist; refine the actual name/contact.')}</p>`;
+
+/** Takes a party out of lists and choices. Its documents keep it. */
+export function archiveModal(
+  place: Place,
+  kind: PartyKind,
+  { id, name }: Readonly<Record<'id' | 'name', string>>,
+  changed: () => unknown,
+): void {
+  const { one, type } = CFG[kind];
+  const dialog = place.dialog();
+  openRecordDialog(dialog, {
+    isNew: false,
+    title: `Archive ${type}?`,
+    fields: html`<p>${inMarkup([ARCHIVED, { name }])}</p>`,
+    submit: 'Archive',
+    ends: { leave: 'Cancel' },
+    bodyOf() {
+      if (isOffline()) refuse(CONNECT);
+    },
+    async save() {
+      const answer = fieldsOf(await dialog.del(partyPath(kind, id)));
+      if (answer.id !== id || answer.archived !== true) refuse('Archive was not confirmed');
+    },
+    saved: `${one} archived`,
+    changed,
+  });
+}
+
+const ARCHIVED =
+  '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.';
+
+type Values = Readonly<Partial<Record<string, string>>>;
+
+function valuesOf(profile: PartyProfile | undefined, instruction: CommandDraft | undefined): Values {
+  const told = profile
+    ? fieldsOf(instruction?.changes)
+    : { name: instruction?.name, ...fieldsOf(instruction?.contacts) };
+  const values = Object.entries({ ...profile, ...told }).map(([name, value]) => [name, String(value ?? '')]);
+  return Object.fromEntries(values);
+}
+
+function fieldsMarkup(kind: PartyKind, values: Values, currency: string, profile?: PartyProfile): string {
+  const { name = '', phone = '', email = '', address = '' } = values;
+  return html`<label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${name}"></label>
+    <div class="grid2">
+      <label class="f">${inMarkup('Phone')}<input name="phone" type="tel" maxlength="40" dir="ltr" value="${phone}"></label>
+      <label class="f">${inMarkup('Email')}<input name="email" type="email" maxlength="254" dir="ltr" value="${email}"></label>
+    </div>
+    <label class="f">${inMarkup('Address')}<textarea name="address" rows="2" maxlength="500" dir="auto">${address}</textarea></label>
+    ${safeHtml(profile ? termsField(kind, values, currency) : openingFields(currency))}
+    ${safeHtml(profile && html`<p class="muted">${inMarkup([FIXED, { amount: fmt.money(profile.opening_balance, currency) }])}</p>`)}`;
+}
+
+const FIXED = 'Opening balance: {amount}. Opening balances cannot be changed here.';
+
+const termsField = (kind: PartyKind, { credit_limit = '', payment_terms_days = '' }: Values, currency: string) =>
+  kind === 'customers'
+    ? html`<label class="f">${inMarkup(['Credit limit · {currency}', { currency }])}
+        <input name="credit_limit" inputmode="decimal" autocomplete="off" dir="ltr" value="${credit_limit}">
+        <small class="hint">${inMarkup('Leave empty to remove the limit. Zero permits no additional credit.')}</small></label>`
+    : html`<label class="f">${inMarkup('Payment terms · whole days')}
+        <input name="payment_terms_days" type="number" min="0" max="${MOST_DAYS}" step="1" value="${payment_terms_days}">
+        <small class="hint">${inMarkup('Leave empty to clear the terms. Existing document due dates stay unchanged.')}</small></label>`;
+
+const openingFields = (currency: string) => html`<div class="grid2">
+    <label class="f">${inMarkup(['Opening balance ({currency})', { currency }])}
+      <input name="opening_balance" required inputmode="decimal" autocomplete="off" dir="ltr" value="0"></label>
+    <label class="f">${inMarkup('Opening balance date')}
+      <input type="date" name="opening_balance_date" required value="${fiscalToday()}"></label>
+  </div>`;
+
+/** Every field of the form, without the blanks around what was typed. */
+function bodyOf(typed: FormData, currency: string): Fields {
+  const body = Object.fromEntries([...typed].map(([name, value]) => [name, String(value).trim()]));
+  const { name, opening_balance, opening_balance_date: date, credit_limit, payment_terms_days: days } = body;
+  if (!name) throw new WrongField('name', 'Write the name.');
+  if (opening_balance !== undefined) {
+    checked('opening_balance_date', () => financialDate(date) ?? refuse('Choose a real opening date'));
+    checked('opening_balance', () => amountMinor(opening_balance, currency, date));
+  }
+  if (credit_limit && checked('credit_limit', () => amountMinor(credit_limit, currency)) < 0n) {
+    throw new WrongField('credit_limit', 'Credit limit cannot be negative.');
+  }
+  if (days && (!/^(?:0|[1-9]\d{0,3})$/.test(days) || Number(days) > MOST_DAYS)) {
+    throw new WrongField('payment_terms_days', `Payment terms must be whole days from 0 to ${MOST_DAYS}.`);
+  }
+  return { ...body, duplicate_check: true };
+}
+
+const openingOf = ({ opening_balance: amount, opening_balance_date: date }: Fields, currency: string): string =>
+  say([
+    'Create this profile with opening {amount} on {date}.',
+    { amount: `${currency} ${amount}`, date: String(date) },
+  ]);
+
+function changesOf({ credit_limit: limit, payment_terms_days: days }: Fields, currency: string): string {
+  return [
+    say('Update these reviewed fields.'),
+    limit === '' && say('Credit limit: removed.'),
+    limit && say(['Credit limit: {amount}.', { amount: `${currency} ${limit}` }]),
+    days === '' && say('Payment terms: cleared.'),
+    days && say(['Payment terms: {days} days.', { days: String(days) }]),
+    say('Opening balances, existing due dates and posted records stay unchanged.'),
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+interface Match {
+  readonly id: string;
+  readonly name: string;
+  readonly matched_on: readonly string[];
+  readonly archived: boolean;
+}
+
+function readMatches(matches: unknown): Match[] {
+  const unavailable = 'Duplicate review is unavailable.';
+  if (!isList(matches)) return refuse(unavailable);
+  return matches.map(fieldsOf).map(({ id, name, matched_on, archived }) => {
+    if (!isUuid(id) || !isIdentityText(name) || !isList(matched_on)) return refuse(unavailable);
+    return { id, name, matched_on: matched_on.filter(isText), archived: archived === true };
+  });
+}
+
+const matchesMarkup = (matches: readonly Match[], type: string): string =>
+  html`<ul>${safeHtml(
+    matches
+      .map(({ id, name, matched_on, archived }) => {
+        const fields = matched_on.map((field) => say(field)).join(', ');
+        const open = html`<button type="button" class="mini-btn" data-existing="${id}">${inMarkup(`Open existing ${type}`)}</button>`;
+        return html`<li>${ownText(name)} · ${inMarkup(['matches {fields}', { fields }])}
+          ${archived ? inMarkup('· archived') : safeHtml(open)}</li>`;
+      })
+      .join(''),
+  )}</ul>`;

@@ -1,0 +1,87 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import type { Place } from '../../components/page.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
+import {
+  amountIn,
+  type Fields,
+  type FieldsRead,
+  isDigest,
+  isIdentityText,
+  isOneOf,
+  must,
+  optional,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+
+/** What differs between the pages of customers and of suppliers. */
+export const CFG = {
+  customers: {
+    title: 'Customers',
+    one: 'Customer',
+    type: 'customer',
+    icon: 'users',
+    empty: 'Add your first customer to track credit and history',
+    none: 'No customers found',
+    count: '{count} customers · {currency}',
+    search: 'Search customers',
+    add: 'Add Customer',
+    edit: 'Edit Customer',
+    owes: 'Customer owes you',
+    credit: 'Customer credit',
+  },
+  suppliers: {
+    title: 'Suppliers',
+    one: 'Supplier',
+    type: 'supplier',
+    icon: 'truck',
+    empty: 'Add the suppliers you purchase stock from',
+    none: 'No suppliers found',
+    count: '{count} suppliers · {currency}',
+    search: 'Search suppliers',
+    add: 'Add Supplier',
+    edit: 'Edit Supplier',
+    owes: 'You owe supplier',
+    credit: 'Supplier owes you',
+  },
+} as const satisfies Readonly<Record<PartyKind, Readonly<Record<string, string>>>>;
+
+export const isPartyKind = isOneOf('customers', 'suppliers');
+
+export const partyPath = (kind: PartyKind, id: string, rest = ''): string =>
+  `/${kind}/${encodeURIComponent(id)}${rest}`;
+
+/** Whose money a balance is: nobody reads that from a sign. */
+export function balanceMeaning(value: string, kind: PartyKind, currency: string): string {
+  const minor = amountMinor(value, currency);
+  if (minor === 0n) return 'Settled';
+  return minor > 0n ? CFG[kind].owes : CFG[kind].credit;
+}
+
+const UNAVAILABLE = 'The actual current party profile is unavailable.';
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isDays = (value: unknown): value is number => Number.isInteger(value);
+
+/** All that is kept of a party itself. An edit names its revision. */
+export type PartyProfile = Fields & FieldsRead<ReturnType<typeof profileFields>>;
+
+const profileFields = (kind: PartyKind, id: string, currency: string) => ({
+  id: must(isOneOf(id), UNAVAILABLE),
+  kind: must(isOneOf(kind), UNAVAILABLE),
+  archived: must((value): value is false => value === false, UNAVAILABLE),
+  currency: must(isOneOf(currency), UNAVAILABLE),
+  revision: must(isDigest, UNAVAILABLE),
+  name: must(isIdentityText, UNAVAILABLE),
+  phone: optional(must(isText, UNAVAILABLE)),
+  email: optional(must(isText, UNAVAILABLE)),
+  address: optional(must(isText, UNAVAILABLE)),
+  credit_limit: optional(amountIn(currency)),
+  payment_terms_days: optional(must(isDays, UNAVAILABLE)),
+  opening_balance: amountIn(currency),
+});
+
+export async function readProfile({ get }: Pick<Place, 'get'>, kind: PartyKind, id: string): Promise<PartyProfile> {
+  if (!isUuid(id)) throw new Error('Selected party identity is unavailable.');
+  const answer = await get(partyPath(kind, id, '/profile'));
+  return recordOf(profileFields(kind, id, summaryCurrency() ?? ''), UNAVAILABLE)(answer);
+}

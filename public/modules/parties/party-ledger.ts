@@ -1,0 +1,351 @@
+import { isUuid } from '../../../packages/shared/uuid.ts';
+import { actionButton, rowAction, serveActions } from '../../components/actions.ts';
+import { messageReviewMarkup, type Prepared, serveMessageReview } from '../../components/message-review.ts';
+import type { Page, Place } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { openRegister, unavailable } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
+import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import { manualMessages } from '../../services/messages/manual-message.ts';
+import { partyStatementContent } from '../../services/papers/party-statement.ts';
+import {
+  type PartyDocument,
+  type PartyKind,
+  type PartyStatement,
+  readPartyDocuments,
+  readPartyStatement,
+} from '../../services/party-contract.ts';
+import { historyHtml } from '../../services/record-history.ts';
+import { reportSources } from '../../services/report-document-access.ts';
+import { fieldsOf, isCount, isIdentityText, isText, refuse } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { moneyActionModal } from './party-adjustment.ts';
+import { balanceMeaning, CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
+import { type PartyPaymentRow, readPayments } from './party-payments.ts';
+
+/** What differs on the ledger of a customer and of a supplier. */
+const SIDES = {
+  customers: {
+    next: { href: '#/sales/new', text: 'New sale', needs: '/sales' },
+    pay: 'Receive payment',
+    documents: 'Sales',
+    payments: 'Collections',
+    report: 'cstmt',
+    path: '/sales',
+    messages: [
+      ['ledger-statement', 'Statement'],
+      ['payment-reminder', 'Reminder'],
+      ['pending-bills', 'Pending bills'],
+    ],
+  },
+  suppliers: {
+    next: { href: '#/purchases', text: 'Purchases', needs: '/purchases' },
+    pay: 'Pay supplier',
+    documents: 'Purchases',
+    payments: 'Supplier payments',
+    report: 'vstmt',
+    path: '/purchases',
+    messages: [
+      ['outstanding-balance', 'Balance'],
+      ['pending-bills', 'Pending bills'],
+    ],
+  },
+} as const;
+
+const OFFLINE =
+  'Current ledger is unavailable offline. Reconnect and retry; local search metadata does not confirm a balance.';
+
+/** Everything that passed between the business and one customer or supplier, and what can be done about it. */
+export async function partyLedgerPage(page: Page, kind: PartyKind, id: string): Promise<void> {
+  const { root } = page;
+  root.dataset.partyId = id;
+  serveActions(page, root, {
+    back() {
+      const navigation = globalThis.DodevaVearchNavigation;
+      if (navigation) navigation.back();
+      else location.assign(`#/${kind}`);
+    },
+    'read-again': load,
+  });
+
+  async function load(): Promise<void> {
+    root.innerHTML = html`<p role="status">${inMarkup('Loading selected ledger…')}</p>${safeHtml(ui.skeleton())}`;
+    try {
+      const party = await readSelected(page, kind, id);
+      const statement = await readStatement(page, kind, id);
+      if (page.active()) detailModal(page, kind, party, statement);
+    } catch (error) {
+      if (page.active()) root.innerHTML = failureMarkup(reasonOf(error));
+    }
+  }
+
+  await load();
+}
+
+async function readSelected(page: Page, kind: PartyKind, id: string): Promise<PartyProfile> {
+  if (!isUuid(id)) refuse('Selected party identity is unavailable.');
+  if (isOffline()) refuse(OFFLINE);
+  const party = fieldsOf(await page.get(`/parties/${encodeURIComponent(id)}`));
+  if (party.id !== id || party.partyType !== CFG[kind].type || !isIdentityText(party.displayName)) {
+    refuse('Selected party is unavailable or has changed type.');
+  }
+  if (party.archived === true) refuse('Selected party is missing or archived.');
+  return readProfile(page, kind, id);
+}
+
+const readStatement = async ({ get }: Place, kind: PartyKind, id: string): Promise<PartyStatement> =>
+  readPartyStatement(await get(partyPath(kind, id, '/history')), id, summaryCurrency() ?? '');
+
+const failureMarkup = (reason: string) => html`<section class="card">
+    <h2>${safeHtml(icons.alert)} ${inMarkup('Selected ledger unavailable')}</h2>
+    <p role="alert">${inMarkup(reason)}</p>
+    ${safeHtml(actionButton('read-again', 'Retry current ledger', { icon: 'refresh' }) + actionButton('back', 'Back'))}
+  </section>`;
+
+/** The page of one party. A payment or an adjustment reads the figures again, and leaves a message that is being written. */
+function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: PartyStatement): void {
+  const { root, signal } = page;
+  const { id } = party;
+  const { path, report } = SIDES[kind];
+  const currency = summaryCurrency() ?? '';
+  root.innerHTML = ledgerMarkup(kind, party);
+
+  function drawStatement(statement: PartyStatement): void {
+    const { closing_balance: closing, opening_balance: opening } = statement;
+    part(root, '[data-balance]').innerHTML = html`<p>${inMarkup(balanceMeaning(closing, kind, currency))}</p>
+      <p class="big-figure"><b class="num" data-no-i18n>${fmt.money(closing, currency)}</b></p>`;
+    const host = part(root, '[data-statement]');
+    host.innerHTML = html`<p class="muted">${inMarkup(['Starting balance: {amount}', { amount: fmt.money(opening, currency) }])}</p>`;
+    // Two lines may come from one entry.
+    const rows = statement.rows.map((row, at) => ({ ...row, id: `${row.entry_id} ${at}` }));
+    if (rows.length > 0) statementTable.draw(host, { rows });
+    else statementTable.drawMessage(host, html`${inMarkup('No postings yet.')}`);
+  }
+
+  const trade = openRegister(page, part(root, '[data-documents]'), {
+    async read(number) {
+      const answer = fieldsOf(await page.get(partyPath(kind, id, `${path}?page=${number}`)));
+      return {
+        rows: readPartyDocuments(answer.rows, id, kind),
+        ...(isCount(answer.total) && { total: answer.total }),
+        ...(isCount(answer.pageSize) && { pageSize: answer.pageSize }),
+      };
+    },
+    draw: documentTables[kind].draw,
+    empty: () => ({ icon: 'receipt', title: 'No transactions recorded yet.' }),
+    failure: unavailable('receipt', 'Transactions unavailable'),
+  });
+  const paid = openRegister(page, part(root, '[data-payments]'), {
+    read: async (number) => readPayments(await page.get(partyPath(kind, id, `/payments?page=${number}`))),
+    draw: paymentTable.draw,
+    empty: () => ({ icon: 'wallet', title: 'No recorded payments.' }),
+    failure: unavailable('wallet', 'Payment history unavailable'),
+    actions: { 'view-payment': (payment) => viewPayment(page, id, payment) },
+  });
+
+  async function reload(): Promise<void> {
+    const lists = Promise.all([trade.reload(), paid.reload()]);
+    try {
+      drawStatement(await readStatement(page, kind, id));
+    } catch (error) {
+      // The old balance isn't true any more.
+      if (page.active())
+        part(root, '[data-balance]').innerHTML =
+          html`<p role="alert">${inMarkup('Statement unavailable')}: ${inMarkup(reasonOf(error))}</p>`;
+    }
+    await lists;
+  }
+
+  const review = serveMessageReview(page, part(root, '[data-messages]'), { title: 'Account reminder' });
+  const prepare = (message: string) => review.prepare(() => readMessage(page, kind, party, message));
+  const adjust = (act: 'writeoff' | 'refund') => () => moneyActionModal(page, { act, kind, party }, reload);
+  serveActions(page, root, {
+    ...Object.fromEntries(SIDES[kind].messages.map(([message]) => [message, () => prepare(message)])),
+    writeoff: adjust('writeoff'),
+    refund: adjust('refund'),
+    async pay() {
+      if (isOffline()) refuse('Connect to record this payment.');
+      const { openPartyPaymentReview } = await import('./party-payment-review.ts');
+      await openPartyPaymentReview({ partyId: id, kind, parentActive: page.active, onDone: reload });
+    },
+  });
+  bindReviewedDocumentActions(root, {
+    isCurrent: page.active,
+    getSource: () => readStatement(page, kind, id),
+    getContent: (statement) => paperOf(kind, party, statement, currency),
+    getSettings: () => page.get('/settings'),
+    reportPaths: reportSources(report),
+  });
+
+  const showConnection = () => {
+    const line = part(root, '[data-connection]');
+    tell(
+      line,
+      isOffline() ? 'Offline: displayed information is the last loaded server statement.' : 'Server statement',
+    );
+    for (const button of root.querySelectorAll<HTMLButtonElement>('[data-adjustments] button')) {
+      button.disabled = isOffline();
+    }
+  };
+  for (const event of ['online', 'offline'] as const) window.addEventListener(event, showConnection, { signal });
+
+  showConnection();
+  drawStatement(first);
+  void trade.load();
+  void paid.load();
+  void showChanges(page, id);
+}
+
+/** Who may not read them is shown no place for them. */
+async function showChanges({ root, active }: Page, id: string): Promise<void> {
+  const changes = await historyHtml('party', id);
+  if (!changes || !active()) return;
+  const section = part(root, '[data-changes]');
+  part(section, 'div').innerHTML = changes;
+  section.hidden = false;
+}
+
+async function readMessage(
+  { get }: Place,
+  kind: PartyKind,
+  { id, phone, email }: PartyProfile,
+  message: string,
+): Promise<Prepared> {
+  if (isOffline()) refuse('Connect to prepare a current message.');
+  const answer = await get(`/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`);
+  const { message: text, url } = fieldsOf(answer);
+  if (!isText(text) || !isText(url)) return refuse('The message draft is incomplete');
+  manualMessages.whatsAppUrl(url, text);
+  return { text, destination: url, phone: phone ?? undefined, email: email ?? undefined };
+}
+
+async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow): Promise<void> {
+  const payment = fieldsOf(await page.get(`/payments/${encodeURIComponent(id)}`));
+  if (payment.id !== id || payment.party_id !== partyId) refuse('Payment identity changed.');
+  const { status, posted_entry_id: entry } = payment;
+  if (status === 'posted' && isUuid(entry)) location.assign(`#/journal?id=${entry}`);
+  else page.toast(['Payment status: {status}. No posted payment journal is available.', { status: String(status) }]);
+}
+
+/** The server has what is owed; the paper's writer takes debits less credits. */
+function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStatement, currency: string) {
+  const isSupplier = kind === 'suppliers';
+  const minor = (amount: string) => Number(amountMinor(amount, currency));
+  const lines = rows.map(({ date, reference, debit, credit, balance }) => ({
+    date,
+    reference: isText(reference) ? reference : null,
+    debitMinor: minor(debit),
+    creditMinor: minor(credit),
+    balanceMinor: isSupplier ? -minor(balance) : minor(balance),
+  }));
+  return partyStatementContent(lines, {
+    ...{ party: name, currency, date: fiscalToday(), isSupplier },
+    amount: (value) => pageMoney().format(String(value), currency),
+    notes: 'All postings up to this day.',
+  });
+}
+
+const statementTable = recordTable<PartyStatement['rows'][number] & { readonly id: string }>('Statement table', [
+  { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+  { title: 'Reference', cell: ({ reference }) => String(reference || '—'), isCode: true },
+  { title: 'Details', cell: ({ memo }) => String(memo ?? '') },
+  { title: 'Debit', cell: ({ debit }) => figure(debit), isFigure: true },
+  { title: 'Credit', cell: ({ credit }) => figure(credit), isFigure: true },
+  { title: 'Balance', cell: ({ balance }) => fmt.amount(balance, summaryCurrency()), isFigure: true },
+]);
+
+const figure = (amount: string) => (/[1-9]/.test(amount) ? fmt.amount(amount, summaryCurrency()) : '');
+
+const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
+  fmt.money(String(amount), currency, String(day));
+
+const documentTables = {
+  customers: recordTable<PartyDocument>('Party transactions', [
+    { title: 'Document', cell: ({ invoice_no: number }) => String(number), isCode: true },
+    { title: 'Date', cell: ({ sale_date: day }) => dateMarkup(day) },
+    { title: 'Total', cell: (sale) => money(sale, sale.total_exact, sale.sale_date), isFigure: true },
+    { title: 'Due', cell: (sale) => money(sale, sale.balance, sale.sale_date), isFigure: true },
+  ]),
+  suppliers: recordTable<PartyDocument>('Party transactions', [
+    { title: 'Document', cell: ({ bill_no: number }) => String(number), isCode: true },
+    { title: 'Date', cell: ({ purchase_date: day }) => dateMarkup(day) },
+    { title: 'Total', cell: (bill) => money(bill, bill.total_exact, bill.purchase_date), isFigure: true },
+    { title: 'Status', cell: ({ status }) => (status ? badge(String(status)) : '—') },
+  ]),
+};
+
+const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
+  { title: 'Date', cell: ({ payment_date: day }) => dateMarkup(day) },
+  { title: 'Reference', cell: ({ payment_number: number }) => number, isCode: true },
+  {
+    title: 'Status',
+    cell: ({ status }) => badge(status.replace('_', ' '), status === 'posted' ? 'ok' : 'plain'),
+    below: { title: '', cell: ({ isAdvance }) => (isAdvance ? inMarkup('Dedicated advance') : '') },
+  },
+  {
+    title: 'Amount',
+    cell: ({ amount, currency, payment_date: day }) => fmt.money(amount, currency, day),
+    isFigure: true,
+  },
+  {
+    title: 'Details',
+    cell: ({ isSettlement }) =>
+      isSettlement ? inMarkup('Document settlement') : safeHtml(rowAction('view-payment', 'View recorded payment')),
+  },
+]);
+
+/** Only what a telephone dials: an encoded plus is lost on some. */
+const dialled = (phone: string) => phone.replace(/(?!^\+)\D/g, '');
+
+function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_limit: limit }: PartyProfile): string {
+  const { next, pay, documents, payments, messages } = SIDES[kind];
+  const currency = summaryCurrency() ?? '';
+  const orNone = (text: string | null | undefined, none: Phrase) => (text ? ownText(text) : inMarkup(none));
+  const adjustments =
+    kind === 'customers'
+      ? actionButton('writeoff', 'Write off a debt', { posts: '/customers/:id/write-off' }) +
+        actionButton('refund', 'Refund credit', { posts: '/customers/:id/refund' })
+      : actionButton('refund', 'Record refund received', { posts: '/suppliers/:id/refund' });
+  return html`<header class="page-head">
+      <div>
+        <button type="button" class="mini-btn" data-act="back" aria-label="Back to search or party list">${safeHtml(icons.arrowLeft)}</button>
+        <h1 class="page-title">${ownText(name)}</h1>
+        <p class="page-sub">${orNone(phone, 'No phone')} · ${orNone(email, 'No email')}</p>
+      </div>
+    </header>
+    <p class="muted" role="status" data-connection></p>
+    <section class="card dialog">
+      <div data-balance></div>
+      ${safeHtml(address && html`<p>${ownText(address)}</p>`)}
+      ${safeHtml(limit && html`<p>${inMarkup(['Credit limit: {amount}', { amount: fmt.money(limit, currency) }])}</p>`)}
+      <div class="toolbar">
+        ${safeHtml(actionButton('pay', pay, { isMain: true, posts: '/payments' }))}
+        <a class="btn" href="${next.href}" data-posts="${next.needs}">${inMarkup(next.text)}</a>
+        ${safeHtml(phone && html`<a class="btn" href="tel:${dialled(phone)}">${inMarkup('Call')}</a>`)}
+      </div>
+    </section>
+    <section class="card dialog" data-messages>
+      <h2>${inMarkup('Share a reviewed message')}</h2>
+      <div class="toolbar">${safeHtml(messages.map(([message, label]) => actionButton(message, label)).join(''))}</div>
+      ${safeHtml(messageReviewMarkup('Review message', ['whatsapp', 'sms', 'email', 'share', 'copy']))}
+    </section>
+    <section class="card dialog">
+      <h2>${inMarkup(['Statement · {currency}', { currency }])}</h2>
+      ${safeHtml(reviewedDocumentActions('Print statement'))}
+      <div data-statement></div>
+    </section>
+    <section class="card"><h2>${inMarkup(documents)}</h2><div data-documents></div></section>
+    <section class="card"><h2>${inMarkup(payments)}</h2><div data-payments></div></section>
+    <details class="card" data-adjustments>
+      <summary>${inMarkup('Account adjustments')}</summary>
+      <div class="toolbar">${safeHtml(adjustments)}</div>
+    </details>
+    <section class="card" data-changes hidden><h2>${inMarkup('Record changes')}</h2><div></div></section>`;
+}
