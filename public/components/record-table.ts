@@ -1,4 +1,4 @@
-import type { ListView, RowsOptions } from '../core/long-list.ts';
+import type { ListView } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
@@ -30,11 +30,7 @@ export interface Column<Row> {
  *   ]);
  *   bills.draw(card, { rows });
  */
-export function recordTable<Row extends Identified>(
-  label: string,
-  columns: readonly Column<Row>[],
-  options: Pick<RowsOptions<Row>, 'isSearched'> = {},
-) {
+export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
   const headings = () =>
     columns
       .map((column) => {
@@ -75,7 +71,7 @@ export function recordTable<Row extends Identified>(
   return {
     /** Adds the table to what the host holds. */
     draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
-      drawRows(add(host), rows, rowOf, { ...options, view });
+      drawRows(add(host), rows, rowOf, { view });
     },
     /** The same with a message in place of the records. */
     drawMessage(host: HTMLElement, markup: string): void {

@@ -18,6 +18,7 @@ import {
   readCashFlow,
   readCashFlowSeries,
 } from '../shared/journal-cash-flow.ts';
+import { receiptNumberIn } from '../shared/receipt-number.ts';
 import { type BookReadiness, localBookReadiness } from './book-readiness.ts';
 
 /**
@@ -37,6 +38,7 @@ export interface CanonicalReader {
   accountBalances(): AccountBalance[];
   accountLedger(accountId: string): LedgerRow[];
   accountLedgerByCode(code: string): LedgerRow[] | null;
+  /** A sale of a till stands there under the number of its receipt, which the customer has. */
   partyStatement(partyId: string): StatementRow[];
   partyBalance(partyId: string): number;
   /** Up to 30 days past due, up to 60, up to 90, and longer; as text. */
@@ -176,7 +178,11 @@ export function canonicalReads(
     accountBalances: () => ask('localAccountBalances'),
     accountLedger: (accountId) => ask('localAccountLedger', accountId),
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
-    partyStatement: (partyId) => ask('localPartyStatement', partyId),
+    partyStatement: (partyId) =>
+      ask('localPartyStatement', partyId).map(({ saleNotes, ...line }) => ({
+        ...line,
+        reference: receiptNumberIn(saleNotes) ?? line.reference,
+      })),
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),

@@ -3,7 +3,7 @@ import { filterBar, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
-import { openRegister, type Register } from '../components/register.ts';
+import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
@@ -11,10 +11,11 @@ import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { type Party, type PartyKind, readParties } from '../services/party-contract.ts';
 import { renderReportFailure } from '../services/report-state.ts';
-import { isIdentityText, isText, refuse } from '../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isText, refuse } from '../services/values/answer-reading.ts';
 import { archiveModal, formModal } from './parties/party-form.ts';
 import { balanceMeaning, CFG, isPartyKind, readProfile } from './parties/party-kind.ts';
 import { partyLedgerPage } from './parties/party-ledger.ts';
+import { PAGE_SIZE } from './purchases/list.ts';
 
 /** Everybody to whom the business sells, or from whom it buys, with what is owed; or the ledger of the one in the address. */
 const partyPage = (kind: PartyKind) =>
@@ -45,10 +46,12 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
     <section class="card" data-list></section>`;
 
   const filters = watchFilters(part(root, 'form'), () => parties.load());
-  const parties: Register = openRegister(page, part(root, '[data-list]'), {
-    async read() {
+  const parties: Register = openRegister<Listed<Party>>(page, part(root, '[data-list]'), {
+    async read(number) {
       if (isOffline()) refuse(OFFLINE);
-      return { rows: readParties(await page.get(`/${kind}?q=${encodeURIComponent(filters().q ?? '')}`), currency) };
+      const asked = new URLSearchParams({ q: filters().q ?? '', page: String(number), pageSize: PAGE_SIZE });
+      const { rows, total, pageSize } = fieldsOf(await page.get(`/${kind}?${asked}`));
+      return { rows: readParties(rows, currency), total: Number(total), pageSize: Number(pageSize) };
     },
     draw: tables[kind].draw,
     empty: () => ({ icon, title: none, hint: filters().q ? 'Try a different search' : empty }),
@@ -57,7 +60,7 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
       tell(part(root, '.page-sub'), isOffline() ? 'Offline · balances unavailable' : 'Balances unavailable');
     },
     about: (list) =>
-      tell(part(root, '.page-sub'), list ? [count, { count: fmt.num(list.rows.length), currency }] : 'Loading…'),
+      tell(part(root, '.page-sub'), list ? [count, { count: fmt.num(list.total), currency }] : 'Loading…'),
     actions: {
       edit: ({ id }) => formModal(page, kind, { id }, parties.reload),
       archive: (party) => archiveModal(page, kind, party, parties.reload),
@@ -74,39 +77,34 @@ const tables = { customers: tableOf('customers'), suppliers: tableOf('suppliers'
 function tableOf(kind: PartyKind) {
   const money = (amount: string) => fmt.money(amount, summaryCurrency());
   const textOf = (value: unknown) => (isText(value) ? value : '');
-  return recordTable<Party>(
-    'Party balances',
-    [
-      {
-        title: 'Name',
-        cell: ({ id, name }) =>
-          safeHtml(html`<a href="#/${kind}?id=${encodeURIComponent(id)}"><b>${ownText(name)}</b></a>`),
-        below: { title: 'Address', cell: ({ address }) => textOf(address) },
+  return recordTable<Party>('Party balances', [
+    {
+      title: 'Name',
+      cell: ({ id, name }) =>
+        safeHtml(html`<a href="#/${kind}?id=${encodeURIComponent(id)}"><b>${ownText(name)}</b></a>`),
+      below: { title: 'Address', cell: ({ address }) => textOf(address) },
+    },
+    { title: 'Phone', cell: ({ phone }) => textOf(phone) || '—', isCode: true },
+    { title: 'Email', cell: ({ email }) => textOf(email) || '—', isExtra: true },
+    { title: 'Opening', cell: ({ opening_balance: opening }) => money(opening), isFigure: true, isExtra: true },
+    {
+      title: 'Balance',
+      cell: ({ balance }) => safeHtml(html`<b>${money(balance)}</b>`),
+      isFigure: true,
+      below: {
+        title: '',
+        cell: ({ balance }) => inMarkup(balanceMeaning(balance, kind, summaryCurrency() ?? '')),
       },
-      { title: 'Phone', cell: ({ phone }) => textOf(phone) || '—', isCode: true },
-      { title: 'Email', cell: ({ email }) => textOf(email) || '—', isExtra: true },
-      { title: 'Opening', cell: ({ opening_balance: opening }) => money(opening), isFigure: true, isExtra: true },
-      {
-        title: 'Balance',
-        cell: ({ balance }) => safeHtml(html`<b>${money(balance)}</b>`),
-        isFigure: true,
-        below: {
-          title: '',
-          cell: ({ balance }) => inMarkup(balanceMeaning(balance, kind, summaryCurrency() ?? '')),
-        },
-      },
-      {
-        title: 'Actions',
-        cell: ({ name }) =>
-          rowActions(
-            rowAction('edit', '', { icon: 'edit', hint: ['Edit {name}', { name }], posts: `/${kind}` }),
-            rowAction('archive', '', { icon: 'archive', hint: ['Archive {name}', { name }], posts: `/${kind}` }),
-          ),
-      },
-    ],
-    // The page has a search of its own.
-    { isSearched: true },
-  );
+    },
+    {
+      title: 'Actions',
+      cell: ({ name }) =>
+        rowActions(
+          rowAction('edit', '', { icon: 'edit', hint: ['Edit {name}', { name }], posts: `/${kind}` }),
+          rowAction('archive', '', { icon: 'archive', hint: ['Archive {name}', { name }], posts: `/${kind}` }),
+        ),
+    },
+  ]);
 }
 
 /** Opens what an instruction came to, over whatever page is shown: a new party, changes of one, or its archival. */

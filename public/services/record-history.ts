@@ -20,6 +20,9 @@ const ACTIONS: Readonly<Record<string, string>> = {
 
 const LABELS: Readonly<Record<string, string>> = {
   display_name: 'Name',
+  party_type: 'Type',
+  currency: 'Currency',
+  opening_balance_minor: 'Opening balance',
   legal_name: 'Legal name',
   tax_number: 'NTN',
   strn: 'STRN',

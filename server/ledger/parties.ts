@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
@@ -94,18 +95,22 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
   const type = party.party_type === 'customer' ? 'customer' : 'supplier';
   const lines = book.all(
     `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo, e.source_type, e.source_id,
+       s.notes AS sale_notes,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+       LEFT JOIN sales s ON s.id = e.source_id AND e.source_type = 'sale'
      WHERE l.party_id = ? AND l.account_id IN (${controls(type)}) ORDER BY e.entry_date, e.rowid, l.line_no`,
     [party.id ?? null, tenant.id],
   );
   let balance = 0n;
-  const rows = lines.map(({ id, entry_date, reference, memo, source_type, source_id, debit, credit }) => {
+  const rows = lines.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, ...source }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
     return {
       entry_id: id,
       date: entry_date,
-      ...{ reference, memo, source_type, source_id },
+      ...{ reference, memo, ...source },
+      /** On the customer's paper, where a till has sold it. */
+      receipt_no: receiptNumberIn(sale_notes) ?? null,
       debit: majorText(call, String(debit)),
       credit: majorText(call, String(credit)),
       balance: majorText(call, balance),

@@ -33,9 +33,9 @@ export function readAccount(call: LedgerCall, type: PartyType, id: string) {
 
 function statement(call: LedgerCall, account: Account): string {
   const { history, name } = account;
-  const lines = history.rows.map(({ date, reference, memo, debit, credit }) => {
+  const lines = history.rows.map(({ date, receipt_no, reference, memo, debit, credit }) => {
     const amount = /[1-9]/.test(debit) ? `+${grouped(debit)}` : `-${grouped(credit)}`;
-    return `${written(date)} · ${reference || memo || '—'} · ${amount}`;
+    return `${written(date)} · ${receipt_no || reference || memo || '—'} · ${amount}`;
   });
   const latest = lines.slice(-MOST_LINES);
   return paragraphs(

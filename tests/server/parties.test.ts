@@ -107,3 +107,24 @@ test('notes are kept with the profile, and the common path opens no more than th
   await expect(viewer.get(`/parties/${id}/open-documents`)).rejects.toMatchObject({ status: 403 });
   await expect(viewer.put(`/parties/${id}`, { notes: '' })).rejects.toMatchObject({ status: 403 });
 });
+
+test('a customer is written what their receipts say, and what is owed in words', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, buyer } = await openShop(owner);
+  await till.do(['sale', sale('2', { notes: 'Receipt TC-7' })], ['sale', sale('1')]);
+  await owner.put(`/customers/${buyer}`, { name: 'Ayesha', phone: '+92 300 1234567' });
+  const { rows } = await owner.get(`/customers/${buyer}/history`);
+  expect(rows.map((row: Answer) => row.receipt_no)).toEqual(['TC-7', null]);
+
+  const written = async (message: string) => owner.get(`/whatsapp/customer/${message}/${buyer}`);
+  const { message, url } = await written('ledger-statement');
+  expect(url).toBe('https://wa.me/923001234567');
+  expect(message).toContain('10 Mar 2026 · TC-7 · +300.00');
+  expect(message).toContain('you owe us PKR 450.00');
+  expect((await written('pending-bills')).message).toMatch(/PKR 300\.00\n.*PKR 150\.00/);
+
+  await owner.post('/payments', { party_id: buyer, amount: '500' });
+  expect((await written('ledger-statement')).message).toContain('we owe you PKR 50.00');
+  await expect(written('payment-reminder')).rejects.toMatchObject({ code: 'NOTHING_OWED' });
+  await expect(owner.get(`/whatsapp/supplier/pending-bills/${buyer}`)).rejects.toMatchObject({ status: 404 });
+});

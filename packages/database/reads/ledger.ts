@@ -26,6 +26,8 @@ export interface StatementRow {
   reference: string | null;
   memo: string | null;
   sourceType: string | null;
+  /** Of the sale from which it came, only in the statement of a customer or supplier. */
+  saleNotes?: string | null;
   debitMinor: number;
   creditMinor: number;
   /** After this row. */
@@ -95,7 +97,19 @@ export function localAccountLedgerByCode(db: SqliteLike, code: string): LedgerRo
 
 /** What is owed by or to the party. An expense that names its supplier is no debt: what was not paid stands beside it. */
 export function localPartyStatement(db: SqliteLike, partyId: string): StatementRow[] {
-  return ledgerOf(db, 'party_id', partyId, OWED).map(({ partyId: _, ...row }) => row);
+  const notes = new Map(
+    db
+      .all(
+        `SELECT e.id, s.notes FROM ${LINES} JOIN sales s ON s.id = e.source_id AND e.source_type = 'sale'
+         WHERE l.party_id = ? AND s.notes IS NOT NULL`,
+        [partyId],
+      )
+      .map(({ id, notes }) => [String(id), String(notes)]),
+  );
+  return ledgerOf(db, 'party_id', partyId, OWED).map(({ partyId: _, ...row }) => {
+    const saleNotes = notes.get(row.entryId);
+    return saleNotes === undefined ? row : { ...row, saleNotes };
+  });
 }
 
 export function localPartyBalance(db: SqliteLike, partyId: string): number {

@@ -32,6 +32,7 @@ interface AdjustmentRequest extends ReviewedRequest {
 }
 
 const SHORTEST_REASON = 8;
+const NO_REASON = 'Write the reason in at least 8 characters.';
 
 /** Gives up what a customer will not pay, or pays out what somebody has in credit. */
 export async function moneyActionModal(
@@ -74,7 +75,7 @@ export async function moneyActionModal(
         throw new WrongField('amount', 'Enter a positive amount');
       }
       const reason = typed('reason');
-      if (reason.length < SHORTEST_REASON) throw new WrongField('reason', 'Write the reason in at least 8 characters.');
+      if (reason.length < SHORTEST_REASON) throw new WrongField('reason', NO_REASON);
       const terms = isRefund
         ? { method: typed('method'), date, reference: typed('reference') || null }
         : {
@@ -109,6 +110,36 @@ export async function moneyActionModal(
       ],
       after: changed,
     }),
+  });
+}
+
+/** What a line of the statement says of the adjustment from which it came. */
+export interface AdjustmentLine {
+  readonly source_type: 'refund' | 'write_off';
+  readonly source_id: string;
+  readonly reference: string;
+}
+
+/** Takes a refund or a write-off back: what it had settled is open again. */
+export function reverseAdjustment(place: Place, line: AdjustmentLine, changed: () => unknown): void {
+  const { source_type: type, source_id: id, reference: number } = line;
+  openHeldForm(place.dialog(), heldRecord(`reversal:${id}`), {
+    title: ['Reverse {number}', { number }],
+    terms: html`<p class="muted">${inMarkup('The journal keeps the original and its reversal.')}</p>`,
+    reason: { label: 'Reason', min: SHORTEST_REASON, refusal: NO_REASON, short: true },
+    danger: true,
+    texts: {
+      send: 'Post reversal',
+      retry: 'Retry same reversal',
+      offline: 'Connect to record this adjustment.',
+      unconfirmed: 'The adjustment was not confirmed',
+    },
+    request: (_, reason) => ({
+      path: `/${type === 'refund' ? 'refunds' : 'write-offs'}/${encodeURIComponent(id)}/reverse`,
+      body: { id: newRequestId(), reason },
+    }),
+    accepts: (answer) => isRecord(answer) && answer.id === id && answer.status === 'void',
+    saved: () => ({ notice: ['{number} is reversed.', { number }], after: changed }),
   });
 }
 

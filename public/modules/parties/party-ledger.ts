@@ -23,10 +23,11 @@ import {
 } from '../../services/party-contract.ts';
 import { historyHtml } from '../../services/record-history.ts';
 import { reportSources } from '../../services/report-document-access.ts';
-import { fieldsOf, isCount, isIdentityText, isText, refuse } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isCount, isIdentityText, isOneOf, isText, refuse } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { moneyActionModal } from './party-adjustment.ts';
+import { receiptNumberIn } from '../../shared/receipt-number.ts';
+import { type AdjustmentLine, moneyActionModal, reverseAdjustment } from './party-adjustment.ts';
 import { balanceMeaning, CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 import { type PartyPaymentRow, readPayments } from './party-payments.ts';
 
@@ -116,6 +117,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
   const { path, report } = SIDES[kind];
   const currency = summaryCurrency() ?? '';
   root.innerHTML = ledgerMarkup(kind, party);
+  let rows: readonly StatementLine[] = [];
 
   function drawStatement(statement: PartyStatement): void {
     const { closing_balance: closing, opening_balance: opening } = statement;
@@ -123,8 +125,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
       <p class="big-figure"><b class="num" data-no-i18n>${fmt.money(closing, currency)}</b></p>`;
     const host = part(root, '[data-statement]');
     host.innerHTML = html`<p class="muted">${inMarkup(['Starting balance: {amount}', { amount: fmt.money(opening, currency) }])}</p>`;
-    // Two lines may come from one entry.
-    const rows = statement.rows.map((row, at) => ({ ...row, id: `${row.entry_id} ${at}` }));
+    rows = linesOf(statement);
     if (rows.length > 0) statementTable.draw(host, { rows });
     else statementTable.drawMessage(host, html`${inMarkup('No postings yet.')}`);
   }
@@ -170,6 +171,10 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     ...Object.fromEntries(SIDES[kind].messages.map(([message]) => [message, () => prepare(message)])),
     writeoff: adjust('writeoff'),
     refund: adjust('refund'),
+    reverse(lineId) {
+      const { adjustment } = rows.find((line) => line.id === lineId) ?? {};
+      if (adjustment) reverseAdjustment(page, adjustment, reload);
+    },
     async pay() {
       if (isOffline()) refuse('Connect to record this payment.');
       const { openPartyPaymentReview } = await import('./party-payment-review.ts');
@@ -238,9 +243,9 @@ async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow)
 function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStatement, currency: string) {
   const isSupplier = kind === 'suppliers';
   const minor = (amount: string) => Number(amountMinor(amount, currency));
-  const lines = rows.map(({ date, reference, debit, credit, balance }) => ({
+  const lines = rows.map(({ date, receipt_no, reference, debit, credit, balance }) => ({
     date,
-    reference: isText(reference) ? reference : null,
+    reference: String(receipt_no || reference || ''),
     debitMinor: minor(debit),
     creditMinor: minor(credit),
     balanceMinor: isSupplier ? -minor(balance) : minor(balance),
@@ -252,14 +257,52 @@ function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStateme
   });
 }
 
-const statementTable = recordTable<PartyStatement['rows'][number] & { readonly id: string }>('Statement table', [
+type StatementLine = PartyStatement['rows'][number] & {
+  readonly id: string;
+  /** It can still be taken back. */
+  readonly adjustment: AdjustmentLine | undefined;
+};
+
+function linesOf({ rows }: PartyStatement): StatementLine[] {
+  const reversed = new Set(rows.flatMap((row) => (row.source_type === 'reversal' ? [row.source_id] : [])));
+  return rows.map((row, at) => {
+    const { source_type, source_id, reference } = row;
+    const isOpen = isAdjustment(source_type) && isUuid(source_id) && !reversed.has(row.entry_id);
+    return {
+      ...row,
+      // Two lines may come from one entry.
+      id: `${row.entry_id} ${at}`,
+      adjustment: isOpen ? { source_type, source_id, reference: String(reference) } : undefined,
+    };
+  });
+}
+
+const isAdjustment = isOneOf('refund', 'write_off');
+
+const statementTable = recordTable<StatementLine>('Statement table', [
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
-  { title: 'Reference', cell: ({ reference }) => String(reference || '—'), isCode: true },
-  { title: 'Details', cell: ({ memo }) => String(memo ?? '') },
+  {
+    title: 'Reference',
+    cell: ({ reference, receipt_no: receipt }) => numbersOf(reference || '—', receipt),
+    isCode: true,
+  },
+  {
+    title: 'Details',
+    cell({ memo, adjustment }) {
+      if (!adjustment) return String(memo ?? '');
+      const path = adjustment.source_type === 'refund' ? '/refunds/:id/reverse' : '/write-offs/:id/reverse';
+      return safeHtml(
+        html`${ownText(String(memo ?? ''))} ${safeHtml(rowAction('reverse', 'Reverse', { posts: path }))}`,
+      );
+    },
+  },
   { title: 'Debit', cell: ({ debit }) => figure(debit), isFigure: true },
   { title: 'Credit', cell: ({ credit }) => figure(credit), isFigure: true },
   { title: 'Balance', cell: ({ balance }) => fmt.amount(balance, summaryCurrency()), isFigure: true },
 ]);
+
+/** The sale's own number, and that of the receipt that a till gave for it. */
+const numbersOf = (...numbers: readonly unknown[]): string => numbers.filter(Boolean).join(' · ');
 
 const figure = (amount: string) => (/[1-9]/.test(amount) ? fmt.amount(amount, summaryCurrency()) : '');
 
@@ -268,7 +311,7 @@ const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
 
 const documentTables = {
   customers: recordTable<PartyDocument>('Party transactions', [
-    { title: 'Document', cell: ({ invoice_no: number }) => String(number), isCode: true },
+    { title: 'Document', cell: ({ invoice_no, notes }) => numbersOf(invoice_no, receiptNumberIn(notes)), isCode: true },
     { title: 'Date', cell: ({ sale_date: day }) => dateMarkup(day) },
     { title: 'Total', cell: (sale) => money(sale, sale.total_exact, sale.sale_date), isFigure: true },
     { title: 'Due', cell: (sale) => money(sale, sale.balance, sale.sale_date), isFigure: true },

@@ -1,0 +1,67 @@
+import { expect } from 'vitest';
+import { balances } from '../server/proved.ts';
+import { test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+
+const SHOTS = process.env.ZARLEN_SHOTS;
+
+test('a customer is added, found, reminded, pays, and the rest is written off, though answers are lost', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  await owner.post('/customers', { name: 'Bilal', phone: '0300 1234567' });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => location.assign('#/customers'));
+  const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/${name}.png`, fullPage: true });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+  await page.getByText('1 customers · PKR').waitFor();
+  await press('Add Customer');
+  const form = page.getByRole('dialog', { name: 'Add Customer' });
+  await form.getByLabel('Name *').fill(' Ayesha ');
+  await form.getByLabel('Phone').fill('+92 300 1234567');
+  await form.getByLabel('Opening balance (PKR)').fill('1000');
+  await form.getByRole('button', { name: 'Add Customer' }).click();
+  await form.getByText('matches phone').waitFor();
+  await shot('duplicate');
+  await form.getByLabel('Phone').fill('+92 321 7654321');
+  const added = await cutFirstAnswer(page, '**/api/customers');
+  await form.getByRole('button', { name: 'Add Customer' }).click();
+  await press('Create profile');
+  await form.getByRole('button', { name: 'Retry same save' }).click();
+  await page.getByText('2 customers · PKR').waitFor();
+  expect(added[1]).toBe(added[0]);
+  await shot('list');
+
+  await page.getByRole('link', { name: 'Ayesha' }).click();
+  await page.getByText('Customer owes you').waitFor();
+  await press('Reminder');
+  const message = page.getByLabel('Review message');
+  await expect.poll(() => message.inputValue()).toMatch(/^Hello Ayesha, .* of PKR 1,000\.00 as of /);
+
+  await press('Receive payment');
+  const payment = page.getByRole('dialog', { name: 'Record customer collection' });
+  await payment.getByLabel('Treatment').selectOption('party_control');
+  await payment.getByLabel('Amount · PKR', { exact: true }).fill('300');
+  await payment.getByLabel('Named cash / bank account').selectOption({ index: 1 });
+  await payment.getByRole('button', { name: 'Review payment' }).click();
+  await press('Record payment');
+  await payment.getByRole('button', { name: 'Done' }).click();
+  await page.locator('[data-balance]').getByText('700.00').waitFor();
+  // What was being written is still there.
+  expect(await message.inputValue()).toMatch(/^Hello Ayesha/);
+
+  await page.getByText('Account adjustments').click();
+  await press('Write off a debt');
+  const debt = page.getByRole('dialog', { name: 'Write off a debt' });
+  await debt.getByLabel('Amount (PKR)').fill('700');
+  await debt.getByLabel('Reason').fill('Moved away');
+  await cutFirstAnswer(page, '**/api/customers/*/write-off');
+  await debt.getByRole('button', { name: 'Write off', exact: true }).click();
+  await debt.getByRole('button', { name: 'Retry reviewed adjustment' }).click();
+  await page.locator('[data-balance]').getByText('Settled').waitFor();
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '700.00']);
+  await shot('ledger');
+});
