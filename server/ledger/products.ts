@@ -18,9 +18,11 @@ import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
 import { hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
+/** Without a minimum, only what ran out is low: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
     SELECT product_id, SUM(qty_delta_scaled) AS held FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
-  ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)`;
+  ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)
+  AND (m.held IS NOT NULL OR p.reorder_level_scaled > 0)`;
 
 export const PRODUCTS = listOf(
   'products',
@@ -35,7 +37,7 @@ export const PRODUCTS = listOf(
     order: 'r.name COLLATE NOCASE, r.id',
     filters: {
       status: [oneOf('active', 'archived', 'all'), "? IN ('all', iif(r.active = 1, 'active', 'archived'))"],
-      /** Only what is at its minimum or below. */
+      /** Only what runs out. */
       low: [oneOf('1'), `? AND r.track_stock = 1 AND r.id IN (${LOW})`],
       /** Where `sellable_qty` is counted: the main place, unless one is named. */
       location: [id],
@@ -68,7 +70,7 @@ export const PRODUCTS = listOf(
   },
 );
 
-/** The goods that are at their minimum or below. */
+/** The goods that are at their minimum or below, and those that ran out. */
 export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
 
 /** So many are told without a thought for the tills. */

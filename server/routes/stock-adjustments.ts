@@ -20,6 +20,7 @@ const item = record({
   product_id: id,
   counted_qty: optional(quantity),
   qty_delta: optional(quantity),
+  expected_qty: optional(quantity),
   unit_cost: optional(amount),
 });
 
@@ -43,10 +44,11 @@ export default defineRoutes(
       date,
       reason: reason.trim(),
       placeId: warehouse_id,
-      items: items.map(({ product_id, counted_qty, qty_delta, unit_cost }) => ({
+      items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
         productId: product_id,
         counted: counted_qty,
         delta: qty_delta,
+        expected: expected_qty,
         unitCostMinor: unit_cost === undefined ? undefined : priceOf(call, unit_cost),
       })),
     });

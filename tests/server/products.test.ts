@@ -161,6 +161,15 @@ test('categories hold items together and go only when they are empty', async ({ 
   expect(await owner.get('/reports/lowstock')).toMatchObject([
     { category_name: 'Tea', stock_qty: '0', min_stock: '5' },
   ]);
+  // Without a minimum, goods are missed only once they ran out.
+  const { id: product_id } = await owner.post('/products', { name: 'Salt' });
+  for (const [qty_delta, low] of [
+    ['2', ['Green tea']],
+    ['-2', ['Green tea', 'Salt']],
+  ] as const) {
+    await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id, qty_delta }] });
+    expect((await owner.get('/reports/lowstock')).map(({ name }: Answer) => name)).toEqual(low);
+  }
 
   const empty = await owner.post('/categories', { name: 'Sweets' });
   await owner.delete(`/categories/${empty.id}`);

@@ -153,6 +153,21 @@ test('goods leave with a note, at their cost where no invoice took them', async 
   expect(await balances(owner, '1200')).toEqual(['1300.00']);
 });
 
+test('a count never brings back what was sold while somebody counted', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice, sale, till } = await openShop(owner);
+  const [{ stock_qty: expected_qty }] = await owner.get('/products?q=Rice');
+  const count = (terms: object) =>
+    owner.post('/stock-adjustments', {
+      ...{ id: randomUUID(), reason: 'Stock take' },
+      items: [{ product_id: rice, counted_qty: '19', ...terms }],
+    });
+  await till.do(['sale', sale('2')]);
+  await expect(count({ expected_qty })).rejects.toMatchObject({ status: 409, code: 'STOCK_MOVED' });
+  const now = String(Number(expected_qty) - 2);
+  expect(await count({ counted_qty: '17', expected_qty: now })).toMatchObject({ net_qty: String(17 - Number(now)) });
+});
+
 test('a new book begins with its balances and its stock', async ({ server }) => {
   const owner = await server.signUp();
   const accounts = await owner.get('/accounts');

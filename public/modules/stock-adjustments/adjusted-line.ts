@@ -41,7 +41,9 @@ export const adjustedColumns = (isCount: boolean): readonly LineColumn<AdjustedL
 /** The line as it is sent. Refuses what can't be posted. */
 export function itemOf(line: AdjustedLine, isCount: boolean): Fields {
   const unit_cost = costOf(line);
-  const quantity = isCount ? { counted_qty: countedOf(line) } : { qty_delta: changeOf(line) };
+  const quantity = isCount
+    ? { counted_qty: countedOf(line), expected_qty: line.on_hand }
+    : { qty_delta: changeOf(line) };
   return { product_id: line.product_id, ...quantity, ...(unit_cost && { unit_cost }) };
 }
 

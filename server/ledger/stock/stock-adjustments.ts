@@ -31,6 +31,8 @@ export interface AdjustedItem {
   /** What is there, or by how much it changed. */
   readonly counted?: string | number | undefined;
   readonly delta?: string | number | undefined;
+  /** What the book said when it was counted. Whatever was sold since, the count would bring back. */
+  readonly expected?: string | number | undefined;
   /** Of each added unit, where the product has no cost yet. */
   readonly unitCostMinor?: number | undefined;
 }
@@ -109,14 +111,21 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   return { id, replayed: false };
 }
 
-function changeOf({ book, tenant }: LedgerCall, { productId, counted, delta }: AdjustedItem, placeId: string): bigint {
+function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
   if ((counted === undefined) === (delta === undefined)) {
     refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
   }
   if (counted === undefined) return qtyToScaled(delta) || refuse(422, 'BAD_QTY', 'A change of zero changes nothing.');
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
-  return now - localStockOnHandScaled(book, productId, tenant.id, placeId);
+  const onHand = localStockOnHandScaled(call.book, productId, call.tenant.id, placeId);
+  if (expected !== undefined && qtyToScaled(expected) !== onHand) {
+    refuse(409, 'STOCK_MOVED', [
+      'Stock has moved since the count began: {names}. Check what is there now, then post again.',
+      { names: readGoods(call, productId).name },
+    ]);
+  }
+  return now - onHand;
 }
 
 export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: Reversal = {}): Voided =>
