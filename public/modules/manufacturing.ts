@@ -7,6 +7,7 @@ import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { isDocumentId } from '../services/document-identity.ts';
+import { enabledModules } from '../services/session/enabled-modules.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { readBomRows } from './manufacturing/bom-row.ts';
 import { renderBoms } from './manufacturing/boms.ts';
@@ -78,6 +79,9 @@ const HEAD = {
   about: 'Bills of materials, production orders and what each one cost to make.',
 };
 
+const ABOUT_MRP =
+  'MRP, material requirements planning, works out what to make and what to buy next. It orders nothing by itself.';
+
 /** One order stands alone with what concerns it. */
 function pageMarkup(
   detail: ProductionOrderDetail | undefined,
@@ -93,7 +97,7 @@ function pageMarkup(
       <div><dt>${inMarkup('Active BOMs')}</dt><dd class="num">${active}</dd></div>
       <div><dt>${inMarkup('Open production')}</dt><dd class="num" data-open>—</dd></div>
       <div><dt>${inMarkup('Accounts')}</dt><dd>${inMarkup(ready ? 'Ready' : 'Set up needed')}</dd></div>
-    </dl></section>
+    </dl><p class="muted">${inMarkup(ABOUT_MRP)}</p></section>
     ${safeHtml(cards.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''))}`;
 }
 
@@ -103,12 +107,15 @@ function offerToBegin(page: Page): void {
     <section class="card">
       <h2>${inMarkup('Manufacturing is off for this business')}</h2>
       <p>${inMarkup('Turn it on to record bills of materials, run production orders and plan MRP.')}</p>
+      <p class="muted">${inMarkup(ABOUT_MRP)}</p>
       ${safeHtml(actionButton('enable', 'Enable Manufacturing', { isMain: true, posts: '/manufacturing/enable' }))}
     </section>`;
   serveActions(page, page.root, {
     async enable() {
       await page.post('/manufacturing/enable', {});
       page.toast('Manufacturing enabled');
+      const modules = enabledModules();
+      if (modules) globalThis.DodevaVhell?.applyModuleVisibility?.([...modules, 'manufacturing']);
       await page.redraw();
     },
   });

@@ -34,7 +34,7 @@ const CHANGED = 'This view has changed; reopen the page';
 const owners = new WeakMap<View, object>();
 
 /** Takes the view over from whoever had it. */
-export function ownedView(view: View, identity: Identity, message = CHANGED): OwnedView {
+export function ownedView(view: View, identity: Identity): OwnedView {
   const owner = {};
   const begun = ownerSnapshot(identity);
   owners.set(view, owner);
@@ -42,18 +42,13 @@ export function ownedView(view: View, identity: Identity, message = CHANGED): Ow
   return Object.freeze({
     active,
     assertActive() {
-      if (!active()) throw new Error(message);
+      if (!active()) throw new Error(CHANGED);
     },
   });
 }
 
-export function ownedViewWorkflow(
-  view: View,
-  identity: Identity,
-  transport: OwnedTransport,
-  message = CHANGED,
-): OwnedWorkflow {
-  const { active, assertActive } = ownedView(view, identity, message);
+export function ownedViewWorkflow(view: View, identity: Identity, transport: OwnedTransport): OwnedWorkflow {
+  const { active, assertActive } = ownedView(view, identity);
 
   const owned =
     <Call extends unknown[]>(send: ((...call: Call) => Promise<unknown>) | undefined, refusal: string) =>
@@ -79,14 +74,8 @@ export function ownedViewWorkflow(
 }
 
 /** Shows a dialog that goes with its business, its person and its screen, also at a plain change of the address. */
-export function ownedViewModal(
-  active: () => boolean,
-  page: PageTargets,
-  open: OpenModal,
-  markup: string,
-  message = CHANGED,
-): Modal {
-  if (!active()) throw new Error(message);
+export function ownedViewModal(active: () => boolean, page: PageTargets, open: OpenModal, markup: string): Modal {
+  if (!active()) throw new Error(CHANGED);
   const shown = new AbortController();
   const modal = open(markup, { onClose: () => shown.abort() });
   const leave = () => {

@@ -19,6 +19,8 @@ export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp'
   /** Its address behind the #. Without one only the shell has the page. */
   readonly path?: string;
   readonly label: string;
+  /** It opens without its module, which is switched on there. */
+  readonly offersModule?: true;
   /** In the shell's menu. Without one only code opens it there. */
   readonly icon?: string;
   /** Which roles find it in the shell. Absent: all. */

@@ -42,7 +42,6 @@ test('tables of four materials, half of them finished at the end of the month, c
 }) => {
   // More than the bill of materials says is refused at first.
   shop.expectError(/status of 409 .*material-issue/);
-  await shop.owner.post('/manufacturing/enable', {});
   const clock = startClock('2027-01-30T10:00:00+05:00');
   const owner = await shop.server.signIn(shop.owner);
   const goods = async (sku: string, opening_qty = '0', purchase_price = '0') =>
@@ -58,6 +57,7 @@ test('tables of four materials, half of them finished at the end of the month, c
 
   const january = await openWorkshop(shop, clock);
   const { page, form, row } = january;
+  await press(page, 'Enable Manufacturing');
   await press(page, 'Save accounts');
   await page.getByText('Choose: Work in progress, Production wages payable, Overhead applied').waitFor();
   await press(page, 'Create the usual accounts');

@@ -82,9 +82,11 @@ function buildWorkspace(platform: Platform, shell: WorkspaceNeeds, root: HTMLEle
 
   function isAvailable(id: string, role: string): boolean {
     if (!shell.hasScreen(id)) return false;
-    if (!allowed(id, role) || !shell.moduleEnabled(pageOf(id)?.module)) return false;
-    if (id === 'integrations') return globalThis.ZarlenDeveloperTools?.enabled() === true;
-    return !FACTORY_PAGES.includes(id) || shell.businessType() === 'manufacturing';
+    if (!allowed(id, role)) return false;
+    // Who makes goods turns production on there.
+    if (FACTORY_PAGES.includes(id)) return shell.businessType() === 'manufacturing';
+    if (!shell.moduleEnabled(pageOf(id)?.module)) return false;
+    return id !== 'integrations' || globalThis.ZarlenDeveloperTools?.enabled() === true;
   }
 
   let shownBefore: string | undefined;

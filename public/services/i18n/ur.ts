@@ -5110,6 +5110,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Run MRP': 'ضرورت کا حساب لگائیں',
   'Selected production order': 'چنا ہوا پروڈکشن آرڈر',
   'Manufacturing is off for this business': 'اس کاروبار میں مال بنانے کا حصہ بند ہے',
+  'MRP, material requirements planning, works out what to make and what to buy next. It orders nothing by itself.':
+    'ضرورت کا حساب بتاتا ہے کہ آگے کیا بنانا اور کیا خریدنا ہے۔ اس سے کوئی آرڈر نہیں بنتا۔',
   'Turn it on to record bills of materials, run production orders and plan MRP.':
     'اسے چالو کریں تو خام مال کی فہرستیں، پروڈکشن آرڈر اور ضرورت کا حساب رکھ سکیں گے۔',
   'Enable Manufacturing': 'مال بنانا چالو کریں',

@@ -2,6 +2,7 @@ import type { IconName } from '../../core/icons.ts';
 import { opensWith, PAGES, type PagePath } from '../../shared/pages.ts';
 import { worksAtCounter } from '../../shared/roles.ts';
 import { moduleForRoute } from '../module-routes.ts';
+import { enabledModules } from '../session/enabled-modules.ts';
 
 /** The menu of the hosted front end, and what of it a role and a business get to see. */
 
@@ -44,7 +45,9 @@ export const hasScreen = (path: string): boolean => Object.hasOwn(globalThis.Zar
 /** Whether the address names a page that the person has. */
 export function isOffered(hash: string): boolean {
   const [path = ''] = hash.replace(/^#/, '').split('?');
-  return !isEntrance(hash) && hasScreen(path) && routeIsEnabled(path) && !isClosedToCounter(path) && roleMayOpen(path);
+  return (
+    !isEntrance(hash) && hasScreen(path) && opensWithModules(path) && !isClosedToCounter(path) && roleMayOpen(path)
+  );
 }
 
 /** The pages on which somebody gets in. */
@@ -60,9 +63,11 @@ export function firstPage(): string {
 /** Whether the business uses the module of the page. As long as nobody knows, it does. */
 export function routeIsEnabled(path: string): boolean {
   const module = moduleForRoute(path);
-  const modules: unknown = globalThis.__ZARLEN_ME__?.modules;
-  return !module || !Array.isArray(modules) || modules.map(String).includes(module);
+  return !module || (enabledModules()?.includes(module) ?? true);
 }
+
+/** Whether the page opens as far as its module goes: that of some is switched on there. */
+export const opensWithModules = (path: string): boolean => routeIsEnabled(path) || pageAt(path)?.offersModule === true;
 
 /** Whether the role's rights open the page. A slow policy never empties the menu. */
 export function roleMayOpen(path: string): boolean {

@@ -8,7 +8,7 @@ import { moduleForRoute } from '../module-routes.ts';
 import { type OwnedView, ownedView } from '../view-workflow.ts';
 import { closeMenus, markActive, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
-import { hasScreen, isClosedToCounter, roleMayOpen, routeIsEnabled, shellOwnsPage } from './hosted-menu.ts';
+import { hasScreen, isClosedToCounter, opensWithModules, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 const ASK_OWNER = 'The owner decides in Settings what this business uses.';
 const NO_SCREEN = 'This screen is not available in this version of Zarlen.';
@@ -26,7 +26,7 @@ export async function render({ clock }: Pick<Platform, 'clock'>): Promise<void> 
   closeMenus();
 
   const module = moduleForRoute(path);
-  if (module && globalThis.__ZARLEN_ME__ && !routeIsEnabled(path)) return showModuleOff(view, module, owner);
+  if (module && globalThis.__ZARLEN_ME__ && !opensWithModules(path)) return showModuleOff(view, module, owner);
   if (isClosedToCounter(path)) return showRestricted(view, path);
 
   const started = clock.elapsed();

@@ -108,6 +108,7 @@ export const ACCOUNTING = {
     label: 'Payroll',
     icon: 'idcard',
     module: 'payroll',
+    offersModule: true,
     for: leads,
     reads: '/employees',
     permission: 'employee.manage',

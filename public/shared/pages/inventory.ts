@@ -57,6 +57,7 @@ export const INVENTORY = {
     label: 'Manufacturing',
     icon: 'factory',
     module: 'manufacturing',
+    offersModule: true,
     for: leads,
     reads: '/production-orders',
     permission: 'manufacturing.view',

@@ -43,7 +43,12 @@ const SCROLL_AFTER_MS = 700;
 const CHOSEN_IN_SETTINGS = 'The business type in Settings decides what there is.';
 
 const modulePages = new Map(MODULE_PAGES.map((page) => [page.id, page]));
-const moduleOf = (id: string) => pageOf(id)?.module;
+
+/** The module without which a page doesn't open. */
+function neededFor(id: string): string | undefined {
+  const page = pageOf(id);
+  return page?.offersModule ? undefined : page?.module;
+}
 
 /** The pages whose buttons go with their module, wherever they stand. */
 const GO_WITH_MODULE = ['payroll', 'pos', 'stock', 'lowstock', 'stockadj', 'assets', 'assetsregister'] as const;
@@ -103,17 +108,17 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       // Of the server's screens only the menu's entries go: another button still leads to the reason why one is off.
       const ownModule = entry.closest('#side') && modulePages.get(go)?.module;
       const module = ownModule || PAGE_MODULES[go];
-      if (module) entry.style.display = moduleIsEnabled(module) ? '' : 'none';
+      const isThere = moduleIsEnabled(module) || Boolean(ownModule && pageOf(go)?.offersModule);
+      if (module) entry.style.display = isThere ? '' : 'none';
       if (ownModule) writeTag(entry, ownModule);
     }
     for (const page of $$('.page')) {
       const id = page.id.slice('p-'.length);
-      // Payroll is switched on on its own page, so that stays.
-      const module = id === 'payroll' ? undefined : moduleOf(id);
+      const module = neededFor(id);
       if (module) page.setAttribute('aria-hidden', String(!moduleIsEnabled(module)));
     }
     const shown = shell.shownPage() ?? '';
-    if (shown !== 'payroll' && !moduleIsEnabled(moduleOf(shown))) shell.go('dashboard', false);
+    if (!moduleIsEnabled(neededFor(shown))) shell.go('dashboard', false);
     redrawBusiness();
     send(platform.page, 'zarlen:modules-changed');
   }

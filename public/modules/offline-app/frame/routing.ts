@@ -88,8 +88,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
     const page = shell.modulePage(id);
     const module = page?.module ?? pageOf(id)?.module;
     if (!module || shell.moduleIsEnabled(module)) return null;
-    // Payroll is switched on there.
-    if (id === 'payroll' && globalThis.ZarlenBusinessAccess?.pageAllowed(id) !== false) return null;
+    if (pageOf(id)?.offersModule && globalThis.ZarlenBusinessAccess?.pageAllowed(id) !== false) return null;
     return { text: shell.moduleGateText(page, id, module), module };
   }
 

@@ -74,8 +74,9 @@ test('the menu offers what role, modules, kind of business and this device allow
   shell.updateWorkspaceMenu();
   expect(offered()).toEqual(['stock', 'settings', 'mfg', 'integrations']);
 
+  // Who makes goods turns production on there.
   shell.applyModuleVisibility(['pos']);
-  expect(offered()).toEqual(['settings', 'integrations']);
+  expect(offered()).toEqual(['settings', 'mfg', 'integrations']);
   business.role = 'accountant';
   send(platform.page, 'zarlen:tenant-reset');
   expect([offered(), isOffered('journal'), shell.$('#zarlenMic')?.hidden]).toEqual([[], true, false]);
