@@ -4,9 +4,17 @@ import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { addEmployee, employeeNumbers, listEmployees, tellEmployee } from '../ledger/employees.ts';
 import { findMaster } from '../ledger/masters.ts';
+import {
+  compensation,
+  compensationMigration,
+  listCompensation,
+  saveCompensation,
+} from '../ledger/payroll/compensation.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** The people on the payroll. */
+
+export const migrations = [compensationMigration];
 
 const employee = record({
   id: optional(id),
@@ -34,5 +42,13 @@ export default defineRoutes(
       });
     }
     return tellEmployee(findMaster(call, 'employee', employeeId) ?? {});
+  }),
+
+  get('/employees/:id/compensation', (call) => listCompensation(call, call.params.id)),
+  post('/employees/:id/compensation', { body: compensation }, (call) => {
+    saveCompensation(call, call.params.id, call.body);
+    return listCompensation(call, call.params.id).find(
+      ({ effective_from }) => effective_from === call.body.effective_from,
+    );
   }),
 );

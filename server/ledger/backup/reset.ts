@@ -16,6 +16,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_tax_locations',
   'server_tax_reviews',
   'payroll_tax_rules',
+  'server_withholding',
   'fx_rates',
   'server_field_stamps',
   'server_ledger',

@@ -120,6 +120,20 @@ const KINDS = {
     },
   },
 
+  attendance: {
+    ids: 'SELECT id FROM attendance WHERE tenant_id = ? ORDER BY rowid',
+    payload: ({ one }, id) => {
+      const day = one('attendance', id);
+      return (
+        day && {
+          ...tell(day, 'id employee_id work_date regular_minutes overtime_minutes status'),
+          ...tell(one('employees', day.employee_id) ?? {}, 'employee_no'),
+          employee_name: one('employees', day.employee_id)?.name ?? null,
+        }
+      );
+    },
+  },
+
   fixed_asset: {
     ids: 'SELECT id FROM fixed_assets WHERE tenant_id = ? ORDER BY rowid',
     payload: ({ one, many }, id) => {

@@ -1,0 +1,184 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { day, flag, id, oneOf, optional, record, text, whole } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { findMaster } from '../masters.ts';
+import { exact, exactAboveZero } from '../read-amounts.ts';
+import { tell } from '../record.ts';
+import { daysOf, type PayPeriod, type WorkedDay } from './pay.ts';
+
+/** Who worked when, and who was on leave. Wages are worked out from it; recording it posts nothing. */
+
+const minutes = whole({ max: 1440 });
+
+export const workday = record({
+  id: optional(id),
+  employee_id: id,
+  work_date: day,
+  regular_minutes: minutes,
+  overtime_minutes: minutes,
+  status: oneOf('present', 'absent', 'leave', 'holiday'),
+});
+
+export const leaveType = record({
+  code: text(40, { min: 1 }),
+  name: text(120, { min: 1 }),
+  annual_days: exact(2),
+  paid: flag,
+});
+
+export const leaveRequest = record({
+  employee_id: id,
+  leave_type_id: id,
+  start_date: day,
+  end_date: day,
+  days: exactAboveZero(2),
+});
+
+/** A day that is marked again replaces what was marked before. */
+export function markDay(call: Call, marked: ReturnType<typeof workday>) {
+  const { book, tenant } = call;
+  const { employee_id, work_date } = marked;
+  needEmployee(call, employee_id);
+  const before = book.get('SELECT id FROM attendance WHERE employee_id = ? AND work_date = ?', [
+    employee_id,
+    work_date,
+  ]);
+  const dayId = before ? String(before.id) : (marked.id ?? uuidv7());
+  if (before) book.run('DELETE FROM attendance WHERE id = ?', [dayId]);
+  insert(book, 'attendance', { ...marked, id: dayId, tenant_id: tenant.id });
+  publishChange(call, 'attendance', before ? 'UPDATE' : 'CREATE', dayId);
+  return { ...marked, id: dayId };
+}
+
+export const listAttendance = ({ book, tenant }: LedgerCall) =>
+  book
+    .all(
+      `SELECT a.*, e.employee_no, e.name AS employee_name FROM attendance a JOIN employees e ON e.id = a.employee_id
+       WHERE a.tenant_id = ? ORDER BY a.work_date DESC, e.employee_no LIMIT 500`,
+      [tenant.id],
+    )
+    .map((row) =>
+      tell(row, 'id employee_id employee_no employee_name work_date regular_minutes overtime_minutes status'),
+    );
+
+export const listLeaveTypes = ({ book }: LedgerCall) =>
+  book.all('SELECT * FROM server_leave_types ORDER BY name, rowid').map(({ id, code, name, annual_days, paid }) => ({
+    ...{ id, code, name },
+    annual_days: daysText(annual_days),
+    paid: paid === 1,
+  }));
+
+export function addLeaveType(call: Call, { code, name, annual_days, paid }: ReturnType<typeof leaveType>) {
+  const typeId = uuidv7();
+  if (call.book.get('SELECT 1 FROM server_leave_types WHERE code = ?', [code.trim()])) {
+    refuse(409, 'LEAVE_CODE_TAKEN', `There is a leave type with the code ${code.trim()} already.`);
+  }
+  const row = { id: typeId, code: code.trim(), name: name.trim(), annual_days, paid: paid ? 1 : 0 };
+  insert(call.book, 'server_leave_types', row);
+  recordChange(call, { entity: 'leave_type', id: typeId, action: 'create', reference: row.name });
+  return listLeaveTypes(call).find((type) => type.id === typeId) ?? {};
+}
+
+export const listLeave = ({ book, tenant }: LedgerCall) =>
+  book
+    .all(
+      `SELECT l.*, e.employee_no, e.name AS employee_name, t.name AS leave_name FROM leave_requests l
+       JOIN employees e ON e.id = l.employee_id JOIN server_leave_types t ON t.id = l.leave_type_id
+       WHERE l.tenant_id = ? ORDER BY l.start_date DESC, l.rowid DESC LIMIT 200`,
+      [tenant.id],
+    )
+    .map((row) => ({
+      ...tell(row, 'id employee_id employee_no employee_name leave_type_id leave_name start_date end_date status'),
+      days: daysText(row.days_scaled),
+    }));
+
+export function requestLeave(call: Call, { days, ...asked }: ReturnType<typeof leaveRequest>) {
+  const { name } = needEmployee(call, asked.employee_id);
+  if (!call.book.get('SELECT 1 FROM server_leave_types WHERE id = ?', [asked.leave_type_id])) {
+    refuse(404, 'LEAVE_TYPE_NOT_FOUND', 'There is no such leave type.');
+  }
+  const span = asked.start_date <= asked.end_date ? daysOf(asked.start_date, asked.end_date).length : 0;
+  if (days > span * DAY) refuse(422, 'LEAVE_DAYS', 'The leave has more days than lie between its dates.');
+  const leaveId = uuidv7();
+  insert(call.book, 'leave_requests', { ...asked, id: leaveId, tenant_id: call.tenant.id, days_scaled: days });
+  recordChange(call, { entity: 'leave', id: leaveId, action: 'create', reference: String(name) });
+  return { id: leaveId, status: 'pending' };
+}
+
+export function approveLeave(call: Call, leaveId: string) {
+  const leave = call.book.get('SELECT * FROM leave_requests WHERE id = ?', [leaveId]);
+  if (!leave) refuse(404, 'LEAVE_NOT_FOUND', 'There is no such leave request.');
+  if (leave.status === 'pending') {
+    call.book.run("UPDATE leave_requests SET status = 'approved' WHERE id = ?", [leaveId]);
+    recordChange(call, { entity: 'leave', id: leaveId, action: 'approve', reference: String(leave.start_date) });
+  }
+  return { id: leaveId, status: 'approved' };
+}
+
+export const workedDays = ({ book }: LedgerCall, employeeId: string, { start, end }: PayPeriod) =>
+  new Map<string, WorkedDay>(
+    book
+      .all('SELECT * FROM attendance WHERE employee_id = ? AND work_date BETWEEN ? AND ?', [employeeId, start, end])
+      .map((row) => [
+        String(row.work_date),
+        {
+          status: String(row.status),
+          minutes: BigInt(Number(row.regular_minutes)),
+          overtimeMinutes: BigInt(Number(row.overtime_minutes)),
+        },
+      ]),
+  );
+
+/** Approved leave without pay, in hundredths of each day. */
+export function unpaidDays(call: LedgerCall, employeeId: string, { start, end }: PayPeriod): Map<string, bigint> {
+  const unpaid = new Map<string, bigint>();
+  const leaves = call.book.all(
+    `SELECT l.* FROM leave_requests l JOIN server_leave_types t ON t.id = l.leave_type_id AND t.paid = 0
+     WHERE l.employee_id = ? AND l.status = 'approved' AND l.start_date <= ? AND l.end_date >= ?`,
+    [employeeId, end, start],
+  );
+  for (const leave of leaves) {
+    const days = daysOf(String(leave.start_date), String(leave.end_date));
+    const taken = Number(leave.days_scaled);
+    // Nobody can say which of the days they worked.
+    if (days.length > 1 && taken !== days.length * DAY) {
+      refuse(422, 'LEAVE_DAYS_UNKNOWN', [
+        '{name} took only part of the days from {from} to {to} off. Record those days one by one before payroll is calculated.',
+        {
+          name: String(findMaster(call, 'employee', employeeId)?.name),
+          from: String(leave.start_date),
+          to: String(leave.end_date),
+        },
+      ]);
+    }
+    const each = divRound(BigInt(taken), BigInt(days.length));
+    for (const one of days) {
+      const sum = (unpaid.get(one) ?? 0n) + each;
+      unpaid.set(one, sum < 100n ? sum : 100n);
+    }
+  }
+  return unpaid;
+}
+
+const DAY = 100;
+const daysText = (hundredths: unknown) => writeShortDecimal(BigInt(Number(hundredths)), 2);
+
+const needEmployee = (call: LedgerCall, employeeId: string) =>
+  findMaster(call, 'employee', employeeId) ?? refuse(404, 'EMPLOYEE_NOT_FOUND', 'There is no such employee.');
+
+export const leaveMigration: Migration = {
+  id: '2026-12-28 leave types',
+  sql: `CREATE TABLE server_leave_types (
+    id TEXT PRIMARY KEY,
+    code TEXT NOT NULL UNIQUE,
+    name TEXT NOT NULL,
+    annual_days INTEGER NOT NULL,
+    paid INTEGER NOT NULL
+  )`,
+};

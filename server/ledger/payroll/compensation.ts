@@ -1,0 +1,138 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { HIDDEN, recordChange } from '../../business/audit.ts';
+import { day, digits, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call, Reader } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { findMaster } from '../masters.ts';
+import { needCurrency } from '../money/money-source.ts';
+import { partId } from '../money/split-payments.ts';
+import { tell } from '../record.ts';
+import { withRevision } from '../versions.ts';
+import { PAY_BASES, type PayBasis, type PayTerms } from './pay.ts';
+
+/** What was agreed with each employee, from which day on. A change alters no wages that were worked out before. */
+
+/** An object whose named members are amounts; others are kept as they came. */
+const defaults: Reader<Record<string, unknown>> = (value) => {
+  if (!isRecord(value) || JSON.stringify(value).length > 4000) throw new Misfit('must be a small record');
+  const { total_minor = '0', rate_bps = 0 } = value;
+  return { ...value, total_minor: String(digits()(total_minor)), rate_bps: digits({ max: 10_000 })(rate_bps) };
+};
+
+export const compensation = record({
+  effective_from: day,
+  effective_to: optional(day),
+  expected_revision: optional(text(64)),
+  currency: optional(text(3)),
+  pay_basis: optional(oneOf(...PAY_BASES)),
+  base_salary_minor: digits(),
+  overtime_rate_minor: optional(digits()),
+  allowance_defaults: optional(defaults),
+  deduction_defaults: optional(defaults),
+  employer_contribution_defaults: optional(defaults),
+});
+
+/** The latest first. */
+export const listCompensation = (call: LedgerCall, employeeId: string) =>
+  rowsOf(call, employeeId).map((row) =>
+    withRevision({
+      ...tell(row, 'id employee_id effective_from effective_to currency base_salary_minor overtime_rate_minor'),
+      currency_id: currencyId(String(row.currency)),
+      pay_basis: row.pay_basis ?? 'period',
+      allowance_defaults: read(row.allowance_defaults),
+      deduction_defaults: read(row.deduction_defaults),
+      employer_contribution_defaults: read(row.employer_defaults),
+    }),
+  );
+
+export function saveCompensation(call: Call, employeeId: string, terms: ReturnType<typeof compensation>): void {
+  const { book, tenant } = call;
+  needCurrency(call, terms.currency);
+  const employee =
+    findMaster(call, 'employee', employeeId) ?? refuse(404, 'EMPLOYEE_NOT_FOUND', 'There is no such employee.');
+  const { effective_from: from, effective_to: to = null } = terms;
+  if (to !== null && to < from) refuse(422, 'COMPENSATION_DATES', 'End date must follow the effective date');
+  const history = listCompensation(call, employeeId);
+  const same = history.find(({ effective_from }) => effective_from === from);
+  if ((same?.revision ?? undefined) !== terms.expected_revision) {
+    refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
+  }
+
+  // What holds from a later day on stays; what held before ends where this begins.
+  const next = history.findLast(({ effective_from }) => String(effective_from) > from)?.effective_from;
+  const lastDay = next ? calendarShift(String(next), -1) : null;
+  if (same) {
+    book.run('DELETE FROM server_compensation WHERE id = ?', [same.id as string]);
+    book.run('DELETE FROM employee_compensation WHERE id = ?', [same.id as string]);
+  }
+  book.run(
+    `UPDATE employee_compensation SET effective_to = ?
+     WHERE employee_id = ? AND effective_from < ? AND (effective_to IS NULL OR effective_to >= ?)`,
+    [calendarShift(from, -1), employeeId, from, from],
+  );
+  const id = uuidv7();
+  insert(book, 'employee_compensation', {
+    id,
+    tenant_id: tenant.id,
+    employee_id: employeeId,
+    effective_from: from,
+    effective_to: to !== null && (lastDay === null || to < lastDay) ? to : lastDay,
+    base_salary_minor: terms.base_salary_minor,
+    overtime_rate_minor: terms.overtime_rate_minor ?? 0,
+    currency: tenant.currency,
+    allowance_defaults: JSON.stringify(terms.allowance_defaults ?? {}),
+    deduction_defaults: JSON.stringify(terms.deduction_defaults ?? {}),
+  });
+  insert(book, 'server_compensation', {
+    id,
+    pay_basis: terms.pay_basis ?? 'period',
+    employer_defaults: JSON.stringify(terms.employer_contribution_defaults ?? {}),
+  });
+  publishChange(call, 'employee', 'UPDATE', employeeId);
+  recordChange(call, { entity: 'employee', id: employeeId, action: 'update', after: { compensation: HIDDEN } });
+}
+
+export const termsOf = (call: LedgerCall, employeeId: string): PayTerms[] =>
+  rowsOf(call, employeeId).map((row) => {
+    const amount = (value: unknown) => BigInt(String(value ?? 0));
+    const employer = read(row.employer_defaults);
+    return {
+      from: String(row.effective_from),
+      to: row.effective_to === null ? null : String(row.effective_to),
+      basis: (row.pay_basis ?? 'period') as PayBasis,
+      base: amount(row.base_salary_minor),
+      overtime: amount(row.overtime_rate_minor),
+      allowances: amount(read(row.allowance_defaults).total_minor),
+      deductions: amount(read(row.deduction_defaults).total_minor),
+      employer: amount(employer.total_minor),
+      employerBps: amount(employer.rate_bps),
+    };
+  });
+
+/** Payslips name their currency by an id, which is the same one for a code everywhere. */
+export const currencyId = (code: string): string => partId(code, 0);
+
+const read = (json: unknown): Record<string, unknown> => JSON.parse(String(json ?? '{}'));
+
+const rowsOf = ({ book, tenant }: LedgerCall, employeeId: string): SqlRow[] =>
+  book.all(
+    `SELECT c.*, s.pay_basis, s.employer_defaults FROM employee_compensation c
+     LEFT JOIN server_compensation s ON s.id = c.id
+     WHERE c.tenant_id = ? AND c.employee_id = ? ORDER BY c.effective_from DESC`,
+    [tenant.id, employeeId],
+  );
+
+export const compensationMigration: Migration = {
+  id: '2026-12-28 compensation',
+  sql: `CREATE TABLE server_compensation (
+    id TEXT PRIMARY KEY,
+    pay_basis TEXT NOT NULL,
+    employer_defaults TEXT NOT NULL
+  ) WITHOUT ROWID`,
+};

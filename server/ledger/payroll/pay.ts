@@ -1,0 +1,146 @@
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+
+/** What one person earns in a period, worked out from what was agreed and what was recorded. Nothing here reads the book. */
+
+export const PAY_BASES = ['period', 'calendar_period', 'daily', 'hourly'] as const;
+
+/**
+ * How base pay is earned: the whole amount each period; the same by calendar days, less unpaid time; by days present; by
+ * minutes worked.
+ */
+export type PayBasis = (typeof PAY_BASES)[number];
+
+/** What was agreed from a day on. No two agreements of a person hold on the same day. */
+export interface PayTerms {
+  readonly from: string;
+  readonly to: string | null;
+  readonly basis: PayBasis;
+  readonly base: bigint;
+  /** For each hour of overtime. */
+  readonly overtime: bigint;
+  /** These three are for a whole period. */
+  readonly allowances: bigint;
+  readonly deductions: bigint;
+  readonly employer: bigint;
+  /** What the employer pays on top, in hundredths of a percent of gross pay. */
+  readonly employerBps: bigint;
+}
+
+export interface WorkedDay {
+  readonly status: string;
+  readonly minutes: bigint;
+  readonly overtimeMinutes: bigint;
+}
+
+export interface PayPeriod {
+  readonly start: string;
+  readonly end: string;
+}
+
+export interface Employment extends PayPeriod {
+  readonly hired: string;
+  /** Their last day, if they left. */
+  readonly left: string | null;
+  readonly terms: readonly PayTerms[];
+  readonly worked: ReadonlyMap<string, WorkedDay>;
+  /** Unpaid leave by day, in hundredths of a day. */
+  readonly unpaid: ReadonlyMap<string, bigint>;
+}
+
+export interface Earned {
+  readonly basis: PayBasis;
+  /** What the agreement comes to for the days that they were employed; nothing where only recorded work counts. */
+  readonly contract: bigint | null;
+  /** What unpaid time takes off it. */
+  readonly absence: bigint;
+  readonly base: bigint;
+  readonly overtime: bigint;
+  readonly allowances: bigint;
+  readonly gross: bigint;
+  readonly deductions: bigint;
+  readonly employer: bigint;
+}
+
+const WHOLE_DAY = 100n;
+/** Nobody works on these, whatever the form has for minutes. */
+const AWAY: readonly string[] = ['absent', 'leave'];
+
+/** Nothing for somebody who wasn't employed on any day of the period. */
+export function earn({ start, end, hired, left, terms, worked, unpaid }: Employment): Earned | undefined {
+  const days = daysOf(start, end);
+  const employed = days.flatMap((day) => {
+    if (day < hired || (left !== null && day > left)) return [];
+    const agreed = terms.find(({ from, to }) => from <= day && (to === null || day <= to));
+    return agreed ? [{ day, agreed, record: worked.get(day) }] : [];
+  });
+  const latest = employed.at(-1)?.agreed;
+  if (!latest) return undefined;
+
+  type Day = (typeof employed)[number];
+  const total = (amount: (day: Day) => bigint) => sum(employed.map(amount));
+  const of = (basis: PayBasis, amount: (day: Day) => bigint) => (day: Day) =>
+    day.agreed.basis === basis ? amount(day) : 0n;
+  const away = ({ day, record }: Day) => (record?.status === 'absent' ? WHOLE_DAY : (unpaid.get(day) ?? 0n));
+  const isAtWork = ({ record }: Day) => record !== undefined && !AWAY.includes(record.status);
+
+  // Each sum is exact and rounded once: a raise in the middle of a month loses no part of a rupee.
+  const fixed = divRound(total(of('period', ({ agreed }) => agreed.base)), BigInt(employed.length));
+  const byDays = divRound(total(of('calendar_period', ({ agreed }) => agreed.base)), BigInt(days.length));
+  const absence = divRound(
+    total(of('calendar_period', (day) => day.agreed.base * away(day))),
+    BigInt(days.length) * WHOLE_DAY,
+  );
+  const recorded =
+    total(of('daily', ({ agreed, record }) => (record?.status === 'present' ? agreed.base : 0n))) +
+    divRound(total(of('hourly', (day) => (isAtWork(day) ? day.agreed.base * (day.record?.minutes ?? 0n) : 0n))), 60n);
+  const overtime = divRound(
+    total((day) => (isAtWork(day) ? day.agreed.overtime * (day.record?.overtimeMinutes ?? 0n) : 0n)),
+    60n,
+  );
+
+  const base = fixed + byDays - absence + recorded;
+  const gross = base + overtime + latest.allowances;
+  const isAgreed = latest.basis === 'period' || latest.basis === 'calendar_period';
+  return {
+    basis: latest.basis,
+    contract: isAgreed ? base + absence : null,
+    absence,
+    base,
+    overtime,
+    allowances: latest.allowances,
+    gross,
+    deductions: latest.deductions,
+    employer: latest.employer + divRound(gross * latest.employerBps, 10_000n),
+  };
+}
+
+/** Income from this amount on is taxed at this rate, up to the next bracket. */
+export interface Bracket {
+  readonly threshold: bigint;
+  readonly rateBps: bigint;
+  /** Due as a whole once income reaches the bracket. */
+  readonly fixed: bigint;
+}
+
+export function withhold(gross: bigint, brackets: readonly Bracket[]): bigint {
+  const rising = [...brackets].sort((one, other) => Number(one.threshold - other.threshold));
+  const reached = rising.filter(({ threshold }) => threshold < gross);
+  const share = reached.map(
+    ({ threshold, rateBps }, at) => ((reached[at + 1]?.threshold ?? gross) - threshold) * rateBps,
+  );
+  const tax = divRound(sum(share), 10_000n) + sum(reached.map(({ fixed }) => fixed));
+  return tax < gross ? tax : gross;
+}
+
+/** Every day from the first to the last. */
+export function daysOf(start: string, end: string): string[] {
+  const days: string[] = [];
+  for (let day = start; day <= end; day = calendarShift(day, 1)) days.push(day);
+  return days;
+}
+
+export function laterOf(one: string, other: string): string {
+  if (one > other) return one;
+  return other;
+}

@@ -1,0 +1,400 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { nextNumber } from '../posting.ts';
+import { tell } from '../record.ts';
+import { unpaidDays, workedDays } from './attendance.ts';
+import { currencyId, termsOf } from './compensation.ts';
+import { earn, laterOf, type PayPeriod, withhold } from './pay.ts';
+import { reversePayments } from './salary-payments.ts';
+import { scheduleOn } from './withholding.ts';
+
+/**
+ * A payroll run: calculated from what was agreed and recorded, approved as it stands, posted as wages that are owed, and paid.
+ * Until it is posted it is in no account, and is worked out anew whenever somebody asks.
+ */
+
+export interface Period extends PayPeriod {
+  readonly payday: string;
+}
+
+/** The latest runs. */
+export const listRuns = ({ book }: LedgerCall) =>
+  book.all(`${SELECT} ORDER BY r.period_end DESC, r.run_no DESC LIMIT 100`).map(tellRun);
+
+export function readRun(call: LedgerCall, id: string) {
+  const { book } = call;
+  const currency_id = currencyId(call.tenant.currency);
+  return {
+    ...tellRun(findRun(call, id)),
+    payslips: book
+      .all(
+        `SELECT s.*, e.employee_no, e.name FROM server_payslips s JOIN employees e ON e.id = s.employee_id
+         WHERE s.run_id = ? ORDER BY e.employee_no, e.id`,
+        [id],
+      )
+      .map((slip) => ({
+        ...tell(slip, `id employee_id employee_no name tax_rule_basis ${SLIP_AMOUNTS.join(' ')}`),
+        payroll_run_id: id,
+        currency_id,
+        bonuses_minor: '0',
+        pay_basis_snapshot: {
+          basis: slip.pay_basis,
+          ...tell(slip, 'contract_minor absence_minor'),
+        },
+      })),
+    payments: book
+      .all('SELECT * FROM server_payroll_payments WHERE run_id = ? ORDER BY payment_date, rowid', [id])
+      .map((payment) => tell(payment, 'id payment_date amount_minor from_account journal_entry_id reversal_entry_id')),
+  };
+}
+
+/** The same days are always the same period. */
+export function periodOf({ book }: LedgerCall, { start, end, payday }: Period): string {
+  if (end < start) refuse(422, 'PERIOD_DATES', 'The period ends before it begins.');
+  if (Date.parse(end) - Date.parse(start) > 366 * 86_400_000)
+    refuse(422, 'PERIOD_DATES', 'A payroll period has at most a year.');
+  const known = book.get(
+    'SELECT id FROM server_payroll_periods WHERE period_start = ? AND period_end = ? AND payment_date = ?',
+    [start, end, payday],
+  );
+  if (known) return String(known.id);
+  const id = uuidv7();
+  insert(book, 'server_payroll_periods', { id, period_start: start, period_end: end, payment_date: payday });
+  return id;
+}
+
+/** Works out what everybody earned. A run of these days that isn't posted yet is worked out anew. */
+export function calculateRun(call: Call, periodId: string): string {
+  const { book } = call;
+  const row = book.get('SELECT * FROM server_payroll_periods WHERE id = ?', [periodId]);
+  if (!row) refuse(404, 'PERIOD_NOT_FOUND', 'There is no such payroll period.');
+  const period = { start: String(row.period_start), end: String(row.period_end), payday: String(row.payment_date) };
+  const others = book.all(`${SELECT} WHERE r.period_start <= ? AND r.period_end >= ? AND r.status IN (${LIVE})`, [
+    period.end,
+    period.start,
+  ]);
+  const posted = others.find(({ status }) => status === 'posted' || status === 'paid');
+  if (posted) {
+    refuse(409, 'PAYROLL_POSTED', [
+      'The wages from {from} to {to} are posted already, as {run}. Reverse that run first.',
+      { from: String(posted.period_start), to: String(posted.period_end), run: String(posted.run_no) },
+    ]);
+  }
+  const slips = paySlips(call, period);
+  if (slips.length === 0) refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period.');
+
+  const own = others.find(({ period_id }) => period_id === periodId);
+  const id = own ? String(own.id) : uuidv7();
+  for (const other of others) {
+    if (other === own) book.run('DELETE FROM server_payslips WHERE run_id = ?', [id]);
+    else book.run("UPDATE server_payroll_runs SET status = 'cancelled' WHERE id = ?", [other.id as string]);
+  }
+  const total = (field: keyof (typeof slips)[number]['amounts']) =>
+    Number(sum(slips.map(({ amounts }) => amounts[field])));
+  const totals = {
+    status: 'calculated',
+    gross_minor: total('gross_minor'),
+    tax_withheld_minor: total('tax_minor'),
+    employee_deductions_minor: total('deductions_minor'),
+    advances_recovered_minor: total('advances_recovered_minor'),
+    employer_contributions_minor: total('employer_contributions_minor'),
+    net_pay_minor: total('net_pay_minor'),
+  };
+  if (own) {
+    const columns = Object.keys(totals).map((column) => `${column} = ?`);
+    book.run(`UPDATE server_payroll_runs SET ${columns.join(', ')} WHERE id = ?`, [...Object.values(totals), id]);
+  } else {
+    const { period_start, period_end, payment_date } = row as Record<string, string>;
+    const run_no = nextNumber(call, 'PAY');
+    insert(book, 'server_payroll_runs', {
+      ...{ id, run_no, period_id: periodId, period_start, period_end, payment_date },
+      ...totals,
+    } as SqlRow);
+  }
+  for (const { amounts, ...slip } of slips) {
+    const minor = Object.entries(amounts).map(([name, amount]) => [name, Number(amount)]);
+    insert(book, 'server_payslips', { id: uuidv7(), run_id: id, ...slip, ...Object.fromEntries(minor) });
+  }
+  trail(call, id, 'create');
+  return id;
+}
+
+function paySlips(call: LedgerCall, period: Period) {
+  const { book, tenant } = call;
+  const { start, end, payday } = period;
+  const { basis, brackets } = scheduleOn(call, payday);
+  const people = book.all(
+    `SELECT * FROM employees WHERE tenant_id = ? AND hire_date <= ?
+     AND (status = 'active' OR termination_date >= ?) ORDER BY employee_no, id`,
+    [tenant.id, end, start],
+  );
+  return people.flatMap((employee) => {
+    const employeeId = String(employee.id);
+    const terms = termsOf(call, employeeId);
+    if (!terms.some(({ from }) => from <= end)) {
+      refuse(422, 'COMPENSATION_MISSING', [
+        'No pay is agreed with {name} for this period. Enter it with the employees first.',
+        { name: String(employee.name) },
+      ]);
+    }
+    const earned = earn({
+      start,
+      end,
+      hired: String(employee.hire_date),
+      left: employee.termination_date === null ? null : String(employee.termination_date),
+      terms,
+      worked: workedDays(call, employeeId, period),
+      unpaid: unpaidDays(call, employeeId, period),
+    });
+    if (!earned) return [];
+    // Tax comes first. Nothing is kept back that wasn't earned.
+    const tax = withhold(earned.gross, brackets);
+    const deductions = least(earned.deductions, earned.gross - tax);
+    const recovered = sum(
+      recoveries(call, employeeId, earned.gross - tax - deductions).map(({ amount }) => BigInt(amount)),
+    );
+    return [
+      {
+        employee_id: employeeId,
+        pay_basis: earned.basis,
+        contract_minor: earned.contract === null ? null : Number(earned.contract),
+        tax_rule_basis: basis,
+        amounts: {
+          absence_minor: earned.absence,
+          base_salary_minor: earned.base,
+          overtime_minor: earned.overtime,
+          allowances_minor: earned.allowances,
+          gross_minor: earned.gross,
+          tax_minor: tax,
+          deductions_minor: deductions,
+          advances_recovered_minor: recovered,
+          net_pay_minor: earned.gross - tax - deductions - recovered,
+          employer_contributions_minor: earned.employer,
+        },
+      },
+    ];
+  });
+}
+
+/** What each open advance gets back out of this much pay: its instalment, the oldest first. */
+function recoveries({ book }: LedgerCall, employeeId: string, pay: bigint): { id: string; amount: number }[] {
+  let left = Number(pay);
+  const open = book.all(
+    `SELECT id, MIN(installment_minor, outstanding_minor) AS due FROM server_employee_advances
+     WHERE employee_id = ? AND status = 'open' AND outstanding_minor > 0 ORDER BY advance_date, rowid`,
+    [employeeId],
+  );
+  return open.map(({ id, due }) => {
+    const amount = Math.min(left, Number(due));
+    left -= amount;
+    return { id: String(id), amount };
+  });
+}
+
+export function approveRun(call: Call, id: string): void {
+  const { status, run_no } = findRun(call, id);
+  if (status === 'approved') return;
+  if (status !== 'calculated') refuse(409, 'RUN_STATUS', `${run_no} is ${status}, so there is nothing to approve.`);
+  setStatus(call, id, 'approved');
+  trail(call, id, 'approve');
+}
+
+/** Wages become an expense, and are owed from now on: to the employees, the tax office and whoever gets the deductions. */
+export function postRun(call: Call, id: string): void {
+  const { book } = call;
+  const run = findRun(call, id);
+  if (run.status === 'posted' || run.status === 'paid') return;
+  if (run.status !== 'approved')
+    refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}. Approve it before it is posted.`);
+  for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
+    const recovered = BigInt(Number(slip.advances_recovered_minor));
+    const parts = recoveries(call, String(slip.employee_id), recovered + BigInt(Number(slip.net_pay_minor)));
+    if (sum(parts.map(({ amount }) => BigInt(amount))) !== recovered) {
+      refuse(
+        409,
+        'ADVANCES_CHANGED',
+        'The advances of an employee changed since this run was calculated. Calculate it again.',
+      );
+    }
+    for (const { id: advance_id, amount } of parts) {
+      if (amount === 0) continue;
+      insert(book, 'server_advance_recoveries', { payslip_id: slip.id as string, advance_id, amount_minor: amount });
+      recover(call, advance_id, amount);
+    }
+  }
+  const amount = (field: string) => Number(run[field]);
+  const entry = postJournalEntry(call, {
+    date: String(run.period_end),
+    reference: String(run.run_no),
+    memo: `Wages from ${run.period_start} to ${run.period_end}`,
+    source: { type: 'payroll_run', id },
+    lines: [
+      { account: SALARIES, debit: amount('gross_minor') },
+      { account: '6110', debit: amount('employer_contributions_minor') },
+      { account: '2110', credit: amount('tax_withheld_minor') },
+      { account: '2120', credit: amount('employer_contributions_minor') },
+      { account: '2130', credit: amount('employee_deductions_minor') },
+      { account: '1150', credit: amount('advances_recovered_minor') },
+      { account: NET_PAY, credit: amount('net_pay_minor') },
+    ],
+  });
+  book.run("UPDATE server_payroll_runs SET status = 'posted', journal_entry_id = ? WHERE id = ?", [entry, id]);
+  trail(call, id, 'post');
+}
+
+/** Takes the wages back, with what was paid of them: the corrected run is paid anew. */
+export function reverseRun(
+  call: Call,
+  id: string,
+  { reason, date }: { reason: string; date: string | undefined },
+): string {
+  const { book } = call;
+  const run = findRun(call, id);
+  const entry = String(run.journal_entry_id);
+  if (run.status !== 'reversed') {
+    if (run.status !== 'posted' && run.status !== 'paid') {
+      refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}, so there is nothing to reverse.`);
+    }
+    const first = String(run.period_end);
+    const day = date ?? laterOf(call.today, first);
+    if (day < first) {
+      refuse(422, 'REVERSAL_DATE', ['Wages of {date} cannot be reversed before that day.', { date: first }]);
+    }
+    reversePayments(call, id, { reason, date: day });
+    const recovered = book.all(
+      `SELECT r.advance_id, r.amount_minor FROM server_advance_recoveries r
+       JOIN server_payslips s ON s.id = r.payslip_id WHERE s.run_id = ?`,
+      [id],
+    );
+    for (const { advance_id, amount_minor } of recovered) recover(call, String(advance_id), -Number(amount_minor));
+    setStatus(call, id, 'reversed');
+    const reversal = reverseJournalEntry(call, entry, { date: day, memo: reason });
+    trail(call, id, 'reverse');
+    return reversal.id;
+  }
+  return reverseJournalEntry(call, entry).id;
+}
+
+const recover = ({ book }: LedgerCall, advanceId: string, amount: number) =>
+  book.run(
+    `UPDATE server_employee_advances SET outstanding_minor = outstanding_minor - ?1,
+     status = CASE WHEN outstanding_minor = ?1 THEN 'recovered' ELSE 'open' END WHERE id = ?2`,
+    [amount, advanceId],
+  );
+
+export const findRun = ({ book }: LedgerCall, id: string): SqlRow =>
+  book.get(`${SELECT} WHERE r.id = ?`, [id]) ?? refuse(404, 'RUN_NOT_FOUND', 'There is no such payroll run.');
+
+export const setStatus = ({ book }: LedgerCall, id: string, status: string) =>
+  book.run('UPDATE server_payroll_runs SET status = ? WHERE id = ?', [status, id]);
+
+export const trail = (call: Call, id: string, action: 'create' | 'approve' | 'post' | 'reverse') =>
+  recordChange(call, { entity: 'payroll_run', id, action, reference: String(findRun(call, id).run_no) });
+
+/** Wages that are owed to employees. */
+export const NET_PAY = '2140';
+export const SALARIES = '6100';
+
+const least = (one: bigint, other: bigint) => (one < other ? one : other);
+
+const LIVE = "'calculated', 'approved', 'posted', 'paid'";
+
+const PAID = `COALESCE((SELECT SUM(p.amount_minor) FROM server_payroll_payments p
+  WHERE p.run_id = r.id AND p.reversal_entry_id IS NULL), 0)`;
+const SELECT = `SELECT r.*, ${PAID} AS net_paid_minor, r.net_pay_minor - ${PAID} AS net_remaining_minor
+  FROM server_payroll_runs r`;
+
+const tellRun = (row: SqlRow) =>
+  tell(
+    row,
+    `id run_no period_id period_start period_end payment_date status gross_minor tax_withheld_minor
+     employee_deductions_minor advances_recovered_minor employer_contributions_minor net_pay_minor net_paid_minor
+     net_remaining_minor journal_entry_id`.replace(/\s+/g, ' '),
+  );
+
+const SLIP_AMOUNTS = [
+  'base_salary_minor',
+  'overtime_minor',
+  'allowances_minor',
+  'gross_minor',
+  'tax_minor',
+  'deductions_minor',
+  'advances_recovered_minor',
+  'net_pay_minor',
+  'employer_contributions_minor',
+] as const;
+
+export const payrollMigration: Migration = {
+  id: '2026-12-28 payroll runs',
+  sql: `
+    CREATE TABLE server_payroll_periods (
+      id TEXT PRIMARY KEY,
+      period_start TEXT NOT NULL,
+      period_end TEXT NOT NULL,
+      payment_date TEXT NOT NULL,
+      UNIQUE (period_start, period_end, payment_date)
+    );
+    CREATE TABLE server_payroll_runs (
+      id TEXT PRIMARY KEY,
+      run_no TEXT NOT NULL UNIQUE,
+      period_id TEXT NOT NULL,
+      period_start TEXT NOT NULL,
+      period_end TEXT NOT NULL,
+      payment_date TEXT NOT NULL,
+      status TEXT NOT NULL,
+      gross_minor INTEGER NOT NULL,
+      tax_withheld_minor INTEGER NOT NULL,
+      employee_deductions_minor INTEGER NOT NULL,
+      advances_recovered_minor INTEGER NOT NULL,
+      employer_contributions_minor INTEGER NOT NULL,
+      net_pay_minor INTEGER NOT NULL,
+      journal_entry_id TEXT
+    );
+    CREATE INDEX server_payroll_runs_period ON server_payroll_runs (period_end);
+    CREATE TABLE server_payslips (
+      id TEXT PRIMARY KEY,
+      run_id TEXT NOT NULL,
+      employee_id TEXT NOT NULL,
+      pay_basis TEXT NOT NULL,
+      contract_minor INTEGER,
+      absence_minor INTEGER NOT NULL,
+      tax_rule_basis TEXT NOT NULL,
+      ${SLIP_AMOUNTS.map((name) => `${name} INTEGER NOT NULL CHECK (${name} >= 0)`).join(',\n      ')},
+      UNIQUE (run_id, employee_id)
+    );
+    CREATE TABLE server_advance_recoveries (
+      payslip_id TEXT NOT NULL,
+      advance_id TEXT NOT NULL,
+      amount_minor INTEGER NOT NULL CHECK (amount_minor > 0),
+      PRIMARY KEY (payslip_id, advance_id)
+    ) WITHOUT ROWID;
+    CREATE TABLE server_payroll_payments (
+      id TEXT PRIMARY KEY,
+      run_id TEXT NOT NULL,
+      payment_date TEXT NOT NULL,
+      amount_minor INTEGER NOT NULL CHECK (amount_minor > 0),
+      from_account TEXT NOT NULL,
+      journal_entry_id TEXT NOT NULL,
+      reversal_entry_id TEXT
+    );
+    CREATE INDEX server_payroll_payments_run ON server_payroll_payments (run_id);
+    CREATE TABLE server_payroll_batches (
+      id TEXT PRIMARY KEY,
+      run_id TEXT NOT NULL,
+      payment_date TEXT NOT NULL,
+      account_id TEXT NOT NULL,
+      total_minor INTEGER NOT NULL,
+      external_reference TEXT,
+      status TEXT NOT NULL,
+      payment_id TEXT
+    );
+  `,
+};

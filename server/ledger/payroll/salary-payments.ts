@@ -1,0 +1,176 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import type { LedgerCall } from '../feed.ts';
+import { moneySource, type SourceChoice } from '../money/money-source.ts';
+import { tell } from '../record.ts';
+import { laterOf } from './pay.ts';
+import { findRun, NET_PAY, setStatus, trail } from './runs.ts';
+
+/** Wages that were posted are paid here: by hand, or as one batch for the bank. Nothing sends money. */
+
+export interface SalaryPayment {
+  readonly id: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  readonly source: SourceChoice;
+}
+
+/** Settles what is owed to employees; the wages themselves were an expense before. */
+export function payRun(call: Call, runId: string, { id, date, amountMinor, source }: SalaryPayment): void {
+  const run = findRun(call, runId);
+  const left = Number(run.net_remaining_minor);
+  if (run.status !== 'posted')
+    refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}, so no salaries of it are due.`);
+  if (amountMinor > left) refuse(409, 'SALARY_OVERPAID', 'This is more than remains to be paid of these wages.');
+  const account = moneySource(call, source);
+  const entry = postJournalEntry(call, {
+    date,
+    reference: String(run.run_no),
+    memo: `Salaries paid from ${account.name}`,
+    source: { type: 'payroll_payment', id },
+    lines: [
+      { account: NET_PAY, debit: amountMinor },
+      { account: account.id, credit: amountMinor },
+    ],
+  });
+  insert(call.book, 'server_payroll_payments', {
+    id,
+    run_id: runId,
+    payment_date: date,
+    amount_minor: amountMinor,
+    from_account: account.method,
+    journal_entry_id: entry,
+  });
+  if (amountMinor === left) setStatus(call, runId, 'paid');
+  trail(call, runId, 'post');
+}
+
+export const findPayment = ({ book }: LedgerCall, id: string): SqlRow =>
+  book.get('SELECT * FROM server_payroll_payments WHERE id = ?', [id]) ??
+  refuse(404, 'PAYMENT_NOT_FOUND', 'There is no such salary payment.');
+
+/** Takes a payment back that never reached anybody. The wages are due again. */
+export function reversePayment(
+  call: Call,
+  id: string,
+  { reason, date, reversalId }: { reason: string; date?: string; reversalId?: string | undefined },
+): string {
+  const payment = findPayment(call, id);
+  if (payment.reversal_entry_id) return String(payment.reversal_entry_id);
+  const { id: reversal } = reverseJournalEntry(call, String(payment.journal_entry_id), {
+    id: reversalId,
+    date: laterOf(date ?? call.today, String(payment.payment_date)),
+    memo: reason,
+  });
+  call.book.run('UPDATE server_payroll_payments SET reversal_entry_id = ? WHERE id = ?', [reversal, id]);
+  call.book.run("UPDATE server_payroll_batches SET status = 'cancelled' WHERE payment_id = ?", [id]);
+  setStatus(call, String(payment.run_id), 'posted');
+  trail(call, String(payment.run_id), 'reverse');
+  return reversal;
+}
+
+/** All that was paid of a run. */
+export function reversePayments(call: Call, runId: string, reversal: { reason: string; date: string }): void {
+  const paid = call.book.all('SELECT id FROM server_payroll_payments WHERE run_id = ? AND reversal_entry_id IS NULL', [
+    runId,
+  ]);
+  for (const { id } of paid) reversePayment(call, String(id), reversal);
+  call.book.run(`UPDATE server_payroll_batches SET status = 'cancelled' WHERE run_id = ? AND status IN (${OPEN})`, [
+    runId,
+  ]);
+}
+
+/** The latest first. */
+export const listBatches = ({ book }: LedgerCall) =>
+  book.all(`${BATCH} ORDER BY b.rowid DESC LIMIT 200`).map(tellBatch);
+
+export interface NewBatch {
+  readonly date: string;
+  readonly accountId: string;
+  readonly reference: string | undefined;
+}
+
+/** Prepares the payment of all that remains of a run. It reserves no money. */
+export function addBatch(call: Call, runId: string, { date, accountId, reference }: NewBatch) {
+  const run = findRun(call, runId);
+  if (run.status !== 'posted' || Number(run.net_remaining_minor) === 0) {
+    refuse(409, 'RUN_STATUS', `Nothing remains to be paid of ${run.run_no}.`);
+  }
+  if (call.book.get(`SELECT 1 FROM server_payroll_batches WHERE run_id = ? AND status IN (${OPEN})`, [runId])) {
+    refuse(409, 'BATCH_OPEN', `A payment batch for ${run.run_no} is under way already.`);
+  }
+  const id = uuidv7();
+  insert(call.book, 'server_payroll_batches', {
+    id,
+    run_id: runId,
+    payment_date: date,
+    account_id: moneySource(call, { cash_account_id: accountId, payment_method: 'bank' }).id,
+    total_minor: Number(run.net_remaining_minor),
+    external_reference: reference?.trim() || null,
+    status: 'draft',
+  });
+  trail(call, runId, 'create');
+  return readBatch(call, id);
+}
+
+/** Where each step leads, and from where. A bank may refuse a batch that it was sent. */
+const STEPS = {
+  approve: { from: ['draft'], to: 'approved' },
+  submit: { from: ['approved'], to: 'submitted' },
+  pay: { from: ['submitted'], to: 'paid' },
+  reconcile: { from: ['paid'], to: 'reconciled' },
+  cancel: { from: ['draft', 'approved', 'submitted'], to: 'cancelled' },
+} as const;
+
+export type BatchStep = keyof typeof STEPS;
+export const BATCH_STEPS = Object.keys(STEPS) as BatchStep[];
+
+export function moveBatch(call: Call, id: string, step: BatchStep) {
+  const batch = readBatch(call, id);
+  const { from, to } = STEPS[step];
+  if (batch.status === to) return batch;
+  if (!(from as readonly unknown[]).includes(batch.status)) {
+    refuse(409, 'BATCH_STATUS', `This payment batch is ${batch.status} by now.`);
+  }
+  if (step === 'pay') settleBatch(call, id);
+  call.book.run('UPDATE server_payroll_batches SET status = ? WHERE id = ?', [to, id]);
+  trail(call, String(batch.run_id), step === 'approve' ? 'approve' : 'create');
+  return readBatch(call, id);
+}
+
+function settleBatch(call: Call, id: string): void {
+  const batch = call.book.get(`${BATCH} WHERE b.id = ?`, [id]) ?? {};
+  const runId = String(batch.run_id);
+  if (findRun(call, runId).net_remaining_minor !== batch.total_minor) {
+    refuse(
+      409,
+      'BATCH_STALE',
+      'Salaries of this run were paid since the batch was prepared. Cancel it and prepare another one.',
+    );
+  }
+  const payment = uuidv7();
+  payRun(call, runId, {
+    id: payment,
+    date: String(batch.payment_date),
+    amountMinor: Number(batch.total_minor),
+    source: { cash_account_id: String(batch.account_id) },
+  });
+  call.book.run('UPDATE server_payroll_batches SET payment_id = ? WHERE id = ?', [payment, id]);
+}
+
+const readBatch = ({ book }: LedgerCall, id: string) =>
+  tellBatch(
+    book.get(`${BATCH} WHERE b.id = ?`, [id]) ?? refuse(404, 'BATCH_NOT_FOUND', 'There is no such payment batch.'),
+  );
+
+const OPEN = "'draft', 'approved', 'submitted'";
+
+const BATCH = `SELECT b.*, r.run_no, p.journal_entry_id FROM server_payroll_batches b
+  JOIN server_payroll_runs r ON r.id = b.run_id LEFT JOIN server_payroll_payments p ON p.id = b.payment_id`;
+
+const tellBatch = (row: SqlRow) =>
+  tell(row, 'id run_id run_no payment_date total_minor status external_reference journal_entry_id');

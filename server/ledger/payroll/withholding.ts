@@ -1,0 +1,115 @@
+import { insert } from '../../../packages/database/insert.ts';
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { day, digits, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
+import type { LedgerCall } from '../feed.ts';
+import { tell } from '../record.ts';
+import { withRevision } from '../versions.ts';
+import type { Bracket } from './pay.ts';
+
+/** The tax that is kept back from wages: brackets that hold between two days. What a posted run went by is never deleted. */
+
+export const schedule = record({
+  jurisdiction: oneOf('default'),
+  expected_revision: text(64),
+  effective_from: day,
+  effective_to: optional(day),
+  tax_year: whole({ min: 1, max: 9999 }),
+  brackets: list(record({ threshold_minor: digits(), rate_bps: whole({ max: 10_000 }), fixed_minor: digits() }), {
+    min: 1,
+    max: 100,
+  }),
+});
+
+/** The latest schedule first, each from its lowest bracket up. */
+export const reviewSchedules = ({ book }: LedgerCall) =>
+  withRevision({
+    rules: book
+      .all(
+        'SELECT * FROM server_withholding ORDER BY effective_from DESC, active DESC, effective_to, threshold_minor, rowid',
+      )
+      .map((row) => ({
+        jurisdiction: 'default',
+        tax_code: 'EMPLOYEE_WITHHOLDING',
+        ...tell(row, 'effective_from effective_to tax_year threshold_minor fixed_minor rate_bps active'),
+      })),
+  });
+
+export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): void {
+  const { book } = call;
+  const { effective_from: from, effective_to: to = null, tax_year, brackets } = wanted;
+  if (reviewSchedules(call).revision !== wanted.expected_revision) {
+    refuse(409, 'PAYROLL_TAX_STALE', 'Somebody else changed the withholding schedules meanwhile.');
+  }
+  const thresholds = new Set(brackets.map(({ threshold_minor }) => threshold_minor));
+  if (!thresholds.has(0)) refuse(422, 'NO_FIRST_BRACKET', 'One bracket must start at zero.');
+  if (thresholds.size < brackets.length) refuse(422, 'BRACKET_TWICE', 'Two brackets start at the same income.');
+  if (to !== null && to < from) refuse(422, 'SCHEDULE_DATES', 'A schedule cannot end before it begins.');
+  const next = book.get(
+    'SELECT MIN(effective_from) AS day FROM server_withholding WHERE active = 1 AND effective_from > ?',
+    [from],
+  )?.day;
+  if (next && (to === null || to >= String(next))) {
+    refuse(422, 'SCHEDULE_OVERLAPS', [
+      'The next schedule begins on {date}. This one must end before that day.',
+      { date: String(next) },
+    ]);
+  }
+  book.run('UPDATE server_withholding SET active = 0 WHERE active = 1 AND effective_from = ?', [from]);
+  book.run(
+    'UPDATE server_withholding SET effective_to = ? WHERE active = 1 AND effective_from < ? AND COALESCE(effective_to, ?) >= ?',
+    [calendarShift(from, -1), from, from, from],
+  );
+  for (const bracket of brackets) {
+    insert(book, 'server_withholding', { effective_from: from, effective_to: to, tax_year, ...bracket, active: 1 });
+  }
+  const reference = `${tax_year}`;
+  recordChange(call, {
+    entity: 'withholding',
+    id: uuidv7(),
+    action: 'update',
+    reference,
+    after: { effective_from: from },
+  });
+}
+
+/** The brackets of a day. Without any, nobody can say what to keep back, so no wages are worked out. */
+export function scheduleOn({ book }: LedgerCall, date: string): { basis: string; brackets: Bracket[] } {
+  const rows = book.all(
+    `SELECT * FROM server_withholding
+     WHERE active = 1 AND effective_from <= ?1 AND (effective_to IS NULL OR effective_to >= ?1)`,
+    [date],
+  );
+  const [first] = rows;
+  if (!first) {
+    refuse(422, 'WITHHOLDING_MISSING', [
+      'No withholding schedule holds on {date}. Set one in Payroll operations, under Withholding schedule; a rate of 0 keeps nothing back.',
+      { date },
+    ]);
+  }
+  return {
+    basis: `Tax year ${first.tax_year}, schedule from ${first.effective_from}`,
+    brackets: rows.map(({ threshold_minor, rate_bps, fixed_minor }) => ({
+      threshold: BigInt(Number(threshold_minor)),
+      rateBps: BigInt(Number(rate_bps)),
+      fixed: BigInt(Number(fixed_minor)),
+    })),
+  };
+}
+
+export const withholdingMigration: Migration = {
+  id: '2026-12-28 withholding schedules',
+  sql: `CREATE TABLE server_withholding (
+    effective_from TEXT NOT NULL,
+    effective_to TEXT,
+    tax_year INTEGER NOT NULL,
+    threshold_minor INTEGER NOT NULL CHECK (threshold_minor >= 0),
+    rate_bps INTEGER NOT NULL,
+    fixed_minor INTEGER NOT NULL,
+    active INTEGER NOT NULL
+  )`,
+};

@@ -1,0 +1,29 @@
+import { defineRoutes, get, post } from '../http/route.ts';
+import {
+  addLeaveType,
+  approveLeave,
+  leaveMigration,
+  leaveRequest,
+  leaveType,
+  listAttendance,
+  listLeave,
+  listLeaveTypes,
+  markDay,
+  requestLeave,
+  workday,
+} from '../ledger/payroll/attendance.ts';
+
+/** Who worked on which day, and who was on leave. */
+
+export const migrations = [leaveMigration];
+
+export default defineRoutes(
+  get('/attendance', listAttendance),
+  post('/attendance', { body: workday }, (call) => markDay(call, call.body)),
+
+  get('/leave/types', listLeaveTypes),
+  post('/leave/types', { body: leaveType }, (call) => addLeaveType(call, call.body)),
+  get('/leave', listLeave),
+  post('/leave', { body: leaveRequest }, (call) => requestLeave(call, call.body)),
+  post('/leave/:id/approve', (call) => approveLeave(call, call.params.id)),
+);

@@ -1,0 +1,128 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import { defineRoutes, get, post, put } from '../http/route.ts';
+import { accountByCode } from '../ledger/accounts/journal.ts';
+import { confirmDate } from '../ledger/accounts/periods.ts';
+import {
+  approveRun,
+  calculateRun,
+  findRun,
+  listRuns,
+  payrollMigration,
+  periodOf,
+  postRun,
+  readRun,
+  reverseRun,
+  SALARIES,
+} from '../ledger/payroll/runs.ts';
+import {
+  addBatch,
+  BATCH_STEPS,
+  findPayment,
+  listBatches,
+  moveBatch,
+  payRun,
+  reversePayment,
+} from '../ledger/payroll/salary-payments.ts';
+import { reviewSchedules, saveSchedule, schedule, withholdingMigration } from '../ledger/payroll/withholding.ts';
+import { askedBefore } from '../ledger/versions.ts';
+
+/** Wages: worked out, approved, posted and paid. */
+
+export const migrations = [withholdingMigration, payrollMigration];
+
+const period = record({ period_start: day, period_end: day, payment_date: day });
+type Dates = ReturnType<typeof period>;
+const readPeriod = ({ period_start: start, period_end: end, payment_date: payday }: Dates) => ({ start, end, payday });
+
+const calculation = record({ period_id: optional(id), period_window: optional(period) });
+
+const payment = record({
+  id: optional(id),
+  amount_minor: digits({ min: 1 }),
+  payment_date: day,
+  from_account: oneOf('cash', 'bank'),
+});
+
+const batch = record({ payment_date: day, bank_account_id: id, external_reference: optional(text(120)) });
+
+const reason = text(500, { min: 8 });
+
+export default defineRoutes(
+  // Payroll is on as long as its module is; without it nobody comes here.
+  get('/payroll/settings', (call) => ({
+    enabled: true,
+    pay_frequency: 'monthly',
+    payroll_expense_account_id: accountByCode(call, SALARIES),
+  })),
+  post('/payroll/enable', () => ({ enabled: true })),
+
+  get('/payroll/tax-rules/review', reviewSchedules),
+  put('/payroll/tax-rules', { body: schedule }, (call) => {
+    saveSchedule(call, call.body);
+    return reviewSchedules(call);
+  }),
+
+  post('/payroll/periods', { body: period }, (call) => ({ id: periodOf(call, readPeriod(call.body)), ...call.body })),
+
+  get('/payroll/summary', listRuns),
+  post('/payroll/runs/calculate', { body: calculation }, (call) => {
+    const { period_id, period_window } = call.body;
+    const periodId = period_window ? periodOf(call, readPeriod(period_window)) : period_id;
+    if (!periodId) refuse(422, 'PERIOD_MISSING', 'Give a period start, end and payment date');
+    return readRun(call, calculateRun(call, periodId));
+  }),
+  get('/payroll/runs/:id', (call) => readRun(call, call.params.id)),
+  post('/payroll/runs/:id/approve', (call) => {
+    approveRun(call, call.params.id);
+    return readRun(call, call.params.id);
+  }),
+  post('/payroll/runs/:id/post', (call) => {
+    postRun(call, call.params.id);
+    return readRun(call, call.params.id);
+  }),
+  post('/payroll/runs/:id/reverse', { body: record({ reason, reversal_date: optional(day) }) }, (call) => {
+    const { reason, reversal_date: date } = call.body;
+    if (date) confirmDate(call, date);
+    const reversal_entry_id = reverseRun(call, call.params.id, { reason, date });
+    return { ...readRun(call, call.params.id), reversal_entry_id };
+  }),
+
+  post('/payroll/runs/:id/pay', { body: payment }, (call) => {
+    const { params, body } = call;
+    const { id: paymentId = uuidv7(), amount_minor, payment_date, from_account } = body;
+    if (!askedBefore(call, paymentId, { ...body, run: params.id })) {
+      confirmDate(call, payment_date);
+      payRun(call, params.id, {
+        id: paymentId,
+        date: payment_date,
+        amountMinor: amount_minor,
+        source: { payment_method: from_account },
+      });
+    }
+    return {
+      id: params.id,
+      payment_id: paymentId,
+      paid_minor: String(amount_minor),
+      remaining_minor: String(findRun(call, params.id).net_remaining_minor),
+      journal_entry_id: findPayment(call, paymentId).journal_entry_id,
+    };
+  }),
+  post('/payroll/settlements/:id/reverse', { body: record({ id: optional(id), reason }) }, (call) => ({
+    id: call.params.id,
+    reversal_entry_id: reversePayment(call, call.params.id, { reason: call.body.reason, reversalId: call.body.id }),
+  })),
+
+  get('/payroll/payment-batches', listBatches),
+  post('/payroll/runs/:id/payment-batch', { body: batch }, (call) => {
+    const { payment_date: date, bank_account_id: accountId, external_reference: reference } = call.body;
+    confirmDate(call, date);
+    return addBatch(call, call.params.id, { date, accountId, reference });
+  }),
+  ...BATCH_STEPS.map((step) =>
+    post(`/payroll/payment-batches/:id/${step}` as '/payroll/payment-batches/:id/approve', (call) =>
+      moveBatch(call, call.params.id, step),
+    ),
+  ),
+);

@@ -1,0 +1,221 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { readPayrollRegisterRow } from '../../public/services/papers/payroll-register.ts';
+import { readPayrollAttention } from '../../public/services/reports/business-checks.ts';
+import { moneyIn } from '../shared/money/fixture.ts';
+import { type Answer, type Client, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+const money = moneyIn('PKR');
+const MARCH = { period_start: '2026-03-01', period_end: '2026-03-31', payment_date: '2026-03-31' };
+const ACCOUNTS = ['6100', '6110', '2110', '2120', '2130', '1150', '2140', '1000', '1010'];
+
+async function openPayroll(owner: Client, brackets = [['0', 0, '0']]) {
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  await owner.post('/payroll/enable', {});
+  await schedule(owner, { brackets });
+}
+
+async function schedule(
+  owner: Client,
+  { brackets, ...more }: { brackets: (string | number)[][]; effective_from?: string },
+) {
+  const { revision } = await owner.get('/payroll/tax-rules/review');
+  const rows = brackets.map(([threshold_minor, rate_bps, fixed_minor]) => ({ threshold_minor, rate_bps, fixed_minor }));
+  const terms = { jurisdiction: 'default', expected_revision: revision, effective_to: null, tax_year: 2026 };
+  return owner.put('/payroll/tax-rules', { ...terms, effective_from: '2026-01-01', ...more, brackets: rows });
+}
+
+let count = 0;
+async function employ(owner: Client, name: string, hire_date: string, ...pay: object[]): Promise<string> {
+  count += 1;
+  const { id } = await owner.post('/employees', { employee_no: `E${count}`, name, hire_date });
+  for (const terms of pay) {
+    await owner.post(`/employees/${id}/compensation`, { effective_from: hire_date, currency: 'PKR', ...terms });
+  }
+  return id;
+}
+
+const worked = (owner: Client, employee_id: string, work_date: string, status = 'present', overtime_minutes = 0) =>
+  owner.post('/attendance', {
+    id: randomUUID(),
+    employee_id,
+    work_date,
+    regular_minutes: 480,
+    overtime_minutes,
+    status,
+  });
+
+const calculate = (owner: Client, period_window = MARCH) => owner.post('/payroll/runs/calculate', { period_window });
+
+test('a month comes to what was worked out by hand, and its wages are accrued, paid and taken back whole', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openPayroll(owner, [
+    ['0', 0, '0'],
+    ['5000000', 500, '0'],
+    ['10000000', 1000, '50000'],
+  ]);
+  const byDays = { pay_basis: 'calendar_period' };
+
+  // 60,000 + 5,000 allowances + 1.5 h overtime at 200 = 65,300; 5 % of 15,300 is 765.
+  const ayesha = await employ(owner, 'Ayesha', '2025-01-01', {
+    base_salary_minor: '6000000',
+    overtime_rate_minor: '20000',
+    allowance_defaults: { total_minor: '500000' },
+    deduction_defaults: { total_minor: '100000' },
+  });
+  await worked(owner, ayesha, '2026-03-05', 'present', 90);
+  const lent = {
+    amount_minor: '600000',
+    installment_minor: '400000',
+    advance_date: '2026-02-20',
+    from_account: 'cash',
+  };
+  await owner.post('/payroll/advances', { id: randomUUID(), employee_id: ayesha, ...lent });
+
+  // Joined on the 12th: 20 of 31 days, less a day absent and half a day of unpaid leave.
+  const bilal = await employ(owner, 'Bilal', '2026-03-12', { ...byDays, base_salary_minor: '3100000' });
+  await worked(owner, bilal, '2026-03-16', 'absent');
+  const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
+  const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
+  const off = { employee_id: bilal, leave_type_id, start_date: '2026-03-17', end_date: '2026-03-17', days: '0.5' };
+  const leave = await owner.post('/leave', off);
+  await owner.post(`/leave/${leave.id}/approve`, {});
+
+  // A raise on the 16th: 15 days of 2,000 and 16 of 3,000 make 78,000; 5 % of 28,000 is 1,400.
+  const raised = { ...byDays, effective_from: '2026-03-16', base_salary_minor: '9300000' };
+  await employ(owner, 'Chand', '2025-01-01', { ...byDays, base_salary_minor: '6200000' }, raised);
+  // Left on the 10th, and long before.
+  await employ(owner, 'Dua', '2025-01-01', { ...byDays, base_salary_minor: '3100000', effective_to: '2026-03-10' });
+  await employ(owner, 'Esa', '2025-01-01', { base_salary_minor: '3100000', effective_to: '2026-01-31' });
+  const fahad = await employ(owner, 'Fahad', '2025-01-01', {
+    pay_basis: 'daily',
+    base_salary_minor: '150000',
+    employer_contribution_defaults: { total_minor: '0', rate_bps: 600 },
+  });
+  await worked(owner, fahad, '2026-03-02');
+  await worked(owner, fahad, '2026-03-03');
+  await worked(owner, fahad, '2026-03-04', 'absent');
+  // 5 % of 50,000, 500 and 10 % of 50,000.
+  await employ(owner, 'Gul', '2025-01-01', { base_salary_minor: '15000000' });
+
+  const run = await calculate(owner);
+  const figures = run.payslips.map((slip: Answer) => [
+    ...[slip.name, slip.gross_minor, slip.tax_minor, slip.deductions_minor],
+    ...[slip.advances_recovered_minor, slip.net_pay_minor],
+  ]);
+  expect(figures).toEqual([
+    ['Ayesha', '6530000', '76500', '100000', '400000', '5953500'],
+    ['Bilal', '1850000', '0', '0', '0', '1850000'],
+    ['Chand', '7800000', '140000', '0', '0', '7660000'],
+    ['Dua', '1000000', '0', '0', '0', '1000000'],
+    ['Fahad', '300000', '0', '0', '0', '300000'],
+    ['Gul', '15000000', '800000', '0', '0', '14200000'],
+  ]);
+  expect(run.payslips[1].pay_basis_snapshot).toEqual({
+    basis: 'calendar_period',
+    contract_minor: '2000000',
+    absence_minor: '150000',
+  });
+  const untouched = await balances(owner, ...ACCOUNTS);
+
+  const path = `/payroll/runs/${run.id}`;
+  await expect(owner.post(`${path}/post`, {})).rejects.toMatchObject({ code: 'RUN_STATUS' });
+  await proved(owner, `${path}/approve`, {});
+  await proved(owner, `${path}/post`, {});
+  expect(await balances(owner, ...ACCOUNTS)).toEqual([
+    ...['324800.00', '180.00', '-10165.00', '-180.00', '-1000.00', '2000.00', '-309635.00', '-6000.00', '0'],
+  ]);
+  const [summary] = await owner.get('/payroll/summary');
+  expect(await readPayrollRegisterRow(summary, (one) => owner.get(one), money)).toMatchObject({
+    ...{ Currency: 'PKR', Gross: '324800.00', 'Net accrued': '309635.00', 'Net remaining': '309635.00' },
+  });
+  expect(readPayrollAttention([summary], '2026-03-31')).toMatchObject({ due: 1, unposted: 0 });
+
+  server.pass({ days: 21 });
+  const pay = (amount_minor: string) =>
+    proved(owner, `${path}/pay`, { id: randomUUID(), amount_minor, payment_date: '2026-03-31', from_account: 'cash' });
+  await pay('963500');
+  await expect(pay('30000001')).rejects.toMatchObject({ code: 'SALARY_OVERPAID' });
+  const bank = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1010').id;
+  const terms = { payment_date: '2026-03-31', bank_account_id: bank, external_reference: null };
+  const batch = await owner.post(`${path}/payment-batch`, terms);
+  await expect(owner.post(`${path}/payment-batch`, terms)).rejects.toMatchObject({ code: 'BATCH_OPEN' });
+  for (const step of ['approve', 'submit']) await owner.post(`/payroll/payment-batches/${batch.id}/${step}`, {});
+  await proved(owner, `/payroll/payment-batches/${batch.id}/pay`, {});
+  expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
+  expect(await balances(owner, '2140', '1010')).toEqual(['0', '-300000.00']);
+
+  // One payment never reached anybody; then the whole run was wrong.
+  const { payments } = await owner.get(path);
+  await proved(owner, `/payroll/settlements/${payments[1].id}/reverse`, { reason: 'The bank sent it back' });
+  expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'posted', net_remaining_minor: '30000000' }]);
+  await expect(owner.post(`${path}/reverse`, {})).rejects.toMatchObject({ status: 422 });
+  await proved(owner, `${path}/reverse`, { reason: 'Wrong overtime' });
+  expect(await balances(owner, ...ACCOUNTS)).toEqual(untouched);
+  expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '600000', status: 'open' }]);
+  expect(await calculate(owner)).toMatchObject({ status: 'calculated', gross_minor: '32480000' });
+});
+
+test('a month is worked out anew until it is posted, and its days are paid once', async ({ server }) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const imran = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
+  const lent = { amount_minor: '500000', installment_minor: '500000', from_account: 'cash' };
+  const first = await calculate(owner, { ...MARCH, period_end: '2026-03-30' });
+  const run = await calculate(owner);
+  await owner.post(`/payroll/runs/${run.id}/approve`, {});
+
+  // Money lent after the approval isn't in the payslips that somebody approved.
+  await owner.post('/payroll/advances', { id: randomUUID(), employee_id: imran, ...lent });
+  const post = () => owner.post(`/payroll/runs/${run.id}/post`, {});
+  await expect(post()).rejects.toMatchObject({ code: 'ADVANCES_CHANGED' });
+  const again = await calculate(owner);
+  expect(again).toMatchObject({ id: run.id, status: 'calculated', net_pay_minor: '2500000' });
+  await owner.post(`/payroll/runs/${run.id}/approve`, {});
+  await post();
+  expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '0', status: 'recovered' }]);
+  expect(await owner.get('/payroll/summary')).toMatchObject([
+    { id: run.id, status: 'posted' },
+    { id: first.id, status: 'cancelled' },
+  ]);
+  await expect(calculate(owner, { ...MARCH, period_start: '2026-03-31' })).rejects.toMatchObject({
+    code: 'PAYROLL_POSTED',
+  });
+});
+
+test('nobody is paid by guesswork: pay and tax of the day must be known', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const imran = await employ(owner, 'Imran', '2026-01-01');
+  await expect(calculate(owner)).rejects.toMatchObject({ code: 'WITHHOLDING_MISSING' });
+  await schedule(owner, { brackets: [['0', 1000, '0']] });
+  await expect(calculate(owner)).rejects.toMatchObject({ code: 'COMPENSATION_MISSING' });
+
+  const pay = { effective_from: '2026-01-01', base_salary_minor: '3000000' };
+  const saved = await owner.post(`/employees/${imran}/compensation`, pay);
+  const raise = { ...pay, base_salary_minor: '4000000' };
+  const blind = owner.post(`/employees/${imran}/compensation`, raise);
+  await expect(blind).rejects.toMatchObject({ code: 'COMPENSATION_CHANGED' });
+  await owner.post(`/employees/${imran}/compensation`, { ...raise, expected_revision: saved.revision });
+
+  // From April on another rate holds. March keeps its own.
+  const before = await owner.get('/payroll/tax-rules/review');
+  await schedule(owner, { effective_from: '2026-04-01', brackets: [['0', 2000, '0']] });
+  const stale = {
+    jurisdiction: 'default',
+    expected_revision: before.revision,
+    effective_from: '2026-05-01',
+    tax_year: 2026,
+  };
+  const late = owner.put('/payroll/tax-rules', {
+    ...stale,
+    brackets: [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }],
+  });
+  await expect(late).rejects.toMatchObject({ code: 'PAYROLL_TAX_STALE' });
+  expect(await calculate(owner)).toMatchObject({ tax_withheld_minor: '400000' });
+  const april = { period_start: '2026-04-01', period_end: '2026-04-30', payment_date: '2026-04-30' };
+  expect(await calculate(owner, april)).toMatchObject({ tax_withheld_minor: '800000' });
+});
