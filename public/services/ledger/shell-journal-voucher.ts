@@ -1,4 +1,4 @@
-import { SystemAccount } from '../../../packages/accounting-core/chart.ts';
+import { DEFAULT_CHART, SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { AccountHead, Party } from '../../shared/shell-records.ts';
@@ -35,17 +35,23 @@ export interface VoucherGround {
 
 export const jvBlankLine = (): VoucherLine => ({ ac: '', dr: '', cr: '', pt: '' });
 
-/** By the group of a head in the shell's chart, and by its role in the server's. */
+/** By the group of a head, or by what the books need it for. Credits and advances are part of what a party owes or is owed. */
 const CONTROL_KINDS: ReadonlyMap<unknown, PartyKind> = new Map([
   ['Accounts Receivable', 'customer'],
   [SystemAccount.AccountsReceivable, 'customer'],
+  [SystemAccount.CustomerCredits, 'customer'],
+  [SystemAccount.CustomerAdvances, 'customer'],
   ['Accounts Payable', 'supplier'],
   [SystemAccount.AccountsPayable, 'supplier'],
+  [SystemAccount.SupplierAdvances, 'supplier'],
 ]);
 
-/** Whose balances the head sums up, if it does: its lines must name the party. */
-export const jvControlKind = (head: { readonly s?: string; readonly role?: unknown } | null): PartyKind | null =>
-  CONTROL_KINDS.get(head?.s ?? head?.role) ?? null;
+const ROLES: ReadonlyMap<string | undefined, unknown> = new Map(DEFAULT_CHART.map(({ code, role }) => [code, role]));
+
+/** Whose balances the head sums up, if it does: its lines must name the party. The shell's heads have no role, only a code. */
+export const jvControlKind = (
+  head: { readonly s?: string; readonly c?: string; readonly role?: unknown } | null,
+): PartyKind | null => CONTROL_KINDS.get(head?.s) ?? CONTROL_KINDS.get(head?.role ?? ROLES.get(head?.c)) ?? null;
 
 /** Both sides of a line in minor units; one that is left empty is zero, and null is no amount. */
 export const jvSides = ({ dr, cr }: Pick<VoucherLine, 'dr' | 'cr'>, readAmount: VoucherGround['readAmount']) => ({

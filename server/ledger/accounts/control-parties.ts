@@ -1,10 +1,12 @@
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { liveAccount } from './accounts.ts';
+import { PAYABLES, RECEIVABLES } from './ageing.ts';
 
+/** Credits and advances are part of what a party owes or is owed. */
 const PARTY_OF: ReadonlyMap<unknown, string> = new Map([
-  ['1100', 'customer'],
-  ['2000', 'supplier'],
+  ...RECEIVABLES.map((code) => [code, 'customer'] as const),
+  ...PAYABLES.map((code) => [code, 'supplier'] as const),
 ]);
 
 /**

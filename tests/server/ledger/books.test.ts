@@ -174,6 +174,8 @@ test('a journal that can not be right is refused whole', async ({ server }) => {
     ['UNBALANCED', { lines: [cash, { ...equity, credit: '99.99' }] }],
     ['INVALID_AMOUNT', { lines: [{ ...cash, debit: '100.001' }, equity] }],
     ['PARTY_REQUIRED', { lines: [cash, receivable] }],
+    // Nobody's advance would be missing in what customers owe.
+    ['PARTY_REQUIRED', { lines: [cash, { ...receivable, account_id: accounts.get('2170').id }] }],
     ['STOCK_VALUE', { lines: [cash, { ...equity, account_id: accounts.get('1200').id }] }],
     ['ACCOUNT_NOT_FOUND', { lines: [{ ...cash, account_id: randomUUID() }, equity] }, 404],
     ['FUTURE_DATE_CONFIRMATION_REQUIRED', { date: '2026-04-10' }],

@@ -127,14 +127,6 @@ const PAID_BY_HAND: readonly string[] = [
 ];
 const SELDOM_PAID = codesOf((role) => !PAID_BY_HAND.includes(role));
 
-/** What customers and suppliers have paid ahead or may still take. An entry without a name would belong to nobody. */
-const KEPT_FOR_PARTIES: readonly string[] = [
-  SystemAccount.CustomerAdvances,
-  SystemAccount.CustomerCredits,
-  SystemAccount.SupplierAdvances,
-];
-const MOVED_BY_PAYMENTS = codesOf((role) => KEPT_FOR_PARTIES.includes(role));
-
 const KINDS = Object.keys(MOVEMENTS) as MoneyFormKind[];
 /** As the reader of sentences calls them. */
 const SPOKEN_KINDS = { payment: 'payout', receipt: 'payin', transfer: 'xfer' } as const;
@@ -366,7 +358,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
 
 /** They are moved by bills, payments and stock documents, never by hand. */
 const isMovedByDocuments = (head: AccountHead) =>
-  ['Bank & Cash', 'Inventory'].includes(head.s) || jvControlKind(head) !== null || MOVED_BY_PAYMENTS.has(head.c);
+  ['Bank & Cash', 'Inventory'].includes(head.s) || jvControlKind(head) !== null;
 
 function codesOf(isMeant: (role: string) => boolean): ReadonlySet<string> {
   return new Set(DEFAULT_CHART.filter(({ role }) => role && isMeant(role)).map(({ code }) => code));
