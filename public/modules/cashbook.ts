@@ -1,7 +1,7 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
-import { anyPlace, definePage, fromServer, type Page, type Place } from '../components/page.ts';
+import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
@@ -48,8 +48,6 @@ export const cashbookPage = definePage(async (page) => {
   addStyle(figures);
   addStyle(look);
   const { root } = page;
-  // The figures may be a copy while the server is out of reach. What is changed is the server's.
-  const desk: Place = { ...page, dialog: (calls = fromServer()) => page.dialog(calls) };
   root.innerHTML = pageMarkup();
   const { take, keep } = keptChoices(root);
   let chosen = take('account');
@@ -109,10 +107,10 @@ export const cashbookPage = definePage(async (page) => {
   }
 
   serveActions(page, root, {
-    add: () => bankModal(desk, undefined, accounts.reload),
-    edit: () => bankModal(desk, selected(), accounts.reload),
-    record: () => bankingTxModal(desk, { banks: list?.rows ?? [] }, accounts.reload),
-    transfer: () => moveModal(desk, { banks: list?.rows ?? [] }, accounts.reload),
+    add: () => bankModal(page, undefined, accounts.reload),
+    edit: () => bankModal(page, selected(), accounts.reload),
+    record: () => bankingTxModal(page, { banks: list?.rows ?? [] }, accounts.reload),
+    transfer: () => moveModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     async link(id) {
       if (isOffline()) throw new Error('Reconnect before linking an account.');
       const head = list && isRead(list.linkable) && list.linkable.value.find((one) => one.id === id);
@@ -127,7 +125,8 @@ export const cashbookPage = definePage(async (page) => {
   const { signal } = page;
   for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
   await accounts.load();
-});
+  // A total of balances that were read at different times is wrong.
+}, fromServer);
 
 /** Opens the movement or transfer that an instruction came to, over whatever page is shown. */
 export async function openBankMovementCommandDraft(instruction: CommandDraft): Promise<void> {
@@ -151,12 +150,15 @@ async function readAccounts(page: Page): Promise<AccountList> {
   const [linkable] = await Promise.allSettled([heads]);
   const banks = await listed;
   const rows = banks.map(async (bank) => {
-    const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register`;
+    const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register?limit=${LATEST}`;
     const [register] = await Promise.allSettled([page.get(path).then((answer) => readRegister(answer, bank))]);
     return { ...bank, register };
   });
   return { rows: await Promise.all(rows), linkable };
 }
+
+/** Of a till that is used every day, more would only be waited for. The ledger has them all. */
+const LATEST = 1000;
 
 const OFFLINE = 'Current bank registers are unavailable offline. Open Cash & bank for the books on this device.';
 
@@ -234,7 +236,7 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
   }
   const { opening, closing, rows } = register.value;
   host.innerHTML = html`<p class="muted">${inMarkup(isOffline() ? 'Offline · last loaded server data' : 'Last loaded server data')}
-    · <span data-no-i18n>${currency}</span> · ${inMarkup('all recorded dates')}</p>`;
+    · <span data-no-i18n>${currency}</span> · ${inMarkup(rows.length < LATEST ? 'all recorded dates' : ['the latest {count} entries', { count: LATEST }])}</p>`;
   registerTable(currency).draw(host, {
     rows: [
       { id: 'opening', label: 'Balance before listed entries', balance: opening },

@@ -1,5 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { day, id, Misfit, onOff, optional, record, text } from '../http/read.ts';
+import { day, digits, id, Misfit, onOff, optional, record, text } from '../http/read.ts';
 import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
@@ -40,11 +40,15 @@ const newAccount = record({
 export default defineRoutes(
   get('/bank-accounts', (call) => bankAccounts(call).map(tellBank)),
 
-  get('/bank-accounts/:id/register', (call) => {
-    const account = findBankAccount(call, call.params.id);
-    const { opening_balance, closing_balance, rows } = readRegister(call, account);
-    return { ba: { ...tellBank(account), opening_balance }, closing_balance, rows };
-  }),
+  get(
+    '/bank-accounts/:id/register',
+    { apart: true, query: record({ limit: optional(digits({ min: 1 })) }) },
+    (call) => {
+      const account = findBankAccount(call, call.params.id);
+      const { opening_balance, closing_balance, rows } = readRegister(call, account, call.query.limit);
+      return { ba: { ...tellBank(account), opening_balance }, closing_balance, rows };
+    },
+  ),
 
   post('/bank-accounts', { body: newAccount }, (call) => {
     const { account_id, code, institution = '', is_main, opening_balance = '0' } = call.body;

@@ -1,14 +1,15 @@
 import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
-import { test } from './harness.ts';
+import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
+import { openScreen } from './screen-kit.ts';
 
 const SHOTS = process.env.ZARLEN_SHOTS;
 
 test('an account is opened, cash goes in, and money moves on with its fee, each once though answers are lost', async ({
   shop,
 }) => {
-  shop.expectError(/net::ERR_FAILED/);
+  shop.expectError(/net::ERR_FAILED|status of 403|financial-report/);
   const { owner } = shop;
   const page = await shop.open({ path: '/app.html#/cashbook' });
   const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/cash-${name}.png`, fullPage: true });
@@ -70,9 +71,57 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Save details');
   await page.locator('.money-account').getByText('Meezan Gulberg').waitFor();
 
-  await page.route('**/api/bank-accounts/*/register', (route) =>
-    route.request().url().includes('none') ? route.continue() : route.abort(),
-  );
+  const refused = { status: 403, json: { error: 'Not allowed', code: 'FORBIDDEN' } };
+  await page.route('**/api/bank-accounts/*/register', (route) => route.fulfill(refused));
+  await press('Set primary');
+  await page.locator('[data-funds]').getByText('Total unavailable').waitFor();
   await page.setViewportSize({ width: 360, height: 740 });
   await shot('phone');
+});
+
+test('an instruction about a transfer or an expense is posted once, after the person has seen the journal', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const [till, bank] = await owner.get('/payment-sources');
+  const link = ({ id, name }: { id: string; name: string }) => owner.post('/bank-accounts', { account_id: id, name });
+  const [from, to] = [await link(till), await link(bank)];
+  const rent = (await owner.get('/accounts')).find(({ code }: { code: string }) => code === '6000');
+  const review = async (operation: string, path: string) =>
+    (await owner.post('/ai-entry/commands/reviews', { operation, method: 'POST', path, body: {} })).id as string;
+  const page = await openScreen(shop, '<p>Books</p>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const terms = { currency: 'PKR', date: businessDay() };
+
+  const transfer = {
+    ...{ ...terms, command_review_id: await review('bank.transfer', '/cashbook/move'), amount: '700' },
+    ...{ command_operation: 'bank.transfer', from: from.id, to: to.id },
+  };
+  const move = (more: object = {}) =>
+    page.evaluate((given) => kit.openBankMovementCommandDraft(given), { ...transfer, ...more });
+  await expect(move({ to: till.id })).rejects.toThrow('Reviewed bank records are no longer available.');
+  await move();
+  const moves = await cutFirstAnswer(page, '**/api/cashbook/move');
+  await press('Record transfer');
+  await page.getByText(/^Record PKR 700.00 on .* and fee 0.00\?/).waitFor();
+  await press('Confirm movement');
+  await press('Retry same movement');
+  await page.getByText('Transfer recorded').waitFor();
+  expect(new Set(moves).size).toBe(1);
+
+  const expense = {
+    ...{ ...terms, command_review_id: await review('expense.create', '/expenses'), amount: '50', memo: 'Rent' },
+    ...{ account_id: rent.id, account_code: '6000', payment_method: 'bank', cash_account_id: bank.id },
+  };
+  await page.evaluate((given) => kit.openExpenseCommandDraft(given), expense);
+  const expenses = await cutFirstAnswer(page, '**/api/expenses');
+  await press('Add Expense');
+  await page.getByText(/Debit expense PKR 50.00 and input tax PKR 0.00/).waitFor();
+  await press('Post expense');
+  await press('Retry same expense');
+  await page.getByText('Expense posted').waitFor();
+  expect(new Set(expenses).size).toBe(1);
+  expect(await balances(owner, '1000', '1010', '6000')).toEqual(['-700.00', '650.00', '50.00']);
 });

@@ -39,6 +39,8 @@ declare global {
     typeof import('../../public/services/reviews/recognition-schedule-review.ts') &
     typeof import('../../public/services/reviews/asset-review.ts') &
     typeof import('../../public/modules/bills.ts') &
+    typeof import('../../public/modules/cashbook.ts') &
+    typeof import('../../public/modules/expenses.ts') &
     typeof import('../../public/modules/invoicing.ts') &
     typeof import('../../public/modules/journal.ts') &
     typeof import('../../public/modules/returns.ts') &
@@ -84,6 +86,8 @@ const MODULES = [
   'services/reviews/recognition-schedule-review.ts',
   'services/reviews/asset-review.ts',
   'modules/bills.ts',
+  'modules/cashbook.ts',
+  'modules/expenses.ts',
   'modules/invoicing.ts',
   'modules/journal.ts',
   'modules/returns.ts',

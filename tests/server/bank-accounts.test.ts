@@ -79,5 +79,8 @@ test('a register has the balance of the ledger at the end of every day, also of 
       expect([day, balance]).toEqual([day, totals.closing_balance]);
     }
     expect(closing_balance).toBe(rows.at(-1).balance);
+    const latest = await owner.get(`/bank-accounts/${id}/register?limit=2`);
+    const ba = { opening_balance: rows.at(-3).balance };
+    expect(latest).toMatchObject({ ba, closing_balance, rows: rows.slice(-2) });
   }
 });

@@ -4307,6 +4307,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No account selected.': 'کوئی اکاؤنٹ نہیں چنا گیا۔',
   'Offline · last loaded server data': 'آف لائن · سرور سے آخری بار پڑھا گیا حال',
   'all recorded dates': 'تمام تاریخیں',
+  'the latest {count} entries': 'آخری {count} اندراجات',
   'Balance before listed entries': 'ان اندراجات سے پہلے کا بیلنس',
   'Current book balance': 'کھاتے کا موجودہ بیلنس',
   'No recorded movements in this account.': 'اس اکاؤنٹ میں کوئی لین دین درج نہیں۔',

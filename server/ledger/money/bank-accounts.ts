@@ -2,6 +2,7 @@ import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -10,6 +11,8 @@ import { createMaster, editMaster } from '../masters.ts';
 /** The heads of the chart under which cash and bank accounts stand. */
 const CASH = '1000';
 const BANK = '1010';
+
+type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** An account of the chart that holds money. */
 export interface MoneyAccount {
@@ -29,7 +32,7 @@ export interface MoneyAccount {
 }
 
 /** Every account that holds money and is in use, by its code. */
-export function moneyAccounts({ book, tenant }: LedgerCall): MoneyAccount[] {
+export function moneyAccounts({ book, tenant }: BookRead): MoneyAccount[] {
   const rows = book.all(
     `SELECT a.id, a.code, a.name, a.currency, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,
        b.id AS bank_id, b.name AS bank_name, b.institution, b.is_main
@@ -63,12 +66,12 @@ export function moneyAccounts({ book, tenant }: LedgerCall): MoneyAccount[] {
 export type BankAccount = MoneyAccount & { readonly bank: NonNullable<MoneyAccount['bank']> };
 
 /** The main one first. */
-export const bankAccounts = (call: LedgerCall): BankAccount[] =>
+export const bankAccounts = (call: BookRead): BankAccount[] =>
   moneyAccounts(call)
     .filter((account): account is BankAccount => account.bank !== null)
     .sort((one, other) => Number(other.bank.is_main) - Number(one.bank.is_main));
 
-export const findBankAccount = (call: LedgerCall, id: string): BankAccount =>
+export const findBankAccount = (call: BookRead, id: string): BankAccount =>
   bankAccounts(call).find(({ bank }) => bank.id === id) ??
   refuse(404, 'BANK_ACCOUNT_NOT_FOUND', 'There is no such cash or bank account.');
 
@@ -101,20 +104,27 @@ export const bankParent = ({ book, tenant }: LedgerCall): string =>
   String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
 
 /**
- * All that came into an account and went out of it, with the balance after each line: that of the ledger at the end of every
- * day. A statement is matched with whole entries, so every line says what of its entry no statement has shown yet.
+ * What came into an account and went out of it, all of it or the latest lines, with the balance after each line: that of the
+ * ledger at the end of every day. A statement is matched with whole entries, so every line says what of its entry no statement
+ * has shown yet.
  */
-export function readRegister(call: LedgerCall, account: MoneyAccount) {
-  const lines = call.book.all(
-    `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
-       CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-     WHERE l.account_id = ? ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
-    [account.id],
+export function readRegister(call: BookRead, account: MoneyAccount, latest = ALL) {
+  const lines = call.book
+    .all(
+      `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+         CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
+       ${LINES} ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC, l.line_no DESC LIMIT ?`,
+      [account.id, latest],
+    )
+    .reverse();
+  const sum = call.book.get(`SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net ${LINES}`, [account.id]);
+  const opening = lines.reduce(
+    (before, { debit, credit }) => before - BigInt(String(debit)) + BigInt(String(credit)),
+    BigInt(String(sum?.net ?? 0)),
   );
   const atBank = clearings(call, account);
   const amount = (minor: bigint | string) => writeDecimal(BigInt(minor), exponentOf(account.currency));
-  let balance = 0n;
+  let balance = opening;
   const rows = lines.map((line) => {
     const [debit, credit] = [String(line.debit), String(line.credit)];
     const { clearedOn = null, left = 0n } = atBank.get(String(line.journal_entry_id)) ?? {};
@@ -133,5 +143,10 @@ export function readRegister(call: LedgerCall, account: MoneyAccount) {
       match_remaining_minor: String(left),
     };
   });
-  return { opening_balance: amount(0n), closing_balance: amount(balance), rows };
+  return { opening_balance: amount(opening), closing_balance: amount(balance), rows };
 }
+
+const ALL = -1;
+
+const LINES = `FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+  WHERE l.account_id = ?`;
