@@ -47,6 +47,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/dashboard': async () => (await import('./dashboard.ts')).dashboardPage,
   '/customers': async () => (await import('./parties.ts')).customersPage,
   '/suppliers': async () => (await import('./parties.ts')).suppliersPage,
+  '/reports': async () => (await import('./reports.ts')).reportsPage,
+  '/statement-notes': async () => (await import('./statementNotes.ts')).statementNotesPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
 };
 

@@ -22,8 +22,18 @@ import {
   readStatements,
   readSuggestions,
 } from '../../public/modules/reconciliation/statement-rows.ts';
+import {
+  readCustomers,
+  readExpenseTotals,
+  readLowStock,
+  readProducts,
+  readSummary,
+  readTrend,
+  readValuation,
+} from '../../public/modules/reports/report-answers.ts';
 import { listAmounts } from '../../public/modules/returns/list-amounts.ts';
 import { readServices } from '../../public/modules/services/service-row.ts';
+import { readChecklist, readDesignations, readHistory } from '../../public/modules/statement-notes/checklist.ts';
 import { readAccounts } from '../../public/modules/users/accounts.ts';
 import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
 import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
@@ -203,14 +213,23 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/reports/daily-briefing': (answer) => readDailyBriefing(answer, 'PKR').facts,
   '/reports/expense-breakdown': (answer) => dashboardExpenses.read(answer, 'PKR').accounts,
   '/reports/ledger-summary': (answer) => ledgerSummary.readable(answer, 'PKR'),
+  '/reports/summary': (answer) => readSummary(answer, DAYS).revenue,
+  '/reports/trend': (answer) => readTrend(answer, DAYS),
+  '/reports/products': (answer) => readProducts(answer, DAYS),
+  '/reports/customers': (answer) => readCustomers(answer, DAYS),
+  '/reports/expenses': (answer) => readExpenseTotals(answer, DAYS),
+  '/reports/lowstock': (answer) => readLowStock(answer, DAYS),
+  '/reports/inventory': (answer) => readValuation(answer, DAYS).units,
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
   '/reports/statement-notes': async (notes, _id, _shop, owner) => {
     const { document } = new Window();
     vi.stubGlobal('document', document);
     const statements = await owner.get(`/reports/financial-statements${MARCH}`);
-    const paper = buildStatementDocument(document as unknown as Document, { statements, notes });
+    const paper = buildStatementDocument(document as unknown as Document, { statements, notes: readChecklist(notes) });
     return [...paper.querySelectorAll('.statement-document__total')];
   },
+  '/reports/statement-notes/history': (answer) => readHistory(answer).title,
+  '/reports/statement-designations': (answer) => readDesignations(answer).roles,
   '/reports/tax': (answer) =>
     readTaxCashTax(answer, 'PKR', { from: '2026-03-01', to: '2026-03-31' }).reconciled && [answer],
   '/returns': ({ rows }) => listAmounts(rows, 'total'),
@@ -243,6 +262,7 @@ const READERS: Readonly<Record<string, Reader>> = {
 
 const MARCH = '?from=2026-03-01&to=2026-03-31&compare_from=2025-03-01&compare_to=2025-03-31';
 
+const DAYS = { from: '2026-03-01', to: '2026-03-31', currency: 'PKR' };
 const MONTH = '?from=2026-03-01&to=2026-03-31';
 
 /** What these want to be asked. A path in braces stands for the record that was made there. */

@@ -37,6 +37,9 @@ const COLUMN_WORDS: Readonly<Record<string, string>> = {
   comparative_credits: 'Comparative credits',
 };
 
+/** What heads a column of a schedule. */
+export const columnWords = (key: string): string => COLUMN_WORDS[key] ?? key.replaceAll('_', ' ');
+
 /** Wider schedules are turned on their side, so that they fit on an upright sheet. */
 const MOST_COLUMNS = 6;
 const NUMBER = /^\(?-?\d+(?:\.\d+)?\)?$/;
@@ -98,8 +101,7 @@ function scheduleTable(lines: readonly ScheduleLine[]): string {
 }
 
 /** It stands above its figures. */
-const heading = (key: string, value?: unknown) =>
-  html`<th class="${lookOf(value)}">${inMarkup(COLUMN_WORDS[key] ?? key.replaceAll('_', ' '))}</th>`;
+const heading = (key: string, value?: unknown) => html`<th class="${lookOf(value)}">${inMarkup(columnWords(key))}</th>`;
 
 const cell = (value: unknown) => html`<td class="${lookOf(value)}" data-no-i18n>${value ?? '—'}</td>`;
 

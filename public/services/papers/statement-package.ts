@@ -77,14 +77,20 @@ export interface StatementNote {
   /** The paragraphs of the standard that ask for it. */
   readonly paragraphs: string;
   readonly state: 'generated' | 'entered' | 'not_applicable' | 'missing';
-  readonly content?: {
-    readonly text: string;
-    readonly lines?: readonly ScheduleLine[];
-    /** The accounts that it explains. */
-    readonly accounts?: readonly string[];
-  } | null;
+  readonly content?:
+    | {
+        readonly text: string;
+        readonly lines?: readonly ScheduleLine[] | null | undefined;
+        /** The accounts that it explains. */
+        readonly accounts?: readonly string[];
+      }
+    | null
+    | undefined;
   /** What somebody wrote. */
-  readonly entry?: { readonly body?: string | null; readonly reason?: string | null } | null;
+  readonly entry?:
+    | { readonly body?: string | null | undefined; readonly reason?: string | null | undefined }
+    | null
+    | undefined;
   readonly issues?: readonly string[];
 }
 

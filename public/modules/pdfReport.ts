@@ -1,0 +1,107 @@
+import type { Place } from '../components/page.ts';
+import { recordTable } from '../components/record-table.ts';
+import { longDate } from '../components/statements/statement-header.ts';
+import { inMarkup, ownText } from '../core/phrases.ts';
+import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { reportAverage, reportMargin } from '../services/canonical-report.ts';
+import { summaryCurrency } from '../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
+import { issueDocument } from '../services/papers/issue-document.ts';
+import { printDisplayedStatement } from '../services/papers/print-statement.ts';
+import { reviewedDocumentIdentity } from '../services/papers/reviewed-letterhead.ts';
+import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
+import { figureTile } from './dashboard-canonical.ts';
+import { type ReportScope, readExpenseTotals, readProducts, readSummary, readTrend } from './reports/report-answers.ts';
+
+const MOST_PRODUCTS = 15;
+
+/** Prints how the last thirty days went, today included, whatever days a page shows. */
+export async function export30DayPDFReport(page: Place): Promise<void> {
+  if (isOffline()) throw new Error('Reconnect for the 30-day server report.');
+  page.toast('Generating 30-Day Executive PDF Report...', 'info');
+  const to = fiscalToday();
+  const scope = { from: addCalendarDays(to, -29), to, currency: summaryCurrency() ?? '' };
+  const read = (report: string, more = {}) =>
+    page.get(`/reports/${report}?${new URLSearchParams({ from: scope.from, to, ...more })}`);
+
+  await issueDocument({
+    as: 'print',
+    authorize: (actions) => authorizeReportAction(reportSources('thirtyDay'), actions, { isCurrent: page.active }),
+    async prepare() {
+      const [{ identity }, ...answers] = await Promise.all([
+        reviewedDocumentIdentity({ isCurrent: page.active, getSettings: () => page.get('/settings') }),
+        read('summary'),
+        read('trend', { g: 'day' }),
+        read('products'),
+        read('expenses'),
+      ]);
+      return { identity, paper: paperOf(answers, scope) };
+    },
+    issue: ({ identity, paper }) => printDisplayedStatement(paper, { ready: true, identity }),
+  });
+}
+
+function paperOf([summary, trend, products, expenses]: readonly unknown[], scope: ReportScope): HTMLElement {
+  const { from, to, currency } = scope;
+  const { count, ...amounts } = readSummary(summary, scope);
+  const write = (amount: string) => fmt.money(amount, currency, to);
+  const money = (amount: string) => ownText(write(amount));
+  const margin = reportMargin(amounts.net, amounts.revenue, currency, to);
+  const tiles = [
+    figureTile('Gross Revenue', write(amounts.revenue)),
+    figureTile('Net Profit', write(amounts.net)),
+    figureTile('Net Margin %', margin === '—' ? margin : `${margin}%`),
+    figureTile('Total Orders', fmt.num(count)),
+    figureTile('Avg. revenue entry', write(amounts.avg)),
+    figureTile('Gross Profit', write(amounts.profit)),
+    figureTile('Operating Expenses', write(amounts.expenses)),
+    figureTile('Uncollected Due', write(amounts.due)),
+  ];
+  const paper = document.createElement('section');
+  const heading = (text: string) => paper.insertAdjacentHTML('beforeend', html`<h3>${inMarkup(text)}</h3>`);
+  const none = (text: string) => paper.insertAdjacentHTML('beforeend', html`<p>${inMarkup(text)}</p>`);
+  paper.innerHTML = html`<h2 class="stmt-head">${inMarkup('30-Day Executive Sales & Profit Analysis')}</h2>
+    <p>${inMarkup(['{from} to {to} (last 30 days)', { from: longDate(from), to: longDate(to) }])}
+      · ${ownText(currency)} · ${inMarkup('Accrual ledger')}</p>
+    <div class="tiles">${safeHtml(tiles.join(''))}</div>`;
+
+  heading('1. Daily Revenue Log');
+  const days = readTrend(trend, scope);
+  if (days.length === 0) none('No sales recorded in the last 30 days.');
+  else {
+    recordTable<(typeof days)[number]>('Daily Revenue Log', [
+      { title: 'Date', cell: ({ period }) => longDate(period), isCode: true },
+      { title: 'Revenue entries', cell: (day) => ownText(String(day.count)), isFigure: true },
+      { title: 'Daily Revenue', cell: ({ revenue }) => money(revenue), isFigure: true },
+      {
+        title: 'Avg. revenue entry',
+        cell: (day) => money(reportAverage(day.revenue, day.count, currency, to)),
+        isFigure: true,
+      },
+    ]).draw(paper, { rows: days });
+  }
+
+  heading('2. Top Best-Selling Products');
+  const best = readProducts(products, scope).slice(0, MOST_PRODUCTS);
+  if (best.length === 0) none('No product metrics recorded.');
+  else {
+    recordTable<(typeof best)[number]>('Top Best-Selling Products', [
+      { title: 'Rank', cell: ({ id }) => `#${Number(id) + 1}`, isCode: true },
+      { title: 'Product Name', cell: ({ product_name }) => product_name },
+      { title: 'Units Sold', cell: ({ qty }) => ownText(qty), isFigure: true },
+      { title: 'Total Revenue', cell: ({ revenue }) => money(revenue), isFigure: true },
+      { title: 'Est. Gross Profit', cell: ({ profit }) => (profit ? money(profit) : '—'), isFigure: true },
+    ]).draw(paper, { rows: best });
+  }
+
+  const spent = readExpenseTotals(expenses, scope);
+  if (spent.length > 0) {
+    heading('3. Operating Expenses Breakdown');
+    recordTable<(typeof spent)[number]>('Operating Expenses Breakdown', [
+      { title: 'Expense Category', cell: ({ category }) => category },
+      { title: 'Transactions', cell: (row) => ownText(String(row.count)), isFigure: true },
+      { title: 'Total Cost', cell: ({ total }) => money(total), isFigure: true },
+    ]).draw(paper, { rows: spent });
+  }
+  return paper;
+}

@@ -1,0 +1,179 @@
+import { actionButton, serveActions } from '../components/actions.ts';
+import { definePage, fromServer } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { enhanceDateFields } from '../components/statements/date-fields.ts';
+import { statementHeader } from '../components/statements/statement-header.ts';
+import { addStyle } from '../core/add-style.ts';
+import { element } from '../core/element.ts';
+import { part } from '../core/part.ts';
+import { inMarkup } from '../core/phrases.ts';
+import { html, isOffline, safeHtml } from '../core.ts';
+import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
+import { summaryCurrency } from '../services/financial-summary.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
+import { refuse } from '../services/values/answer-reading.ts';
+import { listen } from '../shared/events.ts';
+import look from '../styles/staff-dashboard.css';
+import { figureTile } from './dashboard-canonical.ts';
+import { loadingMarkup, ownStatement } from './ledger/statement-tab.ts';
+import { dateField } from './ledger/statement-table.ts';
+import type { ReportScope } from './reports/report-answers.ts';
+import {
+  type ChosenRange,
+  isPreset,
+  presetRange,
+  RANGE_PRESETS,
+  rememberedRange,
+  rememberRange,
+  typedRange,
+} from './reports/report-range.ts';
+import { SECTIONS, VALUATION } from './reports/report-sections.ts';
+
+/** Whatever is posted anywhere makes the figures on the screen old. */
+const CHANGES = ['zarlen:server-write', 'zarlen:remote-change', 'online', 'offline'] as const;
+
+/** How a range of days went, and what the stock is worth now: from the ledger or, without a connection, from this device's book. */
+export const reportsPage = definePage(async (page) => {
+  const { root, params } = page;
+  let chosen: ChosenRange | undefined =
+    typedRange(params.get('from'), params.get('to')) ?? rememberedRange() ?? presetRange('This Month');
+  let asksForStock = params.get('section') === 'inventory';
+  /** What is on the screen whole: it can be printed. */
+  let shown: { readonly source: 'displayed' | 'localSummary' } | undefined;
+
+  addStyle(look);
+  root.innerHTML = pageMarkup(chosen);
+  enhanceDateFields(root);
+  const body = part(root, '[data-report-body]');
+  const [from, to] = [part<HTMLInputElement>(root, '#repFrom'), part<HTMLInputElement>(root, '#repTo')];
+  const [print, pdf] = [
+    part<HTMLButtonElement>(root, '#printReport'),
+    part<HTMLButtonElement>(root, '#export30DayPdfBtn'),
+  ];
+  Object.assign(pdf.dataset, { reportSource: 'thirtyDay', reportActions: 'print,export' });
+
+  function report(now?: typeof shown): void {
+    shown = now;
+    print.disabled = !now;
+    pdf.disabled = now?.source !== 'displayed';
+    Object.assign(print.dataset, {
+      reportSource: isOffline() ? 'localSummary' : 'displayed',
+      reportActions: 'print,export',
+    });
+    globalThis.ZarlenBusinessAccess?.apply([root]);
+  }
+
+  const statement = ownStatement(page, body, async ({ active, get }) => {
+    report();
+    const { range } = chosen ?? refuse('Choose a real date range with From before To');
+    const scope = { ...range, currency: summaryCurrency() ?? '' };
+    if (isOffline()) {
+      body.innerHTML = deviceMarkup(scope);
+      return report({ source: 'localSummary' });
+    }
+    const answers = await Promise.allSettled(SECTIONS.map(({ path }) => get(path(range))));
+    if (!active()) return;
+    body.innerHTML = statementHeader({ title: inMarkup('Detailed Reports'), ...scope });
+    const isWhole = SECTIONS.map(({ title, draw }, at) => {
+      const card = element('section', { class: 'card' });
+      card.innerHTML = html`<h3>${inMarkup(title)}</h3><div></div>`;
+      body.append(card);
+      const place = part(card, 'div');
+      const answer = answers[at];
+      try {
+        if (answer?.status !== 'fulfilled') throw answer?.reason;
+        draw(place, answer.value, scope);
+        if (title === VALUATION && asksForStock) card.scrollIntoView();
+        return true;
+      } catch (error) {
+        renderReportFailure(place, error, statement.load);
+        return false;
+      }
+    }).every(Boolean);
+    asksForStock = false;
+    if (isWhole) report({ source: 'displayed' });
+  });
+
+  function choose(now: ChosenRange | undefined): Promise<void> {
+    chosen = now;
+    for (const chip of root.querySelectorAll<HTMLElement>('[data-preset]')) {
+      chip.ariaPressed = String(chip.dataset.preset === now?.preset);
+    }
+    if (now) rememberRange(now);
+    return statement.load();
+  }
+  for (const field of [from, to]) field.addEventListener('change', () => choose(typedRange(from.value, to.value)));
+  part(root, '.preset-chips').addEventListener('click', ({ target }) => {
+    const preset = target instanceof Element && target.closest<HTMLElement>('[data-preset]')?.dataset.preset;
+    if (!isPreset(preset)) return;
+    const now = presetRange(preset);
+    for (const [field, day] of [
+      [from, now.range.from],
+      [to, now.range.to],
+    ] as const) {
+      field.value = day;
+      field.dispatchEvent(new Event('input'));
+    }
+    void choose(now);
+  });
+  for (const change of CHANGES) {
+    listen(
+      window,
+      change,
+      () => {
+        if (page.active()) report();
+        statement.renew();
+      },
+      { signal: page.signal },
+    );
+  }
+
+  serveActions(page, root, {
+    print() {
+      const ready = shown;
+      return printReviewedReport(body, {
+        ready,
+        reportSource: ready?.source ?? 'displayed',
+        isCurrent: () => page.active() && shown === ready,
+        getSettings: () => page.get('/settings'),
+        offline: isOffline(),
+      });
+    },
+    pdf: async () => (await import('./pdfReport.ts')).export30DayPDFReport(page),
+  });
+  await statement.load();
+}, fromServer);
+
+function pageMarkup({ preset, range }: ChosenRange): string {
+  const head = pageHead({
+    title: 'Reports',
+    about: 'Sales, customers and stock for the days you choose',
+    buttons:
+      actionButton('pdf', 'Export 30-Day PDF', { icon: 'download', id: 'export30DayPdfBtn', isOff: true }) +
+      actionButton('print', 'Print displayed report', { icon: 'printer', id: 'printReport', isOff: true }),
+  });
+  const chips = Object.keys(RANGE_PRESETS).map(
+    (name) =>
+      html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${inMarkup(name)}</button>`,
+  );
+  return html`${safeHtml(head)}
+    <div class="toolbar stmt-header__controls" role="group" aria-label="Report period">
+      <div class="preset-chips">${safeHtml(chips.join(''))}</div>
+      ${safeHtml(dateField('repFrom', 'From date', 'From date', range.from) + dateField('repTo', 'To date', 'To date', range.to))}
+    </div>
+    <div data-report-body>${safeHtml(loadingMarkup())}</div>`;
+}
+
+function deviceMarkup(scope: ReportScope): string {
+  const { currency, revenueMinor, expensesMinor, netMinor } = readLocalFinancialReport(scope);
+  if (currency !== scope.currency) refuse('Report currency changed');
+  const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
+  return html`${safeHtml(statementHeader({ title: inMarkup('Detailed Reports'), ...scope, device: true }))}
+    <div class="tiles dashboard-figures">${safeHtml(
+      tile('Revenue', revenueMinor) +
+        tile('Expenses including cost of sales', expensesMinor) +
+        tile('Net income', netMinor),
+    )}</div>
+    <p class="muted">${inMarkup('Operational product and customer rankings require the server report.')}</p>`;
+}
