@@ -304,8 +304,6 @@ export const REPORT_DOCUMENT_SOURCES: Readonly<Record<string, readonly string[]>
     '/reports/customer-aging',
     '/reports/supplier-aging',
   ],
-  notes: ['/reports/financial-statements', '/reports/statement-notes'],
-  journalLines: ['/reports/journal-lines'],
   payrollRegister: ['/payroll/runs/:id'],
   bankStatus: ['/bank-accounts/:id/register'],
 };

@@ -25,7 +25,6 @@ import {
 import {
   readCustomers,
   readExpenseTotals,
-  readLowStock,
   readProducts,
   readSummary,
   readTrend,
@@ -218,7 +217,6 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/reports/products': (answer) => readProducts(answer, DAYS),
   '/reports/customers': (answer) => readCustomers(answer, DAYS),
   '/reports/expenses': (answer) => readExpenseTotals(answer, DAYS),
-  '/reports/lowstock': (answer) => readLowStock(answer, DAYS),
   '/reports/inventory': (answer) => readValuation(answer, DAYS).units,
   '/reports/journal-lines': (answer) => journalExportCsvRows(answer) && journalExportXeroRows(answer),
   '/reports/statement-notes': async (notes, _id, _shop, owner) => {

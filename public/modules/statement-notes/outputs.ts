@@ -14,16 +14,20 @@ import { preparePrintArea, printArea } from '../../services/papers/print-area.ts
 import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterhead.ts';
 import { buildStatementDocument } from '../../services/papers/statement-document.ts';
 import type { StatementsPackage } from '../../services/papers/statement-package.ts';
-import { authorizeReportAction, reportSources } from '../../services/report-document-access.ts';
+import { authorizeReportAction, type DocumentAction } from '../../services/report-document-access.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isList, refuse } from '../../services/values/answer-reading.ts';
 import { type Checklist, readChecklist } from './checklist.ts';
+
+/** Who may take the statements out of the business may take their notes and the journal behind them. */
+const mayTake = (page: Page, actions: readonly DocumentAction[]) =>
+  authorizeReportAction(['/reports/financial-statements'], actions, { isCurrent: page.active });
 
 /** Prints the statements of a period with their notes, both read now: they must be of one state of the books. Gives the notes. */
 export function printStatements(page: Page, query: string): Promise<Checklist> {
   return issueDocument({
     as: 'print',
-    authorize: (actions) => authorizeReportAction(reportSources('notes'), actions, { isCurrent: page.active }),
+    authorize: (actions) => mayTake(page, actions),
     async prepare() {
       const [statements, notes, { identity }] = await Promise.all([
         page.get(`/reports/financial-statements?${query}`),
@@ -57,7 +61,7 @@ export function exportJournals(
 ): Promise<Phrase> {
   return issueDocument({
     as: 'file',
-    authorize: (actions) => authorizeReportAction(reportSources('journalLines'), actions, { isCurrent: page.active }),
+    authorize: (actions) => mayTake(page, actions),
     async prepare() {
       const path = 'GET /reports/journal-lines';
       const answer = await page.get(`/reports/journal-lines?${new URLSearchParams({ from, to })}`);
