@@ -51,11 +51,22 @@ export function registerAsset(call: LedgerCall, id: string, asset: NewAsset): vo
     residual_minor: asset.residualMinor,
     useful_life_months: asset.lifeMonths,
     currency: tenant.currency,
-    asset_account_id: account('1500'),
+    asset_account_id:
+      (acquisitionEntryId && accountOfCost(call, acquisitionEntryId, asset.costMinor)) || account('1500'),
     accumulated_depreciation_account_id: account('1590'),
     depreciation_expense_account_id: account('6400'),
     acquisition_entry_id: acquisitionEntryId,
   });
+}
+
+/** Where its purchase put what it cost: a business may keep its vehicles on an account of their own. */
+function accountOfCost({ book }: LedgerCall, entryId: string, costMinor: number): string | undefined {
+  const line = book.get(
+    `SELECT l.account_id FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     WHERE l.journal_entry_id = ? AND l.debit_minor = ? AND a.type = 'Asset' AND a.is_control = 0 LIMIT 1`,
+    [entryId, costMinor],
+  );
+  return line && String(line.account_id);
 }
 
 /** Assets with what their use has cost so far. */

@@ -98,3 +98,21 @@ test.for([
     await expect(depreciate(oven, '2026-03')).rejects.toMatchObject({ code: 'ASSET_DISPOSED' });
   },
 );
+
+test('what was bought on an account of its own leaves that account', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'KWD' });
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const { id: vans } = await owner.post('/accounts', { code: '1510', name: 'Vans', type: 'Asset' });
+  const cash = (await owner.get('/accounts')).find((one: Answer) => one.code === '1000').id;
+  const lines = [
+    { account_id: vans, debit: '1000.123' },
+    { account_id: cash, credit: '1000.123' },
+  ];
+  const { id: acquisition_entry_id } = await owner.post('/journal', { date: '2026-02-01', lines });
+  const terms = { name: 'Van', purchase_date: '2026-02-01', cost: '1000.123', useful_life_months: 7 };
+  const { id } = await owner.post('/fixed-assets', { ...terms, acquisition_entry_id });
+  const path = `/fixed-assets/${id}`;
+  await depreciate({ owner, path }, '2026-02');
+  await owner.post(`${path}/dispose`, { disposal_date: '2026-03-01', proceeds: '900', proceeds_account_id: cash });
+  expect(await balances(owner, '1500', '1510', '1590', '6400', '4950')).toEqual(['0', '0', '0', '142.875', '-42.752']);
+});
