@@ -38,7 +38,7 @@ const ITEMS = 12;
 test('a count by scanning goes on after a break and a reload, and every difference is posted once', {
   timeout: 280_000,
 }, async ({ shop }) => {
-  shop.expectError(/net::ERR_FAILED/);
+  shop.expectError(/net::ERR_FAILED|status of 409/);
   const { owner } = shop;
   for (let at = 0; at < ITEMS; at += 1) {
     const terms = { name: `Item ${at}`, sku: `S-${at}`, purchase_price: '10', selling_price: '15', opening_qty: '3' };
@@ -77,22 +77,33 @@ test('a count by scanning goes on after a break and a reload, and every differen
   await page.locator('#meChip').waitFor();
   await count(second, ITEMS);
 
-  const { id: product_id } = (await owner.get('/products?q=S-1&pageSize=1'))[0];
-  await owner.post('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] });
+  const breakOne = async (sku: string) => {
+    const { id: product_id } = (await owner.get(`/products?q=${sku}&pageSize=1`))[0];
+    await owner.post('/stock-adjustments', { reason: 'Broken', items: [{ product_id, qty_delta: '-1' }] });
+  };
+  await breakOne('S-1');
   await dialog.getByLabel('Reason *').fill('Annual stock take');
   const post = dialog.getByRole('button', { name: 'Post Adjustment' });
   await post.click();
   await dialog.getByText('Stock has moved since the count began: Item 1 (S-1).').waitFor();
+  await post.click();
+  const confirm = page.getByRole('button', { name: 'Confirm stock change' });
+  await confirm.waitFor();
+  await breakOne('S-2');
+  await confirm.click();
+  await dialog.getByText('Stock has moved since the count began: Item 2.').waitFor();
+  expect(await lines.nth(2).getByLabel('Counted quantity').inputValue()).toBe('0');
+
   const sent = await cutFirstAnswer(page, '**/api/stock-adjustments');
   await post.click();
-  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await confirm.click();
   await dialog.getByRole('button', { name: 'Retry same stock change' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);
   const [counted, ...others]: Answer[] = await owner.get('/stock-adjustments');
-  expect(others).toMatchObject([{ reason: 'Broken' }]);
-  // One item turned up, one lacks one, and of all others two are gone.
-  const net = 1 - 1 - 2 * (ITEMS - 2);
+  expect(others).toMatchObject([{ reason: 'Broken' }, { reason: 'Broken' }]);
+  // One item turned up, and of all others two are gone: those that broke had been counted.
+  const net = 1 - 2 * (ITEMS - 1);
   expect(counted).toMatchObject({ net_qty: String(net), value: `${net * 10}.00`, line_count: ITEMS });
   await page.getByText('Annual stock take').waitFor();
   await page.getByRole('button', { name: 'Count stock' }).click();

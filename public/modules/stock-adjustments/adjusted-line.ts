@@ -1,3 +1,4 @@
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
@@ -45,6 +46,15 @@ export function itemOf(line: AdjustedLine, isCount: boolean): Fields {
     ? { counted_qty: countedOf(line), expected_qty: line.on_hand }
     : { qty_delta: changeOf(line) };
   return { product_id: line.product_id, ...quantity, ...(unit_cost && { unit_cost }) };
+}
+
+/** Lets a count follow what came and went since. Where less than nothing would be left, it has to be counted again. */
+export function followStock(line: AdjustedLine, onHand: string): void {
+  const units = (text: string) =>
+    (decimalUnits(text.replace('-', ''), QTY_DECIMALS) ?? 0n) * (text[0] === '-' ? -1n : 1n);
+  const left = units(line.counted.trim()) + units(onHand) - units(line.on_hand);
+  line.counted = left < 0n ? '' : writeShortDecimal(left, QTY_DECIMALS);
+  line.on_hand = onHand;
 }
 
 function countedOf({ counted }: AdjustedLine): string {

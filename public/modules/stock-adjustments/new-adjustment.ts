@@ -23,10 +23,11 @@ import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
-import { type AdjustedLine, adjustedColumns, adjustedLine, itemOf, nameOf } from './adjusted-line.ts';
+import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, itemOf, nameOf } from './adjusted-line.ts';
 import { adjustmentFields } from './adjustment-fields.ts';
 import { type Count, keepCount } from './kept-count.ts';
 
@@ -157,8 +158,8 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     return list.value;
   }
 
-  /** A count is of the moment. What was sold or bought since would be undone by it. */
-  async function needSteady(): Promise<void> {
+  /** A count is of the moment: posted as it is, it would undo what was sold or bought since. Gives the names of what moved. */
+  async function follow(): Promise<string[]> {
     const path = `/products?fields=stock${place() && `&location=${encodeURIComponent(place())}`}`;
     const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
     const now = new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
@@ -166,21 +167,29 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       const here = now.get(product_id);
       return here !== undefined && movementQuantity(here) !== on_hand;
     });
-    if (moved.length === 0) return;
-    for (const line of moved) line.on_hand = movementQuantity(now.get(line.product_id));
+    if (moved.length === 0) return [];
+    for (const line of moved) followStock(line, movementQuantity(now.get(line.product_id)));
     lines.refresh();
     await keep();
     const names = moved.slice(0, MOST_NAMED).map(({ name }) => name);
     if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
-    throw new Error(
-      say([
-        'Stock has moved since the count began: {names}. Check what is there now, then post again.',
-        { names: names.join(', ') },
-      ]),
-    );
+    return names;
   }
 
-  const { el } = openHeldForm<AdjustmentRequest>(dialog, held, {
+  /** Some may be sold while the person confirms the count, or before it goes out again. */
+  const counting = {
+    ...dialog,
+    async post(...call: Parameters<Dialog['post']>) {
+      try {
+        return await dialog.post(...call);
+      } catch (error) {
+        if (error instanceof ApiError && error.code === 'STOCK_MOVED') await follow().catch(() => {});
+        throw error;
+      }
+    },
+  };
+
+  const { el } = openHeldForm<AdjustmentRequest>(counting, held, {
     title: 'New Stock Adjustment',
     fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
@@ -217,7 +226,8 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       const items = all.map((line) => itemOf(line, isCount));
       const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');
-      if (isCount) await needSteady();
+      const names = isCount ? await follow() : [];
+      if (names.length > 0) throw new Error(say([MOVED, { names: names.join(', ') }]));
       const id = newDocumentId();
       sent = id;
       await keep();
@@ -278,6 +288,8 @@ const ABOUT_COUNT =
   'Enter the absolute physical count. The server calculates the difference against locked current stock when confirmed.';
 const ABOUT_CHANGE =
   'Enter each change as a signed quantity: negative removes stock; positive records found stock. Added units take the average cost of the product; if it has no cost on record, enter the unit cost. Cost comes from the canonical stock service.';
+const MOVED =
+  'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.';
 const NEEDS_CONNECTION =
   'A physical count needs a connection: stock may move before it would arrive. Record a quantity change instead, or count again online.';
 

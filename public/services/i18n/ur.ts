@@ -7275,8 +7275,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سطریں دوسری جگہ کے لیے لکھی گئی تھیں اور ہٹا دی جائیں گی۔',
   'Remove lines': 'سطریں ہٹائیں',
   '{count} more': '{count} اور',
-  'Stock has moved since the count began: {names}. Check what is there now, then post again.':
-    'گنتی شروع ہونے کے بعد مال بدلا ہے: {names}۔ اب کا مال دیکھیں، پھر دوبارہ درج کریں۔',
+  'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.':
+    'گنتی شروع ہونے کے بعد مال بدلا ہے: {names}۔ گنتی اسی حساب سے بدل دی گئی ہے: اسے دیکھ لیں، پھر دوبارہ درج کریں۔',
   'New Stock Adjustment': 'مال کی نئی درستی',
   'Post Adjustment': 'درستی درج کریں',
   'Retry same stock change': 'وہی درستی دوبارہ بھیجیں',

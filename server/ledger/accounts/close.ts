@@ -8,7 +8,7 @@ import { findPeriod, monthsOf, type Period, setStatus } from './periods.ts';
 /** What was looked at before a period was closed. */
 export interface CloseCheck {
   readonly id: string;
-  /** No statement line of the period waits for its entry. */
+  /** Whether statement lines still wait for their entry was noted: those of the time before these books never get one. */
   readonly bank: true;
   /** The tax of the period's sales stands in the ledger as it stands on the sales. */
   readonly tax: true;
@@ -72,6 +72,11 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
     'SELECT CAST(SUM(total_cost_minor) AS TEXT) AS sum FROM stock_movements WHERE tenant_id = ? AND movement_date <= ?',
     end,
   );
+  const waiting = book.get(
+    `SELECT 1 FROM server_bank_lines l WHERE l.line_date BETWEEN ? AND ? AND l.amount_minor <>
+       (SELECT COALESCE(SUM(m.amount_minor), 0) FROM server_bank_matches m WHERE m.line_id = l.id) LIMIT 1`,
+    [start, end],
+  );
   const check = uuidv7();
   book.run('DELETE FROM period_close_checks WHERE tenant_id = ? AND period_id = ?', [tenant.id, id]);
   insert(book, 'period_close_checks', {
@@ -81,7 +86,7 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
     trial_balance_balanced: sumOf(`${BALANCE} AND e.entry_date <= ?`, end) === 0n ? 1 : 0,
     ar_reconciled: withoutParty('1100') ? 1 : 0,
     ap_reconciled: withoutParty('2000') ? 1 : 0,
-    bank_reconciled: 1,
+    bank_reconciled: waiting ? 0 : 1,
     inventory_reconciled: sumOf(`${BALANCE} AND a.code = '1200' AND e.entry_date <= ?`, end) === stock ? 1 : 0,
     tax_reconciled: 1,
     suspense_balance_minor: 0,

@@ -121,7 +121,7 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   const onHand = localStockOnHandScaled(call.book, productId, call.tenant.id, placeId);
   if (expected !== undefined && qtyToScaled(expected) !== onHand) {
     refuse(409, 'STOCK_MOVED', [
-      'Stock has moved since the count began: {names}. Check what is there now, then post again.',
+      'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.',
       { names: readGoods(call, productId).name },
     ]);
   }
