@@ -40,7 +40,7 @@ const matches = record({
   reason,
   allocations: list(
     record({ id, bank_account_id: id, statement_line_id: id, journal_entry_id: id, amount_minor: minor }),
-    { min: 1, max: 200 },
+    { min: 1, max: 20 },
   ),
 });
 
@@ -51,7 +51,7 @@ export default defineRoutes(
   get('/bank/statements/:id/lines', (call) => statementLines(call, call.params.id)),
   get(
     '/bank/statements/:id/suggestions',
-    { query: record({ date_window_days: optional(digits({ max: 366 })) }) },
+    { apart: true, query: record({ date_window_days: optional(digits({ max: 366 })) }) },
     (call) => suggestMatches(call, call.params.id, call.query.date_window_days ?? 5),
   ),
 

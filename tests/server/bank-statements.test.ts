@@ -221,3 +221,35 @@ test('an account is locked at exactly the balance of its statement, and nothing 
   const cashier = await server.hire(owner, 'cashier');
   await expect(cashier.get('/reconciliations')).rejects.toMatchObject({ status: 403 });
 });
+
+test('what no statement will ever show has cleared by itself', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (amount: string, date: string) =>
+    owner.post('/cashbook/transaction', { type: 'charge', amount, date, bank_account_id: bank.id });
+  const states = async () => {
+    const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+    return rows.map(({ out, cleared_on }: Answer) => [out, cleared_on]);
+  };
+  await move('100', '2026-01-15');
+  await move('30', '2026-02-20');
+  expect(await states()).toEqual([
+    ['0.00', '2026-01-01'],
+    ['100.00', null],
+    ['30.00', null],
+  ]);
+
+  // The first statement begins in February, with just what the books had by then.
+  const february = { content: 'Date,Amount\n2026-02-03,-1', opening_balance_minor: '90000' };
+  await bringIn(owner, terms(bank, { ...february, closing_balance_minor: '89900' }));
+  expect((await states()).slice(1)).toEqual([
+    ['100.00', '2026-01-15'],
+    ['30.00', null],
+  ]);
+
+  // The bank never saw what was taken back.
+  const mistake = await move('40', '2026-02-21');
+  await owner.post(`/cashbook/${mistake.id}/reverse`, {});
+  const outstanding = (await states()).filter(([, day]: Answer) => day === null);
+  expect(outstanding).toEqual([['30.00', null]]);
+});

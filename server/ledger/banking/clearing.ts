@@ -20,7 +20,12 @@ export interface Clearing {
  * books, an entry that was taken back before the bank saw it, and what lies before the first statement, if that begins with the
  * very balance of the books.
  */
-export function clearings(call: Pick<ReadCall, 'book'>, { id, bank }: MoneyAccount): ReadonlyMap<string, Clearing> {
+export function clearings(
+  call: Pick<ReadCall, 'book'>,
+  { id, bank }: MoneyAccount,
+  /** One entry alone; whether it was taken back is not told then. */
+  entryId?: string,
+): ReadonlyMap<string, Clearing> {
   const { book } = call;
   const bankId = bank?.id ?? null;
   const rows = book.all(
@@ -35,8 +40,8 @@ export function clearings(call: Pick<ReadCall, 'book'>, { id, bank }: MoneyAccou
        WHERE bm.bank_account_id = ?2 GROUP BY entry_id
      ) m ON m.entry_id = e.id
      LEFT JOIN server_reconciled_entries r ON r.bank_account_id = ?2 AND r.entry_id = e.id
-     WHERE l.account_id = ?1 GROUP BY e.id`,
-    [id, bankId],
+     WHERE l.account_id = ?1 ${entryId ? 'AND e.id = ?3' : ''} GROUP BY e.id`,
+    entryId ? [id, bankId, entryId] : [id, bankId],
   );
   const text = (value: unknown) => (value == null ? undefined : String(value));
   const entries = rows.map((row) => ({
@@ -62,7 +67,7 @@ export function clearings(call: Pick<ReadCall, 'book'>, { id, bank }: MoneyAccou
   }
 
   const locked = lockedThrough(call, bankId ?? '');
-  const start = locked ? '' : beginning(call, bankId, entries);
+  const start = locked ? '' : beginning(call, id, bankId);
   return new Map(
     entries.map((entry) => {
       const { date, reference, memo, net, matched, day, lockedOn } = entry;
@@ -78,17 +83,15 @@ export function clearings(call: Pick<ReadCall, 'book'>, { id, bank }: MoneyAccou
 }
 
 /** The first day of the first statement, if the books had its opening balance by then. */
-function beginning(
-  { book }: Pick<ReadCall, 'book'>,
-  bankId: string | null,
-  entries: readonly { readonly date: string; readonly net: bigint }[],
-): string {
+function beginning({ book }: Pick<ReadCall, 'book'>, accountId: string, bankId: string | null): string {
   const first = book.get(
-    `SELECT period_start, CAST(opening_minor AS TEXT) AS opening FROM server_bank_statements
-     WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1`,
-    [bankId],
+    `SELECT period_start, opening_minor = (
+       SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0)
+       FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+       WHERE l.account_id = ? AND e.entry_date < period_start
+     ) AS agrees
+     FROM server_bank_statements WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1`,
+    [accountId, bankId],
   );
-  const start = String(first?.period_start ?? '');
-  const balance = entries.reduce((sum, { date, net }) => (date < start ? sum + net : sum), 0n);
-  return first && String(balance) === first.opening ? start : '';
+  return first?.agrees === 1 ? String(first.period_start) : '';
 }

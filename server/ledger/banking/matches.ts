@@ -72,7 +72,7 @@ export function allocate(call: Call, reason: string, allocations: readonly Alloc
 
     const account = findBankAccount(call, bank_account_id);
     const line = findLine(call, statement_line_id);
-    const entry = clearings(call, account).get(journal_entry_id);
+    const entry = clearings(call, account, journal_entry_id).get(journal_entry_id);
     if (line.bank_account_id !== account.bank.id || !entry) {
       refuse(422, 'MATCH_ACCOUNT', 'The statement line and the posting belong to different accounts.');
     }
@@ -126,7 +126,7 @@ interface Pair {
 const DAY_MS = 86_400_000;
 
 /** What of a statement's lines and the entries of its account probably belongs together; each is offered once. */
-export function suggestMatches(call: Call, statementId: string, days: number): { suggestions: object[] } {
+export function suggestMatches(call: ReadCall, statementId: string, days: number): { suggestions: object[] } {
   const lines = linesOf(call, statementId);
   const [first] = lines;
   if (!first) return { suggestions: [] };
