@@ -7,6 +7,7 @@ import { type NewLine, postJournalEntry, reverseJournalEntry } from '../ledger/a
 import { JOURNAL } from '../ledger/accounts/journal-list.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
+import { needUnseen } from '../ledger/banking/locks.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
 import { needReversalDay } from '../ledger/reversals.ts';
@@ -85,7 +86,10 @@ export default defineRoutes(
     }
     const fees = entriesOf(call, 'cashbook', entryId).filter((entry) => entry !== entryId);
     for (const fee of fees) reverseJournalEntry(call, fee, { memo });
-    if (!reversal.replayed) recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
+    if (!reversal.replayed) {
+      for (const entry of [entryId, ...fees]) needUnseen(call, entry);
+      recordChange(call, { entity: 'journal_entry', id: entryId, action: 'reverse' });
+    }
     return {
       id: reversal.id,
       original_id: entryId,

@@ -183,6 +183,8 @@ test('an account is locked at exactly the balance of its statement, and nothing 
     { cleared: 0, match_remaining_minor: '50000' },
   ]);
   await match(second, paid, '-20000');
+  const takeBack = owner.post(`/cashbook/${paid.id}/reverse`, {});
+  await expect(takeBack).rejects.toMatchObject({ code: 'MOVEMENT_MATCHED' });
   await match(third, received, '50000');
   await owner.post(`/bank/statement-lines/${third.id}/unmatch`, { reason });
 
@@ -201,6 +203,9 @@ test('an account is locked at exactly the balance of its statement, and nothing 
   expect(done).toMatchObject({ id: locked, book_balance: '1200.00', difference: '0.00', status: 'completed' });
   expect(await lock('1200.00', '2026-01-31', locked)).toEqual(done);
   await expect(lock('1200.00')).rejects.toMatchObject({ code: 'ALREADY_RECONCILED' });
+
+  const tooLate = owner.post(`/cashbook/${received.id}/reverse`, {});
+  await expect(tooLate).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
 
   // What is posted or imported into the locked days later isn't part of them.
   await move('withdrawal', '40', '2026-01-15');

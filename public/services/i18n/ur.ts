@@ -7859,4 +7859,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There are no journal lines in this period.': 'ان دنوں میں جرنل کی کوئی لائن نہیں۔',
   '{journals} journals, {lines} lines exported (debits {debits} = credits {credits} {currency}).':
     '{journals} جرنل، {lines} لائنیں محفوظ ہوئیں (ڈیبٹ {debits} = کریڈٹ {credits} {currency})۔',
+
+  'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it.':
+    'بینک اس لین دین کی تصدیق کر چکا ہے اور اکاؤنٹ بند ہے۔ درستی کے لیے نیا اندراج کریں۔',
+  'This movement is matched with a bank statement. Unmatch it there before you take it back.':
+    'یہ لین دین بینک سٹیٹمنٹ سے ملایا ہوا ہے۔ واپس لینے سے پہلے وہاں ملان ہٹائیں۔',
 });

@@ -17,3 +17,21 @@ export function needOpenDay(call: Pick<ReadCall, 'book'>, bankId: string, day: s
     { date: locked },
   ]);
 }
+
+/** Refuses to take back a movement that a statement has shown: the money did move. */
+export function needUnseen({ book }: Pick<ReadCall, 'book'>, entryId: string): void {
+  if (book.get('SELECT 1 FROM server_reconciled_entries WHERE entry_id = ?', [entryId])) {
+    refuse(
+      409,
+      'MOVEMENT_RECONCILED',
+      'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it.',
+    );
+  }
+  if (book.get('SELECT 1 FROM server_bank_matches WHERE entry_id = ?', [entryId])) {
+    refuse(
+      409,
+      'MOVEMENT_MATCHED',
+      'This movement is matched with a bank statement. Unmatch it there before you take it back.',
+    );
+  }
+}
