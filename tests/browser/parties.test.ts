@@ -8,7 +8,7 @@ const SHOTS = process.env.ZARLEN_SHOTS;
 test('a customer is added, found, reminded, pays, and the rest is written off, though answers are lost', async ({
   shop,
 }) => {
-  shop.expectError(/net::ERR_FAILED/);
+  shop.expectError(/net::ERR_FAILED|status of 422/);
   const { owner } = shop;
   await owner.post('/customers', { name: 'Bilal', phone: '0300 1234567' });
   const page = await shop.open();
@@ -64,4 +64,23 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   await page.locator('[data-balance]').getByText('Settled').waitFor();
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '700.00']);
   await shot('ledger');
+
+  // She is back, and pays too much.
+  await press('Reverse');
+  const reversal = page.getByRole('dialog', { name: 'Reverse WO-000001' });
+  await reversal.getByLabel('Reason').fill('She came back');
+  await reversal.getByRole('button', { name: 'Post reversal' }).click();
+  await page.locator('[data-balance]').getByText('700.00').waitFor();
+  expect(await page.getByRole('button', { name: 'Reverse', exact: true }).count()).toBe(0);
+  await owner.post('/payments', { party_id: (await owner.get('/customers?q=Ayesha'))[0].id, amount: '750' });
+  await press('Refund credit');
+  const refund = page.getByRole('dialog', { name: 'Refund credit' });
+  await refund.getByLabel('Amount (PKR)').fill('60');
+  await refund.getByLabel('Reason').fill('Paid too much');
+  await refund.getByRole('button', { name: 'Record refund' }).click();
+  await refund.getByText('Only money in credit can be refunded; here that is 50.00.').waitFor();
+  await refund.getByLabel('Amount (PKR)').fill('50');
+  await refund.getByRole('button', { name: 'Record refund' }).click();
+  await page.locator('[data-balance]').getByText('Settled').waitFor();
+  expect(await balances(owner, '1100', '1000')).toEqual(['0', '1000.00']);
 });

@@ -16,6 +16,8 @@ import { readBom } from '../../public/modules/manufacturing/bom.ts';
 import { readBomRows } from '../../public/modules/manufacturing/bom-row.ts';
 import { readOrderDetail, readOrderRow } from '../../public/modules/manufacturing/order-row.ts';
 import { readWorkCentres } from '../../public/modules/manufacturing/work-centres.ts';
+import { readProfile } from '../../public/modules/parties/party-kind.ts';
+import { readPayments } from '../../public/modules/parties/party-payments.ts';
 import {
   postingsOf,
   readStatementLines,
@@ -151,6 +153,7 @@ const READERS: Readonly<Record<string, Reader>> = {
   '/customers/:id/history': statement,
   '/customers/:id/payments': async (answer, partyId, _shop, owner) => {
     partyContext.latest(answer, partyId, 'payment');
+    readPayments(answer);
     const party = await owner.get(`/parties/${partyId}`);
     return each(answer.rows, ({ id, payment_number, currency, method }) => {
       const settlement = method === 'document settlement';
@@ -158,6 +161,7 @@ const READERS: Readonly<Record<string, Reader>> = {
       return paymentHistoryContent(answer, selection, party).rows;
     });
   },
+  '/customers/:id/profile': (answer, id) => readProfile({ get: async () => answer }, 'customers', id),
   '/customers/:id/sales': (answer, id) => partyContext.latest(answer, id, 'sale'),
   '/dashboard': async (answer, _id, _shop, owner) => {
     const summary = await owner.get('/reports/ledger-summary?from=2026-03-01&to=2026-03-31');
