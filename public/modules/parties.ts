@@ -80,9 +80,11 @@ function tableOf(kind: PartyKind) {
   return recordTable<Party>('Party balances', [
     {
       title: 'Name',
-      cell: ({ id, name }) =>
-        safeHtml(html`<a href="#/${kind}?id=${encodeURIComponent(id)}"><b>${ownText(name)}</b></a>`),
-      below: { title: 'Address', cell: ({ address }) => textOf(address) },
+      cell({ id, name, address }) {
+        const link = html`<a href="#/${kind}?id=${encodeURIComponent(id)}"><b>${ownText(name)}</b></a>`;
+        // Most have none, and a card on a phone has no room for what isn't there.
+        return safeHtml(link + (textOf(address) && html`<div><small class="muted">${textOf(address)}</small></div>`));
+      },
     },
     { title: 'Phone', cell: ({ phone }) => textOf(phone) || '—', isCode: true },
     { title: 'Email', cell: ({ email }) => textOf(email) || '—', isExtra: true },
