@@ -3,7 +3,7 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { anyPlace, fromServer, type Place } from '../../components/page.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
@@ -16,7 +16,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type OpenDocument, readOpenDocuments } from '../../services/reviews/payment-allocations.ts';
 import { type Fields, fieldsOf, isIdentityText, refuse } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { partyPath, readProfile } from './party-kind.ts';
+import { operationOf, partyPath, readProfile } from './party-kind.ts';
 
 export interface Adjustment {
   readonly act: 'writeoff' | 'refund';
@@ -44,7 +44,7 @@ export async function moneyActionModal(
   const held = heldRecord<AdjustmentRequest>(`${instruction ? 'command-refund' : act}:${party.id}`);
   const calls = held.intent
     ? held.intent.calls
-    : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'refund.create' });
+    : instruction && commandReviewTransport(instruction.command_review_id, operationOf(instruction));
   const dialog = place.dialog(calls);
   const currency = summaryCurrency() ?? '';
   // What is held is only sent again, and may have paid the sale by now.
@@ -175,7 +175,7 @@ const saleField = (sales: readonly OpenDocument[]): string =>
     'Sale',
     sales.map(({ id, reference, outstanding, currency }) => ({
       id,
-      name: `${reference} · ${fmt.money(outstanding, currency)}`,
+      name: say(['{number} · {amount} due', { number: reference, amount: fmt.money(outstanding, currency) }]),
     })),
     { none: 'None: a balance no sale explains' },
   );

@@ -16,7 +16,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type Fields, fieldsOf, isIdentityText, isList, isText, refuse } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
+import { CFG, operationOf, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 
 export interface PartyFormStart {
   /** Without one a new party is written. */
@@ -46,7 +46,7 @@ export async function formModal(
   const held = heldRecord<PartyRequest>([kind, id ?? 'new', review].filter(Boolean).join(':'));
   const calls = held.intent
     ? held.intent.calls
-    : instruction && commandReviewTransport(review, { operation: `party.${id ? 'update' : 'create'}` });
+    : instruction && commandReviewTransport(review, operationOf(instruction));
   const dialog = place.dialog(calls);
   const profile = id ? await readProfile(dialog, kind, id) : undefined;
   if (profile && !held.intent && instruction?.expected_revision && instruction.expected_revision !== profile.revision) {

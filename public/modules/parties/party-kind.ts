@@ -1,5 +1,6 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import type { PartyKind } from '../../services/party-contract.ts';
 import {
@@ -9,10 +10,12 @@ import {
   isDigest,
   isIdentityText,
   isOneOf,
+  isText,
   must,
   optional,
   recordOf,
 } from '../../services/values/answer-reading.ts';
+import type { CommandReviewOptions } from '../../shared/http-client.ts';
 
 /** What differs between the pages of customers and of suppliers. */
 export const CFG = {
@@ -51,6 +54,11 @@ export const isPartyKind = isOneOf('customers', 'suppliers');
 export const partyPath = (kind: PartyKind, id: string, rest = ''): string =>
   `/${kind}/${encodeURIComponent(id)}${rest}`;
 
+/** What the server calls the instruction: edited terms are reviewed anew under it. */
+export const operationOf = ({ command_operation: operation }: CommandDraft): CommandReviewOptions => ({
+  operation: isText(operation) ? operation : undefined,
+});
+
 /** Whose money a balance is: nobody reads that from a sign. */
 export function balanceMeaning(value: string, kind: PartyKind, currency: string): string {
   const minor = amountMinor(value, currency);
@@ -59,7 +67,6 @@ export function balanceMeaning(value: string, kind: PartyKind, currency: string)
 }
 
 const UNAVAILABLE = 'The actual current party profile is unavailable.';
-const isText = (value: unknown): value is string => typeof value === 'string';
 const isDays = (value: unknown): value is number => Number.isInteger(value);
 
 /** All that is kept of a party itself. An edit names its revision. */
