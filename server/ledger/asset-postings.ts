@@ -14,15 +14,17 @@ import { moneySource } from './money/money-source.ts';
 export function depreciateAsset(call: Call, id: string, month: string): string {
   const { book, tenant, today } = call;
   const asset = needActiveAsset(call, id);
-  const { name, in_service_date: inServiceOn } = asset;
+  const name = String(asset.name);
+  const inServiceOn = String(asset.in_service_date);
   const { start = '', end = '' } = monthDays(month) ?? {};
-  if (start > today) refuse(422, 'MONTH_AHEAD', `${month} has not begun yet.`);
-  if (end < String(inServiceOn)) refuse(422, 'BEFORE_SERVICE', `${name} is in use only since ${inServiceOn}.`);
+  if (start > today) refuse(422, 'MONTH_AHEAD', ['{month} has not begun yet.', { month }]);
+  if (end < inServiceOn)
+    refuse(422, 'BEFORE_SERVICE', ['{name} is in use only since {date}.', { name, date: inServiceOn }]);
   if (book.get('SELECT 1 FROM depreciation_runs WHERE asset_id = ? AND period_id = ?', [id, month])) {
-    refuse(409, 'MONTH_DEPRECIATED', `The depreciation of ${name} for ${month} is posted already.`);
+    refuse(409, 'MONTH_DEPRECIATED', ['The depreciation of {name} for {month} is posted already.', { name, month }]);
   }
   const charge = nextCharge(asset);
-  if (charge <= 0) refuse(409, 'FULLY_DEPRECIATED', `${name} is down to its residual value.`);
+  if (charge <= 0) refuse(409, 'FULLY_DEPRECIATED', ['{name} is down to its residual value.', { name }]);
   const run = uuidv7();
   const entry = postJournalEntry(call, {
     date: end,
@@ -58,10 +60,15 @@ export interface Disposal {
 /** Takes an asset out of the books for what it brought. Gives the entry; there is none for what had no value at all. */
 export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paidInto }: Disposal): string | null {
   const asset = needActiveAsset(call, id);
-  const { name, acquisition_date: acquiredOn, last_run: lastRun } = asset;
-  if (date < String(acquiredOn)) refuse(422, 'BEFORE_PURCHASE', `${name} was bought on ${acquiredOn}.`);
-  if (lastRun && String(lastRun) > date.slice(0, 7)) {
-    refuse(409, 'DEPRECIATED_LATER', `${name} is depreciated up to ${lastRun}. Choose a day in that month or later.`);
+  const name = String(asset.name);
+  const acquiredOn = String(asset.acquisition_date);
+  const month = asset.last_run ? String(asset.last_run) : '';
+  if (date < acquiredOn) refuse(422, 'BEFORE_PURCHASE', ['{name} was bought on {date}.', { name, date: acquiredOn }]);
+  if (month > date.slice(0, 7)) {
+    refuse(409, 'DEPRECIATED_LATER', [
+      '{name} is depreciated up to {month}. Choose a day in that month or later.',
+      { name, month },
+    ]);
   }
   const [cost, accumulated] = [Number(asset.cost_minor), Number(asset.accumulated)];
   const gain = proceedsMinor + accumulated - cost;

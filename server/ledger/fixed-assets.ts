@@ -81,7 +81,8 @@ const SELECT = `
 export function needActiveAsset({ book, tenant }: LedgerCall, id: string): SqlRow {
   const asset = book.get(`${SELECT} AND a.id = ?2 GROUP BY a.id`, [tenant.id, id]);
   if (!asset) refuse(404, 'ASSET_NOT_FOUND', 'There is no such asset.');
-  if (asset.status !== 'active') refuse(409, 'ASSET_DISPOSED', `${asset.name} was disposed of.`);
+  if (asset.status !== 'active')
+    refuse(409, 'ASSET_DISPOSED', ['{name} was disposed of.', { name: String(asset.name) }]);
   return asset;
 }
 

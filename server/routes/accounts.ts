@@ -74,7 +74,10 @@ export default defineRoutes(
     const before = liveAccount(call, call.params.id);
     moveAccount(call, before, { code: code.trim(), type });
     if (!active && isSystemAccount(before)) {
-      refuse(409, 'ACCOUNT_IN_USE', `${before.name} is one of the accounts that the system itself posts to.`);
+      refuse(409, 'ACCOUNT_IN_USE', [
+        '{name} is one of the accounts that the system itself posts to.',
+        { name: String(before.name) },
+      ]);
     }
     if (parent_id) checkParent(call, parent_id, type, call.params.id);
     const fields = { code: code.trim(), name: name.trim(), type, parent_id, active: active ? 1 : 0 };

@@ -405,6 +405,40 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is a category named {name} already.': '{name} نام کی کیٹیگری پہلے سے ہے۔',
   'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
   'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
+  'What an asset is worth at the end cannot exceed its cost.':
+    'آخر میں اثاثے کی مالیت اس کی قیمت سے زیادہ نہیں ہو سکتی۔',
+  'An asset is in use from its purchase on, not before.': 'اثاثہ خریدنے کے دن سے استعمال میں آتا ہے، اس سے پہلے نہیں۔',
+  'There is no such asset.': 'ایسا کوئی اثاثہ نہیں۔',
+  '{name} was disposed of.': '{name} نکالا جا چکا ہے۔',
+  '{month} has not begun yet.': '{month} ابھی شروع نہیں ہوا۔',
+  '{name} is in use only since {date}.': '{name} {date} سے ہی استعمال میں ہے۔',
+  'The depreciation of {name} for {month} is posted already.': '{name} کی {month} کی گھسائی پہلے ہی درج ہے۔',
+  '{name} is down to its residual value.': '{name} اپنی آخری مالیت تک آ چکا ہے۔',
+  '{name} was bought on {date}.': '{name} {date} کو خریدا گیا تھا۔',
+  '{name} is depreciated up to {month}. Choose a day in that month or later.':
+    '{name} کی گھسائی {month} تک درج ہے۔ اسی مہینے یا بعد کا دن چنیں۔',
+  '{name} has postings: its code and type stay as they are.': '{name} میں اندراج ہیں: اس کا کوڈ اور قسم نہیں بدلتے۔',
+  '{name} is one of the accounts that the system itself posts to.':
+    '{name} ان کھاتوں میں سے ہے جن میں سسٹم خود اندراج کرتا ہے۔',
+  '{name} has postings or accounts under it. Make it inactive instead.':
+    '{name} میں اندراج یا اس کے نیچے کھاتے ہیں۔ اسے حذف کرنے کے بجائے بند کر دیں۔',
+  'There is no such account.': 'ایسا کوئی کھاتہ نہیں۔',
+  'An account stands under one of its own type.': 'کھاتہ اپنی ہی قسم کے کھاتے کے نیچے آتا ہے۔',
+  'An account cannot stand under itself.': 'کھاتہ اپنے ہی نیچے نہیں آ سکتا۔',
+  'Choose the customer whom the amount on {account} concerns.': '{account} کی رقم کس گاہک کی ہے؟ اسے چنیں۔',
+  'Choose the supplier whom the amount on {account} concerns.': '{account} کی رقم کس سپلائر کی ہے؟ اسے چنیں۔',
+  'This entry was reversed before. Post the replacement as a new entry.':
+    'یہ اندراج پہلے ہی واپس ہو چکا ہے۔ درست اندراج نئے سرے سے درج کریں۔',
+  'This entry belongs to a document. Take back the document instead.':
+    'یہ اندراج ایک دستاویز کا ہے۔ اس کے بجائے دستاویز واپس لیں۔',
+  'There is no such journal entry.': 'ایسا کوئی جرنل اندراج نہیں۔',
+  '{name} has no opening balance: only what a business owns and owes has one.':
+    '{name} کا ابتدائی بقایا نہیں ہوتا: یہ صرف اثاثوں، دینداریوں اور سرمائے کا ہوتا ہے۔',
+  'The value of the stock comes with the opening stock of the items.':
+    'مال کی مالیت چیزوں کے ابتدائی اسٹاک کے ساتھ آتی ہے۔',
+  'This was saved before with other content. Nothing was saved again.':
+    'یہ پہلے مختلف تفصیل کے ساتھ محفوظ ہو چکا ہے۔ دوبارہ کچھ محفوظ نہیں ہوا۔',
+  'This cash or bank account is not in use.': 'یہ نقد یا بینک کھاتہ استعمال میں نہیں۔',
   '{name} is no longer in use.': '{name} اب استعمال میں نہیں۔',
   '{name} is kept in {currency}.': '{name} کا حساب {currency} میں ہے۔',
   '{name} is kept in {currency}, these books in {home}.': '{name} کا حساب {currency} میں ہے، ان کھاتوں کا {home} میں۔',

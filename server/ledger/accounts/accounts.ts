@@ -90,7 +90,10 @@ export function moveAccount(
   if (code === account.code && type === account.type) return;
   const id = String(account.id);
   if (isSystemAccount(account) || hasPostings(call, id)) {
-    refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings: its code and type stay as they are.`);
+    refuse(409, 'ACCOUNT_IN_USE', [
+      '{name} has postings: its code and type stay as they are.',
+      { name: String(account.name) },
+    ]);
   }
   const held = call.book.get('SELECT id, sync_state FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [
     call.tenant.id,
@@ -108,10 +111,16 @@ export function moveAccount(
 export function removeAccount(call: LedgerCall, id: string): void {
   const account = liveAccount(call, id);
   if (isSystemAccount(account)) {
-    refuse(409, 'ACCOUNT_IN_USE', `${account.name} is one of the accounts that the system itself posts to.`);
+    refuse(409, 'ACCOUNT_IN_USE', [
+      '{name} is one of the accounts that the system itself posts to.',
+      { name: String(account.name) },
+    ]);
   }
   if (hasPostings(call, id) || hasAccountsBelow(call, id))
-    refuse(409, 'ACCOUNT_IN_USE', `${account.name} has postings or accounts under it. Make it inactive instead.`);
+    refuse(409, 'ACCOUNT_IN_USE', [
+      '{name} has postings or accounts under it. Make it inactive instead.',
+      { name: String(account.name) },
+    ]);
   publishChange(call, 'account', 'DELETE', id);
 }
 

@@ -27,5 +27,9 @@ export function needParty(call: LedgerCall, accountId: string, partyId: string |
   const type = PARTY_OF.get(account.code);
   if (!type) return;
   const party = partyId && call.book.get('SELECT 1 FROM parties WHERE id = ? AND party_type = ?', [partyId, type]);
-  if (!party) refuse(422, 'PARTY_REQUIRED', `Choose the ${type} whom the amount on ${account.name} concerns.`);
+  if (!party)
+    refuse(422, 'PARTY_REQUIRED', [
+      `Choose the ${type} whom the amount on {account} concerns.`,
+      { account: String(account.name) },
+    ]);
 }

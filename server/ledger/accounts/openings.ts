@@ -62,7 +62,10 @@ export function stateOpening(
 function needOpenable({ code, name, type }: OpenedAccount): void {
   if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
   if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
-    refuse(422, 'OPENING_TYPE', `${name} has no opening balance: only what a business owns and owes has one.`);
+    refuse(422, 'OPENING_TYPE', [
+      '{name} has no opening balance: only what a business owns and owes has one.',
+      { name },
+    ]);
   }
 }
 
