@@ -3,6 +3,7 @@ import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { fmt } from '../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../core/markup.ts';
+import { ONWARD } from '../core/onward.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -79,7 +80,7 @@ function changeMarkup({ action, created_at, user_email, before_state, after_stat
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])];
   const changes = names.flatMap((name) => {
     if (IDENTITIES.includes(name)) return [];
-    const old = safeHtml(action === 'create' ? '' : html`${written(name, before[name])} → `);
+    const old = safeHtml(action === 'create' ? '' : html`${written(name, before[name])}${ONWARD}`);
     const label = LABELS[name] ?? name.replaceAll('_', ' ');
     return html`<li>${inMarkup(label)}: ${old}<b>${written(name, after[name])}</b></li>`;
   });

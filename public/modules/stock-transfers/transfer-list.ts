@@ -5,6 +5,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { pagedList } from '../../services/response-validators.ts';
@@ -50,7 +51,7 @@ const table = recordTable<Transfer>('Transfers', [
   },
 ]);
 
-const wayOf = ({ from, to }: Transfer) => safeHtml(html`${ownText(from)} → ${ownText(to)}`);
+const wayOf = ({ from, to }: Transfer) => safeHtml(html`${ownText(from)}${ONWARD}${ownText(to)}`);
 
 /** The goods go back at their cost, by a transfer of their own. */
 function reverseTransfer(page: Page, transfer: Transfer, changed: () => unknown): void {

@@ -7204,8 +7204,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Opening Balance Equity moved to Owner Capital': 'Opening Balance Equity مالک کے سرمائے میں چلا گیا',
 
   // Where staff begin
-  'Books on this device · {currency} · {from} → {to}': 'اس موبائل کا کھاتہ · {currency} · {from} → {to}',
-  'Canonical ledger · {currency} · {from} → {to}': 'اصل لیجر · {currency} · {from} → {to}',
+  'Books on this device · {currency} · {from} → {to}': 'اس موبائل کا کھاتہ · {currency} · {from} تا {to}',
+  'Canonical ledger · {currency} · {from} → {to}': 'اصل لیجر · {currency} · {from} تا {to}',
   'Expenses including cost of sales': 'خرچے، مال کی لاگت سمیت',
   'Net income': 'خالص منافع',
   'Open reports': 'رپورٹیں کھولیں',

@@ -70,7 +70,7 @@ async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView
   if (!known || !reason || !owner.active()) return;
   const isRefused = known.can_enable === false && known.enable_reason;
   const why = isRefused ? String(known.enable_reason) : ASK_OWNER;
-  reason.textContent = `${known.name}: ${why}`;
+  reason.textContent = `${say(String(known.name))}: ${say(why)}`;
 }
 
 function showRestricted(view: HTMLElement, path: string): void {

@@ -1,5 +1,6 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
@@ -14,7 +15,7 @@ export interface TrendWords {
 
 /** A phone has room for the day and the month. */
 const scope = ({ from, to }: { readonly from: string; readonly to: string }, { currency, day }: TrendWords) =>
-  safeHtml(html`<p class="trend-scope">${day(from)} → ${day(to)} · ${ownText(currency)}</p>`);
+  safeHtml(html`<p class="trend-scope">${day(from)}${ONWARD}${day(to)} · ${ownText(currency)}</p>`);
 
 const amount = (minor: bigint, { money }: TrendWords) =>
   safeHtml(html`<b class="num" dir="ltr" data-no-i18n>${money(minor)}</b>`);
@@ -51,7 +52,7 @@ export function summaryMarkup(figures: TrendFigures, words: TrendWords): string 
     ${safeHtml(metrics.join(''))}
     ${safeHtml(line('Cash / bank opening', opening) + line('Money in', incoming))}
     ${safeHtml(line('Money out', outgoing) + line('Cash / bank closing', closing))}
-    <small>${inMarkup('Comparison')}: ${words.day(before.from)} → ${words.day(before.to)}.
+    <small>${inMarkup('Comparison')}: ${words.day(before.from)}${ONWARD}${words.day(before.to)}.
       ${inMarkup('Current pending bills and due dates appear in the briefing above.')}
       ${inMarkup('This device’s ledger. Sync pending work before sharing. Profit and cash movement are shown separately.')}</small>
     <div class="row-actions">

@@ -2,6 +2,7 @@ import { calendarShift } from '../../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
+import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
@@ -145,7 +146,10 @@ export function installTrends(shell: Shell): TrendFunctions {
       fill('#trendTo', to);
     }
     const spent = expenseDays();
-    write($('#expenseTrendPeriod'), html`<span>${shell.dailyDate(spent.from)} → ${shell.dailyDate(spent.to)}</span>`);
+    write(
+      $('#expenseTrendPeriod'),
+      html`<span>${shell.dailyDate(spent.from)}${ONWARD}${shell.dailyDate(spent.to)}</span>`,
+    );
   }
 
   function draw(outcome: Settled<TrendFigures>): void {
