@@ -2,8 +2,6 @@ import { expect } from 'vitest';
 import { test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
-const SHOTS = process.env.BANK_SHOTS;
-
 const STATEMENT = [
   'Bank Gulberg;Konto 123',
   'Datum;Particulars;Cheque No;Debit;Credit',
@@ -24,19 +22,11 @@ test('a bank statement comes in, is matched, and locks the account once though a
     ...{ type: 'withdrawal', bank_account_id: bank.id, amount: '300', date: '2026-01-04', memo: 'Cheque 8841' },
   });
 
-  const page = await shop.open({
-    width: (Number(process.env.BANK_WIDTH) || 1280) as 1280,
-    theme: process.env.BANK_THEME === 'dark' ? 'dark' : 'light',
-  });
-  const look = async (name: string) => {
-    if (SHOTS) await page.screenshot({ path: `${SHOTS}-${name}.png`, fullPage: true });
-  };
+  const page = await shop.open();
   const matches = await cutFirstAnswer(page, '**/api/bank/match-allocations');
   const locks = await cutFirstAnswer(page, '**/api/reconciliation');
   const fees = await cutFirstAnswer(page, '**/api/cashbook/transaction');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  if (process.env.BANK_LANG)
-    await page.evaluate((code) => globalThis.ZarlenI18n?.setLanguage?.(code), process.env.BANK_LANG);
   await page.evaluate((id) => {
     location.hash = `#/reconciliation?bank_account_id=${id}&statement_date=2026-01-31&tab=import`;
   }, bank.id);
@@ -53,7 +43,6 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await press('preview');
   // The bank writes "Datum", which the person has to explain.
   await page.locator('[name="column_date"]').selectOption('Datum');
-  await look('columns');
   await page.locator('[name="column_debit"]').selectOption('Debit');
   await page.locator('[name="column_credit"]').selectOption('Credit');
   await page.locator('[name="column_description"]').selectOption('Particulars');
@@ -61,15 +50,12 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await press('map');
   await page.locator('[data-act="import"]').waitFor();
   expect(await page.locator('[data-act="import"]').isDisabled()).toBe(true);
-  await look('refused');
   await page.locator('[name="date_format"]').selectOption('DD.MM.YYYY');
   await page.locator('[name="decimal_separator"]').selectOption(',');
   await press('preview');
   await page.locator('[data-act="import"]:enabled').waitFor();
-  await look('preview');
   await press('import');
   await page.locator('[data-preview] .note').waitFor();
-  await look('imported');
 
   await page.locator('[data-tab="matching"]').click();
   await page.locator('#recStmtBalance').fill('685');
@@ -79,14 +65,12 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await press('suggest');
   await press('use');
   await page.locator('[name="reason"]').fill('Cheque seen on the statement');
-  await look('matching');
   await page.locator('[data-match] [type="submit"]').click();
   await page.locator('[data-match] [type="submit"]:enabled').click();
   await page.locator('#recMainArea .badge--ok').nth(1).waitFor();
 
   await press('fee');
   await page.locator('dialog [name="amount"], [role="dialog"] [name="amount"]').fill('15');
-  await look('fee');
   const send = page.locator('[role="dialog"] [data-review-submit], dialog [data-review-submit]').first();
   await send.click();
   await page.locator('[data-submission-retained]').waitFor();
@@ -94,7 +78,6 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await page.locator('#recMainArea tbody tr').nth(2).waitFor();
   await page.locator('[data-statement]').selectOption({ index: 1 });
   await press('suggest');
-  await look('second');
   // The fee was posted by the day of the statement, which lies too far from its line.
   await page.locator('[data-window]').selectOption('31');
   await press('suggest');
@@ -102,20 +85,24 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await page.locator('[name="reason"]').fill('Charge of the bank');
   await page.locator('[data-match] [type="submit"]').click();
   await page.locator('#finishRecBtn:enabled').waitFor();
-  await look('balanced');
   await press('finish');
-  await page.locator('.toast--error, .toast').first().waitFor();
+  await page.getByText('Failed to record reconciliation').waitFor();
   await press('finish');
   await page.locator('#recMainArea [data-act="next"]').waitFor();
-  await look('locked');
 
   for (const sent of [locks, fees]) expect(new Set(sent).size).toBe(1);
   expect(new Set(matches.slice(0, 2)).size).toBe(1);
   expect(await owner.get('/reconciliations')).toMatchObject([{ statement_balance: '685.00', book_balance: '685.00' }]);
   await press('audit');
-  await look('audit');
+  await page.getByRole('dialog').getByText('Meezan').waitFor();
   await page.keyboard.press('Escape');
+
+  // In January there was nothing but what the bank has shown.
   await page.locator('[data-tab="report"]').click();
-  await page.locator('#reportContentArea .tile').first().waitFor();
-  await look('report');
+  const report = page.locator('#reportContentArea');
+  await report.locator('[name="from"]').fill('2026-01-01');
+  await report.locator('[name="to"]').fill('2026-01-31');
+  await report.getByRole('button', { name: 'Apply Filter' }).click();
+  await report.getByText('All ledger items in the selected dates are cleared.').waitFor();
+  await report.locator('[data-part="cleared"]').getByText('Cheque 8841').waitFor();
 });

@@ -1,9 +1,10 @@
-import { filterBar, watchFilters } from '../../components/filters.ts';
+import { filterBar } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
+import { focusAgain } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
@@ -51,13 +52,13 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
       if (!isWanted()) return;
       const next = element('div', {});
       drawReport(next, lines, asked, [...new Set(banks.map(({ currency }) => currency))].sort());
-      host.replaceChildren(...next.childNodes);
-      const filters = watchFilters(part<HTMLFormElement>(host, 'form'), () => {
-        const { currency = asked.currency, from, to } = filters();
-        const now = fiscalToday();
-        scope = { currency, from: from || `${now.slice(0, 7)}-01`, to: to || now };
-        void draw();
-      });
+      const { activeElement: focused } = document;
+      const isHere = host.contains(focused);
+      const before = element('div', {});
+      before.append(...host.childNodes);
+      host.append(...next.childNodes);
+      if (focused && isHere) focusAgain(focused, before, host);
+      serveFilters(part<HTMLFormElement>(host, 'form'));
       shown = asked;
     } catch (error) {
       if (!isWanted()) return;
@@ -67,6 +68,22 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
         hint: say(reasonOf(error) || 'Unable to generate report'),
       });
     }
+  }
+
+  /** A day is complete only when the person says so. */
+  function serveFilters(form: HTMLFormElement): void {
+    const ask = () => {
+      const typed = new FormData(form);
+      const [from, to] = [String(typed.get('from')), String(typed.get('to'))];
+      const now = fiscalToday();
+      scope = { currency: String(typed.get('currency')), from: from || `${now.slice(0, 7)}-01`, to: to || now };
+      void draw();
+    };
+    form.addEventListener('submit', (event) => {
+      event.preventDefault();
+      ask();
+    });
+    part(form, 'select').addEventListener('change', ask);
   }
 
   return { draw, shown: () => shown };
@@ -128,9 +145,9 @@ function drawReport(
     </section>`;
   host.innerHTML = html`${safeHtml(
     filterBar(
-      html`<label>${inMarkup('Currency')} <select name="currency">${safeHtml(currencyOptions(currencies, currency))}</select></label>`,
-      html`<label>${inMarkup('From Date')} <input type="date" name="from" value="${from}"></label>`,
-      html`<label>${inMarkup('To Date')} <input type="date" name="to" value="${to}"></label>`,
+      html`<label>${inMarkup('Currency')} <select name="currency" aria-label="Currency">${safeHtml(currencyOptions(currencies, currency))}</select></label>`,
+      html`<label>${inMarkup('From Date')} <input type="date" name="from" aria-label="From Date" value="${from}"></label>`,
+      html`<label>${inMarkup('To Date')} <input type="date" name="to" aria-label="To Date" value="${to}"></label>`,
       html`<button type="submit" class="btn">${inMarkup('Apply Filter')}</button>`,
     ),
   )}
