@@ -67,7 +67,8 @@ export const cashbookPage = definePage(async (page) => {
     },
     about(shown) {
       tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Balances unavailable');
-      tell(part(root, '[data-count]'), ['{count} accounts', { count: shown?.rows.length ?? 0 }]);
+      const count = shown?.rows.length ?? 0;
+      tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
       part(root, '[data-linkable]').innerHTML = shown ? linkableMarkup(shown) : '';
       showSelected(shown?.rows ?? []);
@@ -255,7 +256,7 @@ type Line = { readonly id: string; readonly balance: string } & (RegisterRow | {
 const registerTable = (currency: string) => {
   const money = (amount: string, day?: string) => fmt.amount(amount, currency, day);
   const posted = (cell: (row: RegisterRow) => string | TrustedMarkup) => (line: Line) =>
-    'entry_date' in line ? cell(line) : '';
+    'entry_date' in line ? cell(line) : '—';
   return recordTable<Line>('Account register', [
     { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : '—') },
     { title: 'Reference / memo', cell: textMarkup },

@@ -30,4 +30,10 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   await page.unroute('**/api/dashboard?*');
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('PKR 140.00').first().waitFor();
+
+  await page.getByRole('button', { name: 'Add Bank Account' }).click();
+  await page.getByLabel('Account name').fill('Meezan');
+  await page.getByLabel('Ledger code').fill('1015');
+  await page.getByRole('button', { name: 'Create account' }).click();
+  await page.getByText('GL: 1015').waitFor();
 });

@@ -6,7 +6,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/document-identity.ts';
@@ -137,12 +137,13 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const { id, status } = fieldsOf(answer);
       return id === body.id && (!instruction || status === 'posted');
     },
-    saved: () => ({ notice: instruction ? 'Expense posted' : 'Expense added', after: saved }),
+    saved: () => ({ notice: instruction ? 'Expense posted' : isOffline() ? ON_DEVICE : 'Expense added', after: saved }),
   });
 }
 
 const REOPEN = 'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.';
 const NO_SETTLEMENT = 'Settlement account unavailable. Synchronize the chart of accounts before saving.';
+const ON_DEVICE = 'Expense saved on this device. It is listed here once the connection is back.';
 const OFFLINE = 'Cannot save this expense offline. The id is kept — connect and add again.';
 
 function questionFor({ body, total, credited }: Expense, currency: string): Question {

@@ -24,7 +24,7 @@ export function spendingChart(totals: readonly CategoryTotal[], total: string, c
       stroke-dasharray="${length} ${ROUND - length}" stroke-dashoffset="${-begun}"><title>${say(label)}: ${fmt.money(part, currency)}</title></circle>`;
     begun += length;
     const row = html`<li>${safeHtml(categoryDot(category))}<b>${inMarkup(label)}</b>
-      <span data-no-i18n>${percentOf(minor, whole)}%</span> <span class="num" data-no-i18n>${fmt.money(part, currency)}</span></li>`;
+      <small data-no-i18n>${percentOf(minor, whole)}%</small> <span class="num" data-no-i18n>${fmt.money(part, currency)}</span></li>`;
     return { arc, row };
   });
   return html`<div class="spending">

@@ -4311,6 +4311,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'واپسی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
   'The reviewed invoice is unavailable. Interpret it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
 
+  // Why figures are missing
+  'Session expired': 'سیشن ختم ہو گیا',
+  'Sign in again before loading financial figures.': 'مالی رقوم دیکھنے سے پہلے دوبارہ سائن ان کریں۔',
+  'Report access restricted': 'یہ رپورٹ آپ کے لیے نہیں',
+  'Your role cannot open these financial figures. Ask a business owner for access.':
+    'آپ کا کردار یہ مالی رقوم نہیں دیکھ سکتا۔ کاروبار کے مالک سے اجازت لیں۔',
+  'Invalid report response': 'رپورٹ کا جواب درست نہیں',
+  'The server returned data that cannot be treated as accounting figures.':
+    'سرور سے ایسا جواب آیا جسے حساب کی رقم نہیں مانا جا سکتا۔',
+  'Report unavailable offline': 'رپورٹ انٹرنیٹ کے بغیر دستیاب نہیں',
+  'Reconnect, or open a report that works from the books on this device.':
+    'انٹرنیٹ بحال کریں، یا وہ رپورٹ کھولیں جو اس ڈیوائس کے کھاتوں سے بنتی ہے۔',
+  'Financial figures unavailable': 'مالی رقوم دستیاب نہیں',
+  'The report could not be loaded. No zero balances have been substituted.':
+    'رپورٹ نہیں کھل سکی۔ اس کی جگہ صفر نہیں دکھایا گیا۔',
+
   // Cash and bank accounts
   'No linked accounts yet': 'ابھی کوئی اکاؤنٹ نہیں جوڑا گیا',
   'Balances unavailable': 'بیلنس دستیاب نہیں',
@@ -4455,6 +4471,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the named ledger matching the cash/bank method.': 'کیش یا بینک کے مطابق کھاتہ چنیں۔',
   'Expense posted': 'خرچ درج ہو گیا',
   'Expense added': 'خرچ لکھ لیا گیا',
+  'Expense saved on this device. It is listed here once the connection is back.':
+    'خرچ اس ڈیوائس پر محفوظ ہو گیا۔ انٹرنیٹ بحال ہونے پر یہاں نظر آئے گا۔',
   'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.':
     'کھاتے اور سپلائر تازہ ہونے کے بعد یہ فارم دوبارہ کھولیں۔ لکھی ہوئی تفصیل محفوظ ہے۔',
   'Settlement account unavailable. Synchronize the chart of accounts before saving.':
