@@ -72,7 +72,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await page.locator('.money-account').getByText('Meezan Gulberg').waitFor();
 
   const refused = { status: 403, json: { error: 'Not allowed', code: 'FORBIDDEN' } };
-  await page.route('**/api/bank-accounts/*/register', (route) => route.fulfill(refused));
+  await page.route('**/api/bank-accounts/*/register?*', (route) => route.fulfill(refused));
   await press('Set primary');
   await page.locator('[data-funds]').getByText('Total unavailable').waitFor();
   await page.setViewportSize({ width: 360, height: 740 });
