@@ -3,14 +3,13 @@ import { filterBar, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
-import { type Listed, openRegister, type Register } from '../components/register.ts';
+import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { type Party, type PartyKind, readParties } from '../services/party-contract.ts';
-import { renderReportFailure } from '../services/report-state.ts';
 import { fieldsOf, isIdentityText, isText, refuse } from '../services/values/answer-reading.ts';
 import { archiveModal, formModal } from './parties/party-form.ts';
 import { balanceMeaning, CFG, isPartyKind, readProfile } from './parties/party-kind.ts';
@@ -56,7 +55,7 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
     draw: tables[kind].draw,
     empty: () => ({ icon, title: none, hint: filters().q ? 'Try a different search' : empty }),
     failure(place, error, retry) {
-      renderReportFailure(place, error, retry);
+      unavailable(icon, 'Balances unavailable')(place, error, retry);
       tell(part(root, '.page-sub'), isOffline() ? 'Offline · balances unavailable' : 'Balances unavailable');
     },
     about: (list) =>

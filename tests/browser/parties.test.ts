@@ -1,7 +1,8 @@
 import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
-import { test } from './harness.ts';
+import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
+import { openScreen } from './screen-kit.ts';
 
 const SHOTS = process.env.ZARLEN_SHOTS;
 
@@ -83,4 +84,45 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   await refund.getByRole('button', { name: 'Record refund' }).click();
   await page.locator('[data-balance]').getByText('Settled').waitFor();
   expect(await balances(owner, '1100', '1000')).toEqual(['0', '1000.00']);
+});
+
+test('an instruction changes a customer as it was reviewed, and refunds what is in credit once', async ({ shop }) => {
+  // The terms are reviewed anew: the first ones were empty.
+  shop.expectError(/net::ERR_FAILED|status of 409/);
+  const { owner } = shop;
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha', phone: '0300 1234567' });
+  await owner.post('/payments', { party_id, amount: '80' });
+  const { revision } = await owner.get(`/customers/${party_id}/profile`);
+  const page = await openScreen(shop, '<button>Books</button>');
+  await page.evaluate(() => ZarlenUploader?.restoreFromServer());
+  const reviewOf = async (command_operation: string, request: object) => {
+    const { id } = await owner.post('/ai-entry/commands/reviews', { operation: command_operation, ...request });
+    return { command_review_id: id, command_operation };
+  };
+  const change = { kind: 'customers', id: party_id, name: 'Ayesha', changes: { credit_limit: '500' } };
+  const put = { method: 'PUT', path: `/customers/${party_id}`, body: {} };
+  const draft = { ...change, expected_revision: revision, ...(await reviewOf('party.update', put)) };
+  await page.evaluate((given) => kit.openPartyCommandDraft(given), draft);
+  const form = page.getByRole('dialog', { name: 'Edit Customer' });
+  expect(await form.getByLabel('Credit limit · PKR').inputValue()).toBe('500');
+  await form.getByRole('button', { name: 'Save Changes' }).click();
+  await page.getByText('Credit limit: PKR 500.').waitFor();
+  await page.getByRole('button', { name: 'Update profile' }).click();
+  await form.waitFor({ state: 'detached' });
+  expect(await owner.get('/customers')).toMatchObject([{ phone: '0300 1234567', credit_limit: '500.00' }]);
+  const again = page.evaluate((given) => kit.openPartyCommandDraft(given), draft);
+  await expect(again).rejects.toThrow('The selected party changed after instruction review.');
+
+  const post = { method: 'POST', path: `/customers/${party_id}/refund`, body: {} };
+  const terms = { party_id, currency: 'PKR', amount: '80', payment_method: 'cash', date: businessDay() };
+  const refund = { ...terms, ...(await reviewOf('customer.refund', post)) };
+  await page.evaluate((given) => kit.openCustomerRefundCommandDraft(given), refund);
+  const dialog = page.getByRole('dialog', { name: 'Refund credit' });
+  await dialog.getByLabel('Reason').fill('Paid twice');
+  await cutFirstAnswer(page, '**/api/customers/*/refund');
+  await dialog.getByRole('button', { name: 'Record refund' }).click();
+  await page.getByRole('button', { name: 'Confirm refund' }).click();
+  await dialog.getByRole('button', { name: 'Retry reviewed adjustment' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await balances(owner, '1100', '1000')).toEqual(['0', '0']);
 });

@@ -26,6 +26,8 @@ declare global {
     typeof import('../../public/services/reviews/bank-reversal-review.ts') &
     typeof import('../../public/services/reviews/advance-reversal-review.ts') &
     typeof import('../../public/services/reviews/payment-source-fields.ts') &
+    typeof import('../../public/modules/parties.ts') &
+    typeof import('../../public/modules/parties/party-adjustment.ts') &
     typeof import('../../public/modules/parties/party-payment-review.ts') &
     typeof import('../../public/modules/inventory/opening-stock-review.ts') &
     typeof import('../../public/modules/manufacturing/bom-review.ts') &
@@ -73,6 +75,8 @@ const MODULES = [
   'services/reviews/bank-reversal-review.ts',
   'services/reviews/advance-reversal-review.ts',
   'services/reviews/payment-source-fields.ts',
+  'modules/parties.ts',
+  'modules/parties/party-adjustment.ts',
   'modules/parties/party-payment-review.ts',
   'modules/inventory/opening-stock-review.ts',
   'modules/manufacturing/bom-review.ts',
