@@ -405,6 +405,36 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is a category named {name} already.': '{name} نام کی کیٹیگری پہلے سے ہے۔',
   'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
   'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
+  'Choose the accounts and amount, then review the balanced journal before posting.':
+    'رقم اور کھاتے چنیں، پھر محفوظ کرنے سے پہلے اندراج دیکھ لیں۔',
+  'Cash or bank account': 'نقد یا بینک کھاتہ',
+  'Other account': 'دوسرا کھاتہ',
+  'Review entry': 'اندراج دیکھیں',
+  'Your role cannot create this entry': 'آپ کے عہدے سے یہ اندراج نہیں ہو سکتا',
+  'Exact currency amounts are unavailable on this device': 'اس ڈیوائس پر رقم ٹھیک ٹھیک نہیں پڑھی جا سکتی',
+  'The business currency is unavailable': 'کاروبار کی کرنسی معلوم نہیں',
+  'Enter a positive amount in the business currency’s exact minor units.':
+    'صفر سے بڑی رقم لکھیں، اتنے ہی اعشاریوں کے ساتھ جتنے کرنسی میں ہوتے ہیں۔',
+  'Choose two different accounts.': 'دو الگ کھاتے چنیں۔',
+  'Add the required cash and equity accounts to your chart first': 'پہلے نقد اور سرمائے کے کھاتے بنائیں',
+  'Add the required cash and revenue accounts to your chart first': 'پہلے نقد اور آمدنی کے کھاتے بنائیں',
+  'Add the required cash and asset accounts to your chart first': 'پہلے نقد اور اثاثوں کے کھاتے بنائیں',
+  'Add the required cash and expense accounts to your chart first': 'پہلے نقد اور خرچ کے کھاتے بنائیں',
+  'The internet appears available, but the Zarlen API could not be reached. Check the API address, DNS/HTTPS, proxy, or CORS configuration.':
+    'انٹرنیٹ چل رہا ہے مگر Zarlen کے سرور سے جواب نہیں آیا۔ کچھ دیر بعد دوبارہ کوشش کریں۔',
+  'The server took too long to respond. Your saved offline work is unchanged; retry when the connection is stable.':
+    'سرور نے جواب دینے میں بہت دیر کی۔ آپ کا آف لائن محفوظ کام ویسا ہی ہے؛ کنکشن ٹھیک ہونے پر دوبارہ کوشش کریں۔',
+  'The API returned invalid JSON. No financial result was accepted.':
+    'سرور کا جواب پڑھا نہیں جا سکا۔ کوئی رقم درج نہیں مانی گئی۔',
+  'No offline copy of this view yet. Open it once while online, with the same dates, to keep a copy on this device.':
+    'اس صفحے کی آف لائن کاپی ابھی نہیں۔ کنکشن ہو تو اسے انہی تاریخوں کے ساتھ ایک بار کھولیں، پھر کاپی اس ڈیوائس پر رہے گی۔',
+  'Canonical report currency does not match this business': 'رپورٹ کی کرنسی اس کاروبار کی نہیں',
+  'Report date does not match the selected date': 'رپورٹ چنی ہوئی تاریخ کی نہیں',
+  'Report dates do not match the selected period': 'رپورٹ چنی ہوئی مدت کی نہیں',
+  'Journal date does not match the selected period': 'ایک اندراج چنی ہوئی مدت سے باہر ہے',
+  'Ledger account does not match the selected account': 'لیجر چنے ہوئے کھاتے کا نہیں',
+  'Choose a supported report and valid closing date.': 'رپورٹ اور درست تاریخ چنیں۔',
+  'Selected journal date or currency has changed.': 'اس اندراج کی تاریخ یا کرنسی بدل چکی ہے۔',
   'What an asset is worth at the end cannot exceed its cost.':
     'آخر میں اثاثے کی مالیت اس کی قیمت سے زیادہ نہیں ہو سکتی۔',
   'An asset is in use from its purchase on, not before.': 'اثاثہ خریدنے کے دن سے استعمال میں آتا ہے، اس سے پہلے نہیں۔',
