@@ -10,7 +10,7 @@ import { compareStockQuantities } from '../services/inventory-values.ts';
 import { validators } from '../services/response-validators.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { costOf, offerSuppliers, type ReorderRow, readRow, reorderTable } from './reorder/reorder-row.ts';
-import { ordersOf, sendOrders, settleArrived } from './reorder/send-orders.ts';
+import { ordersOf, sendOrders, settleArrived, unconfirmed } from './reorder/send-orders.ts';
 
 /** Everything that runs out, ready to be ordered where it was bought last. */
 export const reorderPage = definePage(async (page) => {
@@ -84,7 +84,8 @@ export const reorderPage = definePage(async (page) => {
       if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
       const made = await sendOrders(page, orders, suppliers);
       if (made > 0) page.toast([made === 1 ? MADE_ONE : MADE, { count: made }]);
-      await list.reload();
+      // What was only refused is corrected as it stands there.
+      if (made > 0 || unconfirmed().size > 0) await list.reload();
     },
   });
   await list.load();

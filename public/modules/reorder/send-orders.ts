@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
+import { say } from '../../core/phrases.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -8,12 +9,13 @@ import { orderConfirmation } from '../../services/order-preview.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { type ReviewIntent, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import type { ReorderRow } from './reorder-row.ts';
 
 const held = (supplierId: string) => liveSaleReview<ReviewIntent>(window, `reorder:${supplierId}`, signedIn());
 
 /** The suppliers of whose last order nobody knows yet whether it arrived. It outlives the page, as the order does. */
-function unconfirmed(): Set<string> {
+export function unconfirmed(): Set<string> {
   const record = liveSaleReview<Set<string>>(window, 'reorder', signedIn());
   record.intent ??= new Set();
   return record.intent;
@@ -23,10 +25,14 @@ function unconfirmed(): Set<string> {
 export function ordersOf(rows: readonly ReorderRow[]): ReadonlyMap<string, readonly ReorderRow[]> {
   const orders = new Map<string, ReorderRow[]>();
   for (const row of rows) {
-    const { isTicked, qty, supplierId } = row;
+    const { name, isTicked, qty, supplierId } = row;
     if (!isTicked || !supplierId || !isPositiveDecimal(qty)) continue;
     // Refused before anything is sent.
-    saleQuantity(qty);
+    try {
+      saleQuantity(qty);
+    } catch (error) {
+      throw new Error(`${name}: ${say(reasonOf(error))}`);
+    }
     const order = orders.get(supplierId) ?? [];
     orders.set(supplierId, order);
     order.push(row);
