@@ -97,6 +97,20 @@ test('a statement is read as the bank wrote it, and what an earlier one showed d
   });
 });
 
+test('a movement with an id of the bank comes in once, also beside a fee under the same id', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const rows = ['2026-02-03,Rent,-100,T1', '2026-02-03,Rent,-1,T1', '2026-02-03,Rent,-100,T2'];
+  const file = (...lines: string[]) => ['Date,Description,Amount,Transaction ID', ...lines].join('\n');
+  const closing_balance_minor = '79900';
+  const first = terms(bank, { content: file(...rows, '2026-02-03,Rent,-100,T1'), closing_balance_minor });
+  expect(await bringIn(owner, first)).toMatchObject({ line_count: 3, duplicate_lines_collapsed: 1 });
+  for (const content of [file(...rows, ''), file(...rows).replace(/,T\d|,Transaction ID/g, '')]) {
+    const again = terms(bank, { content, closing_balance_minor, dry_run: true });
+    expect(await owner.post('/bank/statements/import', again)).toMatchObject({ error_count: 0, new_line_count: 0 });
+  }
+});
+
 test('each way to write a day is read, and a row that fits none is named', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);

@@ -189,18 +189,23 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
       )
       .map(({ day }) => day),
   );
-  const plainKey = (...parts: readonly unknown[]) => JSON.stringify(parts);
+  const keyOf = (...parts: readonly unknown[]) => JSON.stringify(parts);
   const shown = new Set<string>();
-  const left = new Map<string, number>();
   const alike = new Set<string>();
+  // One export of a bank may have ids, and the next one none.
+  const [unnamed, named] = [new Map<string, number>(), new Map<string, number>()];
   for (const { line_date, amount_minor, description, external_ref, transaction_id } of stored) {
-    alike.add(plainKey(line_date, Number(amount_minor), description));
-    if (transaction_id) shown.add(plainKey(line_date, Number(amount_minor), transaction_id));
-    else {
-      const key = plainKey(line_date, Number(amount_minor), description, external_ref);
-      left.set(key, (left.get(key) ?? 0) + 1);
-    }
+    const look = keyOf(line_date, Number(amount_minor), description);
+    alike.add(look);
+    if (transaction_id) shown.add(keyOf(line_date, Number(amount_minor), transaction_id));
+    const [lines, key] = transaction_id ? [named, look] : [unnamed, look + external_ref];
+    lines.set(key, (lines.get(key) ?? 0) + 1);
   }
+  const isLeft = (lines: Map<string, number>, key: string) => {
+    const count = lines.get(key) ?? 0;
+    if (count > 0) lines.set(key, count - 1);
+    return count > 0;
+  };
 
   const fresh: StatementRow[] = [];
   const doubtful: StatementRow[] = [];
@@ -210,18 +215,17 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
   for (const row of rows) {
     const { date, amount, description, reference, transactionId } = row;
     // A fee may bear the id of its transfer.
-    const known = plainKey(date, amount, transactionId);
+    const known = keyOf(date, amount, transactionId);
     if (transactionId && own.has(known)) continue;
     if (transactionId) own.add(known);
     distinct.push(row);
-    const key = plainKey(date, amount, description, reference);
-    const count = transactionId || seams.has(date) ? 0 : (left.get(key) ?? 0);
-    if (count > 0) left.set(key, count - 1);
-    else if (!(transactionId && shown.has(known))) {
-      fresh.push(row);
-      const isOther = transactionId && shown.size > 0;
-      if (!isOther && alike.has(plainKey(date, amount, description))) doubtful.push(row);
-    }
+    if (transactionId && shown.has(known)) continue;
+    const look = keyOf(date, amount, description);
+    const isStored = isLeft(unnamed, look + reference) || (!transactionId && isLeft(named, look));
+    if (isStored && !seams.has(date)) continue;
+    fresh.push(row);
+    const isOther = transactionId && shown.size > 0;
+    if (!isOther && alike.has(look)) doubtful.push(row);
   }
   return { fresh, doubtful, distinct, repeats: rows.length - fresh.length };
 }
