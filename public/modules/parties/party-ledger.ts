@@ -36,6 +36,8 @@ const SIDES = {
   customers: {
     next: { href: '#/sales/new', text: 'New sale', needs: '/sales' },
     pay: 'Receive payment',
+    /** Needs the right that taking money from a customer does. */
+    paysBy: '/sales/:id/pay',
     documents: 'Sales',
     payments: 'Collections',
     report: 'cstmt',
@@ -49,6 +51,7 @@ const SIDES = {
   suppliers: {
     next: { href: '#/purchases', text: 'Purchases', needs: '/purchases' },
     pay: 'Pay supplier',
+    paysBy: '/payments',
     documents: 'Purchases',
     payments: 'Supplier payments',
     report: 'vstmt',
@@ -348,7 +351,7 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
 const dialled = (phone: string) => phone.replace(/(?!^\+)\D/g, '');
 
 function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_limit: limit }: PartyProfile): string {
-  const { next, pay, documents, payments, messages } = SIDES[kind];
+  const { next, pay, paysBy, documents, payments, messages } = SIDES[kind];
   const currency = summaryCurrency() ?? '';
   const orNone = (text: string | null | undefined, none: Phrase) => (text ? ownText(text) : inMarkup(none));
   const adjustments =
@@ -369,7 +372,7 @@ function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_lim
       ${safeHtml(address && html`<p>${ownText(address)}</p>`)}
       ${safeHtml(limit && html`<p>${inMarkup(['Credit limit: {amount}', { amount: fmt.money(limit, currency) }])}</p>`)}
       <div class="toolbar">
-        ${safeHtml(actionButton('pay', pay, { isMain: true, posts: '/payments' }))}
+        ${safeHtml(actionButton('pay', pay, { isMain: true, posts: paysBy }))}
         <a class="btn" href="${next.href}" data-posts="${next.needs}">${inMarkup(next.text)}</a>
         ${safeHtml(phone && html`<a class="btn" href="tel:${dialled(phone)}">${inMarkup('Call')}</a>`)}
       </div>
@@ -386,7 +389,7 @@ function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_lim
     </section>
     <section class="card"><h2>${inMarkup(documents)}</h2><div data-documents></div></section>
     <section class="card"><h2>${inMarkup(payments)}</h2><div data-payments></div></section>
-    <details class="card" data-adjustments>
+    <details class="card" data-adjustments data-posts="/${kind}/:id/refund">
       <summary>${inMarkup('Account adjustments')}</summary>
       <div class="toolbar">${safeHtml(adjustments)}</div>
     </details>
