@@ -10,7 +10,8 @@ import { onRelease } from '../../shared/release-events.ts';
  *     It has its row in `SHELL_PAGES`: in `draws`, beside the cards that the device book fills by itself.
  *  2. The section makes a `panelRead` and adds a function that calls its `now`; that one stands among the page's `asks`.
  *  3. After whatever may have changed the figures it calls `soon`. The server takes 60 report reads a minute from a person, and
- *     a till sells faster: so each panel asks at most every six seconds, and only while somebody can see it.
+ *     a till sells faster: so each panel asks at most every six seconds, and only while somebody can see it. Once after `now` it
+ *     doesn't wait, if that answer is outdated.
  *  4. `tell` is given what the server said, or why it said nothing: the panel shows either, and never a zero instead.
  */
 export interface PanelRead {
@@ -52,6 +53,10 @@ export function panelRead<Answer>(
   { isShown, owner: ownerNow = businessOwner, ask, tell }: PanelNeeds<Answer>,
 ): PanelRead {
   let flight: { owner: OwnerSnapshot; told: Promise<void> } | undefined;
+  /** For whom and what it was asked last. */
+  let asked: OwnerSnapshot | undefined;
+  /** Somebody has just come, and what they were told may be outdated at once: the page hears of changes only a moment later. */
+  let mayHurry = false;
   let askedAt = Number.NEGATIVE_INFINITY;
   let isAskedAgain = false;
   let stopWaiting: (() => void) | undefined;
@@ -70,6 +75,7 @@ export function panelRead<Answer>(
     isAskedAgain = false;
     askedAt = clock.elapsed();
     const owner = ownerNow();
+    asked = owner;
     const own = { owner, told: Promise.resolve() };
     flight = own;
     own.told = settled(ask).then((outcome) => {
@@ -88,12 +94,24 @@ export function panelRead<Answer>(
       isAskedAgain = true;
       return;
     }
-    stopWaiting ??= timers.after(Math.max(0, askedAt + REPORT_GAP_MS - clock.elapsed()), () => {
+    const isOutdated = mayHurry && asked?.holds() === false;
+    if (isOutdated) {
+      mayHurry = false;
+      stopWaiting?.();
+      stopWaiting = undefined;
+    }
+    const wait = isOutdated ? 0 : Math.max(0, askedAt + REPORT_GAP_MS - clock.elapsed());
+    stopWaiting ??= timers.after(wait, () => {
       stopWaiting = undefined;
       if (isShown()) void read();
     });
   }
 
+  function now(): Promise<void> {
+    mayHurry = true;
+    return flight?.owner.holds() ? flight.told : read();
+  }
+
   onRelease(page, 'identity', forget);
-  return { soon, now: () => (flight?.owner.holds() ? flight.told : read()), forget };
+  return { soon, now, forget };
 }

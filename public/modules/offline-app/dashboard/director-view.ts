@@ -96,8 +96,7 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
 
   const server = panelRead<DirectorSources>(platform, {
     isShown: () => isShown() && shell.ledgerAvailable(),
-    // Another target for large entries asks another question.
-    owner: () => businessOwner(() => [S.cur, state.directorSettings]),
+    owner: () => businessOwner(() => [S.cur]),
     ask: () =>
       askDirectorSources({
         get: async (path) => globalThis.ZarlenUploader?.get(path),
@@ -130,6 +129,8 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
     if (!isWanted && (known === 'loading' || (known === 'ready' && isRecent))) return;
     askedAt = platform.clock.elapsed();
     answer({ state: 'loading' });
+    // Another target may have been set since the last question.
+    server.forget();
     void server.now();
   }
 
