@@ -97,7 +97,8 @@ test('a month goes to the board: page by page on the screen, then as one paper, 
     await next.press('Enter');
     await pack.getByText(said).first().waitFor();
   }
-  await pack.getByText('1,250.50').first().waitFor();
+  // She owes it from before the first invoice.
+  await pack.locator('tr', { hasText: 'Ayesha' }).getByText('1,250.50').waitFor();
   await next.press('Enter');
   await next.press('Enter');
 

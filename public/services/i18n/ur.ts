@@ -7087,6 +7087,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Largest expenses': 'سب سے بڑے خرچے',
   At: 'بتاریخ',
   'As of {date}': 'بتاریخ {date}',
+  'Opening balances and other entries': 'پرانے بقایا اور دوسرے اندراج',
   'Other assets': 'دوسرے اثاثے',
   'Owed by us': 'ہمارے ذمے',
   'Other liabilities': 'دوسری ذمہ داریاں',

@@ -1,8 +1,13 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
-import { say } from '../../core/phrases.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import type { AccountHead } from '../../shared/shell-records.ts';
 
 const STANDARD = new Map(DEFAULT_CHART.map(({ code, name }) => [code, name]));
 
 /** An account's name for the screen: what every book starts with is translated, what the business named itself isn't. */
 export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (STANDARD.get(c) === n ? say(n) : n);
+
+/** The same for markup, where it follows the person when the language is switched. */
+export const accountNameMarkup = (code: string, name: string): TrustedMarkup =>
+  STANDARD.get(code) === name ? inMarkup(name) : ownText(name);

@@ -22,6 +22,8 @@ export interface BoardPackWords extends Speech {
   /** The last day of the month. */
   readonly date: string;
   readonly currency: string;
+  /** A calendar day as the language writes it. */
+  day(day: string): string;
   /** Minor units as exact decimal text. */
   amount(minor: bigint): string;
 }
@@ -94,7 +96,7 @@ export function boardPackPapers(content: BoardPackContent, words: BoardPackWords
 }
 
 function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackContent, words: BoardPackWords): Section[] {
-  const { say, amount, month, monthBefore } = words;
+  const { say, amount, month, monthBefore, day, date } = words;
   const { summary, cash, pl, previous, bs, checks } = pack;
   const ownLines = note.split('\n').filter((line) => line.trim() !== '');
   const balance = (lines: (typeof BALANCE_LINES)['assets' | 'claims']) =>
@@ -129,7 +131,7 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
     },
     {
       ...TWO,
-      columns: ['Line', 'Amount'],
+      columns: ['Line', say(['As of {date}', { date: day(date) }])],
       rows: [
         ...balance(BALANCE_LINES.assets),
         [say('Total assets'), amount(bs.totalAssets)],
@@ -150,10 +152,14 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
   ];
 }
 
-function partySection(report: Settled<CollectionReport> | undefined, total: string, { say }: BoardPackWords): Section {
+function partySection(
+  report: Settled<CollectionReport> | undefined,
+  total: string,
+  { say, day }: BoardPackWords,
+): Section {
   const frame = { ...THREE, columns: ['Name', 'Overdue', 'Balance'] };
   if (!report?.ok) return { ...frame, rows: [], notes: say(report ? 'Unavailable' : 'Needs a connection') };
-  const { rows, as_of: date, ...dues } = report.value;
+  const { rows, as_of: asOf, ...dues } = report.value;
   return {
     ...frame,
     rows: [
@@ -161,6 +167,6 @@ function partySection(report: Settled<CollectionReport> | undefined, total: stri
       [say(total), dues.overdue, dues.total],
     ],
     strong: [rows.length],
-    notes: say(['As of {date}', { date }]),
+    notes: say(['As of {date}', { date: day(asOf) }]),
   };
 }

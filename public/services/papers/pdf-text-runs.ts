@@ -10,6 +10,10 @@ const LETTER = /\p{L}/u;
 /** Between two digits, part of the number: 2.5, 0300-1234567, 31/12/2026 and ۲٫۵ keep their order in Urdu. */
 const INSIDE_NUMBER = /[.,:/+\-\u066b\u066c]/;
 
+/** Before a number that nothing stands against: what is below zero. */
+const SIGN = /[+\-\u2212]/;
+const FREE = /^[\s([{]?$/;
+
 /** Next to a digit, part of the number too: 10%, $5 and #123 keep their sign on its side. */
 const BESIDE_NUMBER = /[#%$¢£¥°±\u066a\u2030\u20a0-\u20cf]/;
 
@@ -55,6 +59,7 @@ function resolveClasses(points: readonly string[], paragraph: 'R' | 'L'): string
   const isInNumber = (at: number) => {
     const [before, after] = [isDigit(at - 1), isDigit(at + 1)];
     const sign = points[at] ?? '';
+    if (after && SIGN.test(sign) && FREE.test(points[at - 1] ?? '')) return true;
     return (before && after && INSIDE_NUMBER.test(sign)) || ((before || after) && BESIDE_NUMBER.test(sign));
   };
   const classes = points

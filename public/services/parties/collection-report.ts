@@ -1,6 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { pageMoney } from '../../shared/money.ts';
+import type { Party } from '../../shared/shell-records.ts';
 import { writtenDay } from '../financial-summary.ts';
 import { type Fields, isIdentityText, isPresent, isText, must, readRows, refuse } from '../values/answer-reading.ts';
 import { readPartyBalances } from './party-balance-contract.ts';
@@ -29,6 +30,32 @@ export interface DueParty extends Dues {
   /** Null where no open document has a due date. */
   readonly oldest_due_date: string | null;
   readonly newest_due_date: string | null;
+}
+
+/** A party with all that it owes, whether an open document explains it or not. */
+export interface OwingParty extends DueParty {
+  readonly balance: string;
+}
+
+/**
+ * Everybody of the report, so that their balances come to its total. Who owes only what was brought forward has no open
+ * document, and must pay all the same; `known` are the parties on this device.
+ */
+export function everyBalance(
+  { rows, balances, currency }: CollectionReport,
+  known: readonly Pick<Party, 'uid' | 'n'>[],
+): OwingParty[] {
+  const names = new Map(known.map(({ uid, n }) => [uid, n]));
+  const late = new Set(rows.map(({ id }) => id));
+  const none = pageMoney().format(0n, currency);
+  const dues = { total: none, overdue: none, due_today: none, upcoming: none, no_due_date: none };
+  const others = Object.entries(balances).filter(([id]) => !late.has(id));
+  return [
+    ...rows.map((row) => ({ ...row, balance: balances[row.id] ?? row.total })),
+    ...others.map(([id, balance]) => {
+      return { id, name: names.get(id) ?? null, balance, ...dues, oldest_due_date: null, newest_due_date: null };
+    }),
+  ];
 }
 
 /** Reads the server's report as a whole, or refuses it with one sentence: its totals must come to the last paisa. */

@@ -1,7 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import type { CollectionReport, DueParty } from '../../../services/parties/collection-report.ts';
+import { type CollectionReport, everyBalance, type OwingParty } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { DueFilter } from '../../../shared/daily-state.ts';
 import type { Shell } from '../context.ts';
@@ -80,10 +80,9 @@ const SUPPLIERS = {
 type Side = typeof CUSTOMERS | typeof SUPPLIERS;
 
 /** Somebody in the list, with the whole balance: the same figure as on every other page. */
-type Due = DueParty & { readonly balance: string };
 
 export function installDueLists(shell: Shell): DueListFunctions {
-  const { $, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
+  const { $, D, DAILY_STATE: STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
   const reports = new Map<Side, CollectionReport>();
 
   function renderSide(side: Side): void {
@@ -139,14 +138,12 @@ export function installDueLists(shell: Shell): DueListFunctions {
   const settingsOf = ({ filter, sort }: Side) => ({ filter: STATE[filter[1]], sort: STATE[sort[1]] });
 
   /** Those of the filter, in the order that was chosen. */
-  function rowsOf(side: Side, report: CollectionReport): Due[] {
+  function rowsOf(side: Side, report: CollectionReport): OwingParty[] {
     const { filter, sort } = settingsOf(side);
-    const rows = [...report.rows.map((row) => ({ ...row, balance: report.balances[row.id] ?? row.total }))];
-    // Who owes only what was brought forward has no open document, and must pay all the same.
-    if (filter === 'all') rows.push(...withoutDocuments(side, report));
+    const rows = everyBalance(report, side.isSupplier ? D.suppliers : D.customers);
     const due = new Map(rows.map((row) => [row, shell.dailySortMinor(filter === 'all' ? row.balance : row[filter])]));
     const shown = rows.filter((row) => (due.get(row) ?? 0n) > 0n);
-    const byName = (one: Due, other: Due) => names.compare(one.name ?? '', other.name ?? '');
+    const byName = (one: OwingParty, other: OwingParty) => names.compare(one.name ?? '', other.name ?? '');
     if (sort === 'oldest' || sort === 'newest') {
       const day = `${sort}_due_date` as const;
       return shown.sort((one, other) => compareDays(one[day], other[day], sort === 'newest') || byName(one, other));
@@ -155,19 +152,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
     return shown.sort((one, other) => Number((due.get(other) ?? 0n) - (due.get(one) ?? 0n)));
   }
 
-  function withoutDocuments({ isSupplier }: Side, { balances, rows }: CollectionReport): Due[] {
-    const known = new Set(rows.map(({ id }) => id));
-    const none = shell.majorOf(0n);
-    const dues = { total: none, overdue: none, due_today: none, upcoming: none, no_due_date: none };
-    return shell.dailyParties(isSupplier).flatMap(({ party: { uid = '', n: name } }) => {
-      const balance = balances[uid];
-      return balance === undefined || known.has(uid)
-        ? []
-        : { id: uid, name, balance, ...dues, oldest_due_date: null, newest_due_date: null };
-    });
-  }
-
-  function rowMarkup(side: Side, row: Due, key: string | undefined): string {
+  function rowMarkup(side: Side, row: OwingParty, key: string | undefined): string {
     const { id, oldest_due_date: first } = row;
     const name = row.name ?? say(side.isSupplier ? 'Supplier' : 'Customer');
     const mayRemind = !side.isSupplier && key && shell.dailySortMinor(row.balance) > 0n && 'bulk-reminders' in ACTIONS;

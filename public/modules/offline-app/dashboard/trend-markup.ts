@@ -3,6 +3,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
+import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import type { TrendFigures } from './trends.ts';
 
@@ -82,15 +83,15 @@ export function cashMarkup({ range, days, opening, closing, incoming, outgoing }
 export function expenseMarkup(report: LocalFinancialReport, words: TrendWords): string {
   const spent = report.rows
     .filter(({ type }) => type.toLowerCase() === 'expense')
-    .map(({ name, periodNetDebitMinor }) => ({ name, minor: whole(periodNetDebitMinor) }))
+    .map(({ code, name, periodNetDebitMinor }) => ({ code, name, minor: whole(periodNetDebitMinor) }))
     .filter(({ minor }) => minor !== 0n)
     .sort((one, other) => Number(other.minor > one.minor) - Number(other.minor < one.minor));
   const total = sum(spent.map(({ minor }) => minor));
   const hasCredit = spent.some(({ minor }) => minor < 0n);
-  const rows = spent.map(({ name, minor }) => {
+  const rows = spent.map(({ code, name, minor }) => {
     const share = widthOf(minor, total).toFixed(1);
     return html`<div class="trend-row trend-row--named">
-      <span>${ownText(name)} ${safeHtml(hasCredit ? '' : html`<small class="num" dir="ltr">${share}%</small>`)}</span>
+      <span>${accountNameMarkup(code, name)} ${safeHtml(hasCredit ? '' : html`<small class="num" dir="ltr">${share}%</small>`)}</span>
       ${amount(minor, words)}${safeHtml(hasCredit ? '' : bar(minor, total))}</div>`;
   });
   const credit = 'Net credits are shown as negative amounts; percentage shares are unavailable.';

@@ -1,5 +1,6 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import {
   BALANCE_LINES,
   BALANCED,
@@ -25,6 +26,7 @@ export interface BoardPackWording {
 }
 
 const LARGEST = 5;
+const UNDOCUMENTED = 'Opening balances and other entries';
 
 /** One of the seven pages; only one is in sight. */
 export function pageMarkup(at: number, isShown: boolean, state: BoardPackState, wording: BoardPackWording): string {
@@ -81,11 +83,12 @@ const FIGURES: readonly Page[] = [
     const movement = `${summary.cashMovement >= 0n ? '+' : ''}${money(summary.cashMovement)}`;
     const card = (label: string, minor: bigint, change = '') =>
       html`<div class="kpi"><div class="kpi-l">${inMarkup(label)}</div><div class="kpi-v" data-no-i18n>${money(minor)}</div>
-        <div class="kpi-d" dir="ltr">${change}</div></div>`;
+        <div class="kpi-d"><bdi dir="ltr">${change.trim()}</bdi></div></div>`;
     const bold = (text: string) => safeHtml(html`<b dir="ltr" data-no-i18n>${text}</b>`);
+    const beside = (text: string) => safeHtml(text && html` <bdi dir="ltr">${text.trim()}</bdi>`);
     return html`<div class="card"><h3>${month}</h3>
-        <p>${inMarkup('Net profit')} ${bold(money(summary.net))}<bdi>${changeText(summary.netChange)}</bdi>.
-          ${inMarkup('Cash and bank')} ${bold(money(summary.cash))} <bdi>(${movement})</bdi>.</p></div>
+        <p>${inMarkup('Net profit')} ${bold(money(summary.net))}${beside(changeText(summary.netChange))}.
+          ${inMarkup('Cash and bank')} ${bold(money(summary.cash))}${beside(` (${movement})`)}.</p></div>
       <div class="bp-figs">${safeHtml(
         [
           card('Sales', summary.sales, changeText(summary.salesChange)),
@@ -127,7 +130,9 @@ const FIGURES: readonly Page[] = [
       : table(
           phrase('Largest expenses'),
           [],
-          pl.expenses.slice(0, LARGEST).map((expense) => row(ownText(expense.name), [money(expense.amount)])),
+          pl.expenses
+            .slice(0, LARGEST)
+            .map(({ code, name, amount }) => row(accountNameMarkup(code, name), [money(amount)])),
         )),
 
   ({ bs }, { money, day, lastDay }) =>
@@ -186,6 +191,7 @@ function partyPage(
         row('Due today', [figure(dues.due_today)]),
         row('Upcoming', [figure(dues.upcoming)]),
         row('No due date', [figure(dues.no_due_date)]),
+        ...(size(dues.unclassified) === 0n ? [] : [row(UNDOCUMENTED, [figure(dues.unclassified)])]),
       ],
     ) +
     (rows.length === 0

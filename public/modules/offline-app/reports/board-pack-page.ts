@@ -4,7 +4,11 @@ import type { Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { BP_PAGES } from '../../../services/papers/board-pack-paper.ts';
-import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
+import {
+  type CollectionReport,
+  everyBalance,
+  readCollectionReport,
+} from '../../../services/parties/collection-report.ts';
 import { type BoardPack, boardPack } from '../../../services/reports/board-pack.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
@@ -109,10 +113,9 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     isShown: () => isShown() && shell.ledgerAvailable(),
     owner: () => businessOwner(() => [S.cur]),
     async ask() {
-      const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
       const [customers, suppliers] = await Promise.all([
-        settled(async () => readCollectionReport(await get('/reports/collections'), S.cur, false)),
-        settled(async () => readCollectionReport(await get('/reports/supplier-collections'), S.cur, true)),
+        settled(() => readParties('/reports/collections', false)),
+        settled(() => readParties('/reports/supplier-collections', true)),
       ]);
       return { customers, suppliers };
     },
@@ -122,6 +125,14 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
       draw();
     },
   });
+
+  /** Each with its whole balance: the board sees rows that come to their total. */
+  async function readParties(path: string, isSupplier: boolean): Promise<CollectionReport> {
+    const report = readCollectionReport(await globalThis.ZarlenUploader?.get(path), S.cur, isSupplier);
+    const parties = everyBalance(report, isSupplier ? D.suppliers : D.customers);
+    const rows = parties.filter(({ balance }) => shell.dailySortMinor(balance) !== 0n);
+    return { ...report, rows: rows.map(({ balance, ...party }) => ({ ...party, total: balance })) };
+  }
 
   /** What the figures say by themselves. */
   function remarks(): Phrase[] {
