@@ -124,6 +124,7 @@ import { installJournalPage } from './offline-app/registers/journal-page.ts';
 import { installReversals } from './offline-app/registers/reversals.ts';
 import { installAssetPage } from './offline-app/reports/asset-page.ts';
 import { installBoardPackPage } from './offline-app/reports/board-pack-page.ts';
+import { installPayrollPage } from './offline-app/reports/payroll-page.ts';
 import { installReportHub } from './offline-app/reports/report-hub.ts';
 import { installReportNeeds } from './offline-app/reports/report-needs.ts';
 import { installReportScreen } from './offline-app/reports/report-screen.ts';
@@ -235,6 +236,7 @@ const SECTIONS: readonly Section[] = [
   installBoardPackPage,
   installStockRegisters,
   installAssetPage,
+  installPayrollPage,
   installEntryForms,
   installEntryDraft,
   installWayBack,

@@ -50,6 +50,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/reports': async () => (await import('./reports.ts')).reportsPage,
   '/statement-notes': async () => (await import('./statementNotes.ts')).statementNotesPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
+  '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 
 export const hasPage = (path: string): boolean => Object.hasOwn(PAGES, path);

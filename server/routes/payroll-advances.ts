@@ -3,7 +3,13 @@ import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
-import { listAdvances, postAdvance, readEmployeeAdvance, reverseAdvance } from '../ledger/money/employee-advances.ts';
+import {
+  listAdvances,
+  postAdvance,
+  readEmployeeAdvance,
+  reverseAdvance,
+  writeOffAdvance,
+} from '../ledger/money/employee-advances.ts';
 import { moneySource } from '../ledger/money/money-source.ts';
 import { needReversalDay } from '../ledger/reversals.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -41,6 +47,8 @@ const advance = record({
 
 const reversal = record({ id: optional(id), reason: optional(text(500)), expected_reversal_date: optional(day) });
 
+const writeOff = record({ id: optional(id), reason: text(500, { min: 1 }), write_off_date: optional(day) });
+
 export default defineRoutes(
   get('/payroll/advances', listAdvances),
 
@@ -68,6 +76,19 @@ export default defineRoutes(
     const reversed = reverseAdvance(call, call.params.id, { reversalId, memo });
     if (!reversed.replayed) trail(call, 'reverse', reversed);
     return reversed;
+  }),
+
+  post('/payroll/advances/:id/write-off', { body: writeOff }, (call) => {
+    const { id: entryId = uuidv7(), reason, write_off_date: date = call.today } = call.body;
+    if (!askedBefore(call, entryId, { ...call.body, advance: call.params.id })) {
+      confirmDate(call, date);
+      writeOffAdvance(call, call.params.id, { id: entryId, date, reason });
+      trail(call, 'post', { id: call.params.id, employee_name: reason });
+    }
+    const posted = call.book.get('SELECT SUM(debit_minor) AS total FROM journal_lines WHERE journal_entry_id = ?', [
+      entryId,
+    ]);
+    return { id: call.params.id, journal_entry_id: entryId, written_off_minor: String(posted?.total) };
   }),
 );
 

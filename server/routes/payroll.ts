@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
@@ -23,6 +24,7 @@ import {
   listBatches,
   moveBatch,
   payRun,
+  remitTax,
   reversePayment,
 } from '../ledger/payroll/salary-payments.ts';
 import { reviewSchedules, saveSchedule, schedule, withholdingMigration } from '../ledger/payroll/withholding.ts';
@@ -41,6 +43,13 @@ const calculation = record({ period_id: optional(id), period_window: optional(pe
 const payment = record({
   id: optional(id),
   amount_minor: digits({ min: 1 }),
+  payment_date: day,
+  from_account: oneOf('cash', 'bank'),
+});
+
+const remittance = record({
+  id: optional(id),
+  employee_tax_minor: digits({ min: 1 }),
   payment_date: day,
   from_account: oneOf('cash', 'bank'),
 });
@@ -113,6 +122,16 @@ export default defineRoutes(
     id: call.params.id,
     reversal_entry_id: reversePayment(call, call.params.id, { reason: call.body.reason, reversalId: call.body.id }),
   })),
+
+  post('/payroll/tax-remittances', { body: remittance }, (call) => {
+    const { id: entryId = uuidv7(), employee_tax_minor, payment_date: date, from_account } = call.body;
+    if (!askedBefore(call, entryId, call.body)) {
+      confirmDate(call, date);
+      remitTax(call, { id: entryId, date, amountMinor: employee_tax_minor, source: { payment_method: from_account } });
+      recordChange(call, { entity: 'payroll_tax', id: entryId, action: 'post', reference: date });
+    }
+    return { journal_entry_id: entryId, employee_tax_minor: String(employee_tax_minor), employer_tax_minor: '0' };
+  }),
 
   get('/payroll/payment-batches', listBatches),
   post('/payroll/runs/:id/payment-batch', { body: batch }, (call) => {

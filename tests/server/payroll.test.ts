@@ -148,6 +148,12 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
   expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
   expect(await balances(owner, '2140', '1010')).toEqual(['0', '-300000.00']);
 
+  const remit = (employee_tax_minor: string) => {
+    const terms = { id: randomUUID(), employee_tax_minor, payment_date: '2026-03-31', from_account: 'bank' };
+    return proved(owner, '/payroll/tax-remittances', terms);
+  };
+  await expect(remit('1016501')).rejects.toMatchObject({ code: 'TAX_NOT_HELD' });
+
   // One payment never reached anybody; then the whole run was wrong.
   const { payments } = await owner.get(path);
   await proved(owner, `/payroll/settlements/${payments[1].id}/reverse`, { reason: 'The bank sent it back' });
@@ -218,4 +224,28 @@ test('nobody is paid by guesswork: pay and tax of the day must be known', async 
   expect(await calculate(owner)).toMatchObject({ tax_withheld_minor: '400000' });
   const april = { period_start: '2026-04-01', period_end: '2026-04-30', payment_date: '2026-04-30' };
   expect(await calculate(owner, april)).toMatchObject({ tax_withheld_minor: '800000' });
+});
+
+test('withheld tax is passed on, and what an employee will never pay back is written off', async ({ server }) => {
+  const owner = await server.signUp();
+  await openPayroll(owner, [['0', 1000, '0']]);
+  const imran = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
+  const lent = {
+    amount_minor: '500000',
+    installment_minor: '100000',
+    advance_date: '2026-02-01',
+    from_account: 'cash',
+  };
+  const advance = await owner.post('/payroll/advances', { id: randomUUID(), employee_id: imran, ...lent });
+  const february = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-02-28' };
+  const { id } = await calculate(owner, february);
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${id}/${step}`, {});
+
+  const paid = { id: randomUUID(), employee_tax_minor: '300000', payment_date: '2026-03-05', from_account: 'bank' };
+  await proved(owner, '/payroll/tax-remittances', paid);
+  const path = `/payroll/advances/${advance.id}/write-off`;
+  expect(await proved(owner, path, { id: randomUUID(), reason: 'Left without notice' })).toMatchObject({
+    written_off_minor: '400000',
+  });
+  expect(await balances(owner, '2110', '1010', '1150', '6500')).toEqual(['0', '-3000.00', '0', '4000.00']);
 });

@@ -9,10 +9,6 @@ export interface PromisedFunctions {
   // Entry forms
   /** Loads the review of typed and spoken instructions on first use. */
   loadCommandReview(): Promise<CommandReview>;
-
-  // Reports, registers, dashboard
-  renderPayroll(): void;
-  checkPayrollGate(): void;
 }
 
 declare module './context.ts' {

@@ -23,6 +23,7 @@ export interface NewAdvance {
 }
 
 const RECEIVABLE = '1150';
+const BAD_DEBTS = '6500';
 
 export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
   const { advanceNo, employeeId, date, amountMinor, installmentMinor, cashAccountId } = advance;
@@ -66,6 +67,37 @@ export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo 
   const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo });
   call.book.run("UPDATE server_employee_advances SET status = 'void', outstanding_minor = 0 WHERE id = ?", [id]);
   return { id, reversal_entry_id: reversal.id, replayed: reversal.replayed, employee_name: String(employee_name) };
+}
+
+/** Gives up what an employee still owes. The entry has the id that the screen gave the request. */
+export function writeOffAdvance(
+  call: LedgerCall,
+  advanceId: string,
+  { id, date, reason }: { id: string; date: string; reason: string },
+) {
+  const advance = findAdvance(call, 'id', advanceId);
+  const amount = Number(advance.outstanding_minor);
+  if (advance.status !== 'open' || amount === 0) {
+    refuse(409, 'ADVANCE_SETTLED', 'Nothing of this advance is outstanding any more.');
+  }
+  if (date < String(advance.advance_date)) {
+    refuse(422, 'WRITE_OFF_DATE', 'An advance cannot be written off before it was paid.');
+  }
+  postJournalEntry(call, {
+    id,
+    date,
+    reference: nextNumber(call, 'ADV'),
+    memo: reason,
+    source: { type: 'employee_advance_write_off', id: advanceId },
+    lines: [
+      { account: BAD_DEBTS, debit: amount },
+      { account: RECEIVABLE, credit: amount },
+    ],
+  });
+  call.book.run("UPDATE server_employee_advances SET status = 'written_off', outstanding_minor = 0 WHERE id = ?", [
+    advanceId,
+  ]);
+  return amount;
 }
 
 /** The latest first. */

@@ -3,9 +3,10 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneySource, type SourceChoice } from '../money/money-source.ts';
+import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import { laterOf } from './pay.ts';
 import { findRun, NET_PAY, setStatus, trail } from './runs.ts';
@@ -116,6 +117,40 @@ export function addBatch(call: Call, runId: string, { date, accountId, reference
   trail(call, runId, 'create');
   return readBatch(call, id);
 }
+
+export interface Remittance {
+  /** The entry's. */
+  readonly id: string;
+  readonly date: string;
+  readonly amountMinor: number;
+  readonly source: SourceChoice;
+}
+
+/** Passes withheld tax on to the tax office, up to what was withheld until that day. */
+export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Remittance): void {
+  const held = call.book.get(
+    `SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS held FROM journal_lines l
+     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final' WHERE l.account_id = ?`,
+    [accountByCode(call, EMPLOYEE_TAX)],
+  );
+  if (amountMinor > Number(held?.held)) {
+    refuse(409, 'TAX_NOT_HELD', 'This is more than was withheld from wages and not passed on yet.');
+  }
+  const account = moneySource(call, source);
+  postJournalEntry(call, {
+    id,
+    date,
+    reference: nextNumber(call, 'TAX'),
+    memo: 'Tax withheld from wages, passed on',
+    source: { type: 'payroll_tax', id },
+    lines: [
+      { account: EMPLOYEE_TAX, debit: amountMinor },
+      { account: account.id, credit: amountMinor },
+    ],
+  });
+}
+
+const EMPLOYEE_TAX = '2110';
 
 /** Where each step leads, and from where. A bank may refuse a batch that it was sent. */
 const STEPS = {

@@ -1,0 +1,224 @@
+import { writeRows } from '../../../core/long-list.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
+import { writeList } from '../../../core/write-list.ts';
+import { postSalaryRun, type SalaryRunOutcome, type Wages } from '../../../services/payroll/salary-run.ts';
+import { type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
+import { amountsIn } from '../../../services/reports/report.ts';
+import type { ReportRow } from '../../../shared/drawn-report.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
+import type { AttendanceDay, Employee } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** Who is employed for what pay, and who worked when: both as this device knows them. Wages are posted by the server. */
+export interface PayrollPageFunctions {
+  renderPayroll(): void;
+  /** Offers to switch payroll on, where the business has it off. */
+  checkPayrollGate(): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PayrollPageFunctions {}
+}
+
+const COLUMNS = 7;
+const DAYS_SHOWN = 60;
+
+const SAID: Readonly<Record<SalaryRunOutcome, Phrase | undefined>> = {
+  posted: 'Salary run posted to the journal.',
+  'already posted': "This month's salary run is already posted to the journal.",
+  'no ledger accounts': 'Set up Payroll ledger accounts in Settings before posting a salary run.',
+  declined: undefined,
+};
+
+export function installPayrollPage(shell: Shell): PayrollPageFunctions {
+  const { $, D, S } = shell;
+  const post = $<HTMLButtonElement>('#btnPostSalary');
+  const enable = $<HTMLButtonElement>('#payGateBtn');
+  /** Each that was added here stands out once. */
+  const seen = new WeakSet<Employee | AttendanceDay>();
+
+  post?.addEventListener('click', () => void postWages(post));
+  enable?.addEventListener('click', () => void switchOn(enable));
+
+  const server = () => {
+    const uploader = globalThis.ZarlenUploader;
+    return S.online && uploader?.isAuthenticated() ? uploader : undefined;
+  };
+  const isShown = () => shell.shownPage() === 'payroll';
+
+  function markOf(record: Employee | AttendanceDay): string {
+    const isNew = record.fresh && !seen.has(record) && isShown();
+    if (isNew) seen.add(record);
+    return isNew ? 'new' : '';
+  }
+
+  async function postWages(button: HTMLButtonElement): Promise<void> {
+    if (button.disabled) return;
+    const uploader = server();
+    if (!uploader) {
+      shell.toast('Connect to post payroll to the ledger');
+      return;
+    }
+    const isCurrent = shell.captureWriteView();
+    button.disabled = true;
+    tell(button, 'Posting…');
+    try {
+      const outcome = await postSalaryRun({
+        get: (path) => uploader.get(path),
+        post: shell.postCanonical,
+        today: shell.isoToday(),
+        isCurrent,
+        confirm: askToPost,
+      });
+      const said = SAID[outcome];
+      if (said && isCurrent()) shell.toast(said);
+    } catch (error) {
+      if (isCurrent()) shell.toast(reasonOf(error, 'Could not post the salary run.'));
+    } finally {
+      button.disabled = false;
+      tell(button, 'Post salary run to journal');
+    }
+  }
+
+  function askToPost({ month, employees, gross, net }: Wages): Promise<boolean> {
+    const { plain } = amountsIn(S.cur);
+    return confirm({
+      title: 'Post this salary run?',
+      message: [
+        'Month {month}, employees: {count}, gross {currency} {gross}, net {net}. Wages are accrued; nobody is paid by this.',
+        { month: month.slice(0, 7), count: employees, currency: S.cur, gross: plain(gross), net: plain(net) },
+      ],
+      confirmText: 'Post salary run',
+      danger: false,
+    });
+  }
+
+  function showGate(isOff: boolean): void {
+    $('#payGate')?.classList.toggle('hide', !isOff);
+    if (!isOff || !enable) return;
+    enable.disabled = false;
+    tell(enable, 'Enable Payroll');
+  }
+
+  async function askForGate(): Promise<void> {
+    const uploader = server();
+    if (!uploader || !isShown()) return showGate(false);
+    if (!shell.moduleIsEnabled('payroll')) return showGate(true);
+    const isCurrent = shell.captureWriteView();
+    let isOff = false;
+    try {
+      const settings = await uploader.get('/payroll/settings');
+      isOff = !(settings instanceof Object && 'enabled' in settings && settings.enabled === true);
+    } catch (error) {
+      isOff = codeOf(error) === 'MODULE_NOT_ENABLED';
+    }
+    if (isCurrent()) showGate(isOff);
+  }
+
+  async function switchOn(button: HTMLButtonElement): Promise<void> {
+    const isCurrent = shell.captureWriteView();
+    button.disabled = true;
+    tell(button, 'Enabling…');
+    try {
+      // The switch itself belongs to the module.
+      await shell.postCanonical('/modules/enable', { modules: ['payroll'] });
+      await shell.postCanonical('/payroll/enable', {});
+      await shell.refreshMerchantModules();
+      if (!isCurrent()) return;
+      shell.toast('Payroll enabled');
+      await askForGate();
+    } catch (error) {
+      if (isCurrent()) shell.toast(reasonOf(error, 'Could not enable payroll'));
+    } finally {
+      button.disabled = false;
+      tell(button, 'Enable Payroll');
+    }
+  }
+
+  function employeeMarkup({ c: [code, name, role, ...amounts] }: ReportRow, employee: Employee): string {
+    const figures = amounts.map((amount) => html`<td class="num" data-no-i18n>${amount}</td>`);
+    return html`<tr class="${markOf(employee)}"><td class="muted" data-no-i18n>${code}</td>
+      <td><b>${ownText(String(name))}</b></td><td class="muted">${ownText(String(role))}</td>
+      ${safeHtml(figures.join(''))}</tr>`;
+  }
+
+  function totalMarkup({ c: [, label, , ...amounts] }: ReportRow): string {
+    const figures = amounts.map((amount) => html`<td class="num" data-no-i18n>${amount}</td>`);
+    return html`<tr class="total"><td colspan="3">${label}</td>${safeHtml(figures.join(''))}</tr>`;
+  }
+
+  function drawRegister(): void {
+    const body = $('#prTable tbody');
+    const figures: Record<string, (pay: PayTotal) => bigint> = {
+      prGross: ({ basic, allowances }) => basic + allowances,
+      prDed: ({ deductions }) => deductions,
+      prNet: ({ basic, allowances, deductions }) => basic + allowances - deductions,
+    };
+    const write = (text: (figure: (pay: PayTotal) => bigint) => string) => {
+      for (const [id, figure] of Object.entries(figures)) {
+        const place = $(`#${id}`);
+        if (place) place.textContent = text(figure);
+      }
+    };
+    try {
+      const rows = paySettings(D.employees, S.cur);
+      const totals = payTotals(D.employees, S.cur);
+      const isHome = totals.every(({ currency }) => currency === S.cur);
+      write((figure) =>
+        totals
+          .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
+          .join(' · '),
+      );
+      writeRows(
+        body,
+        rows.map((row, at) => ({ row, employee: D.employees[at] })),
+        ({ row, employee }) => (employee ? employeeMarkup(row, employee) : totalMarkup(row)),
+        { textOf: ({ row }) => row.c.join(' ') },
+      );
+    } catch (error) {
+      writeRows(body, [shell.noRows(COLUMNS, say(reasonOf(error, 'Unavailable')))], String);
+      write(() => say('Unavailable'));
+    }
+  }
+
+  function drawAttendance(): void {
+    const days = [...(D.attendance ?? [])]
+      .sort(({ d: one = '' }, { d: other = '' }) => (one < other ? 1 : one > other ? -1 : 0))
+      .slice(0, DAYS_SHOWN);
+    const hours = (minutes: number) => (minutes / 60).toFixed(1);
+    const dayMarkup = (day: AttendanceDay) => html`<tr class="${markOf(day)}"><td data-no-i18n>${day.d || '—'}</td>
+      <td><b>${ownText(day.en || '—')}</b></td><td>${inMarkup(STATUS[day.st ?? 'present'] ?? String(day.st))}</td>
+      <td class="num">${hours(day.mins ?? 0)}</td><td class="num">${hours(day.ot ?? 0)}</td></tr>`;
+    const none = 'No attendance recorded yet. Days marked on any device appear here after a sync.';
+    writeList($('#atTable tbody'), days.length > 0 ? days.map(dayMarkup) : [shell.noRows(5, say(none))]);
+
+    const sum = (minutes: (day: AttendanceDay) => number | undefined) =>
+      days.reduce((total, day) => total + (minutes(day) ?? 0), 0);
+    const [worked, overtime] = [sum(({ mins }) => mins), sum(({ ot }) => ot)];
+    const count: Phrase = [days.length === 1 ? '{count} day' : '{count} days', { count: days.length }];
+    const parts = [count, ['· {hours} h', { hours: hours(worked) }] as Phrase];
+    if (overtime > 0) parts.push(['+ {hours} h overtime', { hours: hours(overtime) }]);
+    const line = $('#atSub');
+    if (days.length > 0) tell(line, ...parts);
+    else line?.replaceChildren();
+  }
+
+  return {
+    renderPayroll() {
+      drawRegister();
+      const count = $('#prCount');
+      if (count) count.textContent = String(D.employees.length);
+      drawAttendance();
+    },
+    checkPayrollGate: () => void askForGate(),
+  };
+}
+
+const STATUS: Readonly<Record<string, string>> = {
+  present: 'Present',
+  absent: 'Absent',
+  leave: 'On leave',
+  holiday: 'Holiday',
+};

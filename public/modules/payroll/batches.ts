@@ -1,0 +1,138 @@
+import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
+import { choicesOf } from '../../components/choices.ts';
+import type { Dialog, Page } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { payrollMinor } from '../../services/papers/payroll-run.ts';
+import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
+import { money, readRuns, remaining, runPath } from './run-rows.ts';
+
+const LACKING = 'Payroll records unavailable';
+
+const readBatch = recordOf(
+  {
+    ...{ id: must(isFilledText, LACKING), run_no: must(isFilledText, LACKING), status: must(isFilledText, LACKING) },
+    ...{ payment_date: dayOr(LACKING), total_minor: (value) => payrollMinor(value, LACKING) },
+  },
+  LACKING,
+);
+type Batch = ReturnType<typeof readBatch>;
+
+const CANCEL = ['cancel', 'Cancel'] as const;
+const STEPS: Readonly<Record<string, readonly (readonly [step: string, label: string])[]>> = {
+  draft: [['approve', 'Approve'], CANCEL],
+  approved: [['submit', 'Mark submitted'], CANCEL],
+  // The bank may have refused it.
+  submitted: [['pay', 'Record bank payment'], CANCEL],
+  paid: [['reconcile', 'Reconcile']],
+};
+const LABELS = new Map(Object.values(STEPS).flat());
+
+/** Wages that go through the bank as one payment. The person pays at the bank, and records here what was done. */
+export function openBatches(page: Page, host: HTMLElement): Register {
+  host.innerHTML = html`<div class="card__actions">${safeHtml(
+    actionButton('prepare', 'Prepare batch', { icon: 'plus', isMain: true, posts: '/payroll/runs/:id/payment-batch' }),
+  )}</div>
+    <p class="muted">${inMarkup('Latest 200 batches. Submission records an internal status; it does not send money to a bank.')}</p>
+    <div data-list></div>`;
+  const batches: Register = openRegister(page, part(host, '[data-list]'), {
+    read: async () => ({
+      rows: must(isList, LACKING)(await page.get('/payroll/payment-batches')).map(readBatch),
+    }),
+    draw: TABLE.draw,
+    empty: () => ({ icon: 'file', title: 'No payment batches.' }),
+    failure: unavailable('alert', LACKING),
+    actions: Object.fromEntries(
+      [...LABELS].map(([step, label]) => [step, (batch: Batch) => move(page, batch, { step, label }, batches.reload)]),
+    ),
+  });
+  return batches;
+}
+
+const TABLE = recordTable<Batch>('Payment batches', [
+  { title: 'Run', cell: ({ run_no }) => run_no, isCode: true },
+  { title: 'Date', cell: ({ payment_date }) => dateMarkup(payment_date) },
+  { title: 'Amount', cell: ({ total_minor }) => money(total_minor), isFigure: true },
+  { title: 'Status', cell: ({ status }) => badge(status) },
+  {
+    title: 'Actions',
+    cell: ({ status }) =>
+      rowActions(
+        ...(STEPS[status] ?? []).map(([step, label]) =>
+          rowAction(step, label, { posts: `/payroll/payment-batches/:id/${step}` }),
+        ),
+      ),
+  },
+]);
+
+export async function prepareBatch(
+  page: Page,
+  changed: () => unknown,
+  draft: Readonly<Record<string, unknown>> = {},
+  dialog: Dialog = page.dialog(),
+): Promise<void> {
+  const [accounts, summary] = await Promise.all([choicesOf(page, 'accounts'), page.get('/payroll/summary')]);
+  const bank = accounts.find(({ code }) => code === '1010');
+  const runs = readRuns(summary).filter((run) => remaining(run) > 0n);
+  if (draft.run_id && !runs.some(({ id }) => id === draft.run_id)) {
+    throw new Error('Reviewed payroll run is no longer unpaid.');
+  }
+  if (!bank || runs.length === 0) {
+    throw new Error('There is no posted run with wages to pay, or no bank account to pay them from.');
+  }
+  const options = runs.map(
+    (run) =>
+      html`<option value="${run.id}" ${run.id === draft.run_id ? safeHtml('selected') : ''}>${run.run_no} · ${money(remaining(run))}</option>`,
+  );
+  openHeldForm(dialog, heldRecord('payroll-batch'), {
+    title: 'Prepare bank payment batch',
+    terms: html`<p class="muted">${inMarkup('A batch reserves no money. Recording payment settles only the run’s remaining net wages. Transfer money through your bank before recording it here.')}</p>`,
+    fields: html`<div class="grid2">
+      <label class="f">${inMarkup('Run and remaining wages')}<select name="run" required data-no-i18n>${safeHtml(options.join(''))}</select></label>
+      <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
+      <label class="f">${inMarkup('Bank reference')}<input name="reference" maxlength="120" autocomplete="off"></label>
+    </div>`,
+    texts: { send: 'Prepare batch', retry: 'Retry same batch', unconfirmed: 'Batch action was not confirmed' },
+    request: (typed) => ({
+      path: runPath(String(typed.get('run')), '/payment-batch'),
+      key: newRequestId(),
+      body: {
+        payment_date: dayOr('Choose a run and date')(typed.get('payment_date')),
+        bank_account_id: bank.id,
+        external_reference: String(typed.get('reference')).trim() || null,
+      },
+    }),
+    accepts: (answer) => isFilledText(fieldsOf(answer).id),
+    saved: () => ({ notice: 'Payment batch prepared', after: changed }),
+  });
+}
+
+function move(
+  page: Page,
+  batch: Batch,
+  { step, label }: { step: string; label: string },
+  changed: () => unknown,
+): void {
+  const terms = { run: batch.run_no, amount: money(batch.total_minor), status: batch.status };
+  openHeldForm(page.dialog(), heldRecord(`payroll-batch-${step}-${batch.id}`), {
+    title: label,
+    danger: step === 'cancel',
+    terms: html`<p>${inMarkup(['{run} · {amount} · current status {status}.', terms])}</p>
+      <p class="muted">${inMarkup('Recording payment settles accrued net wages. Confirm actual bank evidence; no provider transfer is sent.')}</p>`,
+    texts: { send: label, retry: 'Retry same request', unconfirmed: 'Batch action was not confirmed' },
+    endsWithRefusal: true,
+    request: () => ({
+      path: `/payroll/payment-batches/${encodeURIComponent(batch.id)}/${step}`,
+      ...{ key: newRequestId(), body: {} },
+    }),
+    accepts: (answer) => fieldsOf(answer).id === batch.id,
+    saved: () => ({ after: changed }),
+  });
+}

@@ -1,0 +1,390 @@
+import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { openRecordView } from '../../components/record-view.ts';
+import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
+import { type Fields, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { BASES } from './payslips.ts';
+import { majorText } from './run-rows.ts';
+import { typedMinor } from './schedule.ts';
+import { percentToBps } from './typed-amounts.ts';
+
+const LACKING = 'Payroll records unavailable';
+const readEmployee = recordOf(
+  { id: must(isFilledText, LACKING), employee_no: must(isFilledText, LACKING), name: must(isFilledText, LACKING) },
+  LACKING,
+);
+export type Employee = ReturnType<typeof readEmployee>;
+
+export const readEmployees = (answer: unknown): Employee[] => must(isList, LACKING)(answer).map(readEmployee);
+
+/** Who is employed, and what was agreed with each of them from which day on. */
+export function openEmployees(page: Page, host: HTMLElement): Register {
+  host.innerHTML = html`<div class="card__actions">${safeHtml(
+    actionButton('employee', 'Add an employee', { icon: 'plus', isMain: true, posts: '/employees' }),
+  )}</div><div data-list></div>`;
+  return openRegister(page, part(host, '[data-list]'), {
+    read: async () => ({ rows: readEmployees(await page.get('/employees')) }),
+    draw: EMPLOYEES.draw,
+    empty: () => ({ icon: 'users', title: 'No employees.' }),
+    failure: unavailable('users', LACKING),
+    actions: { pay: (employee) => openCompensation(page, employee) },
+  });
+}
+
+const EMPLOYEES = recordTable<Employee>('Employees', [
+  { title: 'Name', cell: ({ name }) => name },
+  { title: 'No.', cell: ({ employee_no }) => employee_no, isCode: true },
+  { title: 'Job', cell: ({ job_title }) => String(job_title ?? '—') },
+  { title: 'Status', cell: ({ status }) => badge(String(status)) },
+  { title: 'Payment', cell: ({ payment_method }) => inMarkup(String(payment_method ?? '—')) },
+  { title: 'Compensation', cell: () => rowActions(rowAction('pay', 'History / change')) },
+]);
+
+/** Adds somebody with their pay. If only the pay was refused, the next press sends only the pay. */
+export function addEmployee(page: Page, changed: () => unknown): void {
+  const dialog = page.dialog();
+  const id = newRequestId();
+  openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Add an employee',
+    fields: html`<div class="grid2">${textField('employee_no', 'Employee no.', { required: true })}${textField('name', 'Name', { required: true })}
+      ${dayField('hire_date', 'Hire date', fiscalToday())}${amountField('salary', 'Monthly salary', '')}</div>`,
+    submit: 'Add',
+    bodyOf(typed) {
+      const text = (name: string) => String(typed.get(name)).trim();
+      if (!text('employee_no') || !text('name')) throw new Error('An employee needs a number and a name');
+      const salary = text('salary') ? readAmount(typed, 'salary') : undefined;
+      const hired = text('hire_date') || fiscalToday();
+      return { salary, employee: { id, employee_no: text('employee_no'), name: text('name'), hire_date: hired } };
+    },
+    async save({ salary, employee }) {
+      await dialog.post('/employees', employee);
+      const path = compensationPath(id);
+      if (salary === undefined || readHistory(await dialog.get(path)).length > 0) return;
+      const pay = { effective_from: employee.hire_date, base_salary_minor: salary, currency: summaryCurrency() };
+      await dialog.post(path, pay);
+    },
+    saved: 'Employee added',
+    changed,
+  });
+}
+
+const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/compensation`;
+const readHistory = (answer: unknown): Fields[] =>
+  must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
+
+export async function openCompensation(page: Page, employee: Employee): Promise<void> {
+  const dialog = page.dialog();
+  const history = readHistory(await dialog.get(compensationPath(employee.id)));
+  const { close } = openRecordView(dialog, {
+    title: ['Compensation of {name}', { name: employee.name }],
+    draw(body) {
+      const records = history.map(
+        (record) => html`<p><b>${dateMarkup(record.effective_from)}</b> ${
+          record.effective_to
+            ? inMarkup(['through {date}', { date: fmt.date(record.effective_to) }])
+            : inMarkup('onwards')
+        } · ${ownText(amountOf(record, 'base_salary_minor'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
+          <br>${inMarkup('Overtime per hour')} ${ownText(amountOf(record, 'overtime_rate_minor'))}</p>`,
+      );
+      body.innerHTML = html`<p class="muted">${inMarkup('Configured pay by effective date. These settings do not record wages or cash payments.')}</p>
+        ${safeHtml(records.join('') || html`<p>${inMarkup('No compensation configured.')}</p>`)}`;
+    },
+    buttons: actionButton('set', 'Set compensation', { isMain: true, posts: '/employees/:id/compensation' }),
+    actions: {
+      set() {
+        close();
+        setCompensation(page, employee, history);
+      },
+    },
+  });
+}
+
+const amountOf = (record: Fields, field: string) => {
+  const currency = String(record.currency);
+  return fmt.money(pageMoney().format(BigInt(String(record[field] ?? 0)), currency), currency);
+};
+
+const CHOICES = [
+  ['period', 'Fixed period pay'],
+  ['calendar_period', 'Period pay prorated by calendar days'],
+  ['daily', 'Daily rate — recorded present days'],
+  ['hourly', 'Hourly rate — recorded regular minutes'],
+] as const;
+
+function setCompensation(page: Page, employee: Employee, history: readonly Fields[]): void {
+  const today = fiscalToday();
+  const now =
+    history.find(
+      ({ effective_from: from, effective_to: to }) => String(from) <= today && (!to || String(to) >= today),
+    ) ??
+    history[0] ??
+    {};
+  const total = (field: string) => majorText(String(fieldsOf(now[field]).total_minor ?? 0));
+  const rate = Number(fieldsOf(now.employer_contribution_defaults).rate_bps ?? 0);
+  const dialog = page.dialog();
+  openRecordDialog(dialog, {
+    isNew: history.length === 0,
+    title: 'Set compensation',
+    fields: html`<p>${ownText(employee.name)}</p><div class="grid2">
+      ${dayField('effective_from', 'Effective from', now.effective_from ?? today, true)}
+      ${dayField('effective_to', 'Effective until (optional)', now.effective_to)}
+      ${choiceField('pay_basis', 'Pay basis', CHOICES, now.pay_basis)}
+      ${amountField('base', 'Base pay or daily/hourly rate', now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))}
+      ${amountField('overtime', 'Overtime per hour', majorText(now.overtime_rate_minor ?? '0'))}
+      ${amountField('allowances', 'Allowances per payroll period', total('allowance_defaults'))}
+      ${amountField('deductions', 'Deductions per payroll period', total('deduction_defaults'))}
+      ${amountField('employer', 'Employer contribution per period', total('employer_contribution_defaults'))}
+      ${amountField('employer_rate', 'Employer contribution (% of gross)', (rate / 100).toFixed(2))}</div>
+      <p class="muted">${inMarkup('Calendar proration uses this payroll period’s days. Missing attendance does not count as absence. Partial multi-day leave needs individual dated records.')}
+      ${inMarkup('Employer contributions add to employer cost; they do not reduce employee take-home pay. Tax rates are configured separately.')}</p>`,
+    submit: 'Save compensation',
+    bodyOf(typed) {
+      const [from, to] = [String(typed.get('effective_from')), String(typed.get('effective_to'))];
+      if (to && to < from) throw new WrongField('effective_to', 'End date must follow the effective date');
+      const rate_bps = percentToBps(typed.get('employer_rate'));
+      if (rate_bps === undefined) {
+        throw new WrongField(
+          'employer_rate',
+          'Employer percentage must be between 0 and 100 with at most two decimal places',
+        );
+      }
+      const same = history.find(({ effective_from }) => effective_from === from);
+      // What else stands in these records is kept.
+      const kept = (field: string) => fieldsOf((same ?? now)[field] ?? {});
+      return {
+        ...{ effective_from: from, effective_to: to || null, expected_revision: same?.revision ?? null },
+        ...{ currency: summaryCurrency(), pay_basis: String(typed.get('pay_basis')) },
+        ...{ base_salary_minor: readAmount(typed, 'base'), overtime_rate_minor: readAmount(typed, 'overtime') },
+        allowance_defaults: { ...kept('allowance_defaults'), total_minor: readAmount(typed, 'allowances') },
+        deduction_defaults: { ...kept('deduction_defaults'), total_minor: readAmount(typed, 'deductions') },
+        employer_contribution_defaults: {
+          ...kept('employer_contribution_defaults'),
+          ...{ total_minor: readAmount(typed, 'employer'), rate_bps },
+        },
+      };
+    },
+    save: (body) => dialog.post(compensationPath(employee.id), body),
+    saved: 'Compensation saved',
+    changed: () => openCompensation(page, employee),
+  });
+}
+
+/** Who worked when. */
+export function openAttendance(page: Page, host: HTMLElement): Register {
+  host.innerHTML = html`<div class="card__actions">${safeHtml(
+    actionButton('attendance', 'Record attendance', { icon: 'plus', isMain: true, posts: '/attendance' }),
+  )}</div>
+    <p class="muted">${inMarkup('Latest 500 records. Overtime enters payroll; absence deductions require the configured pay policy.')}</p>
+    <div data-list></div>`;
+  return openRegister(page, part(host, '[data-list]'), {
+    read: async () => ({ rows: must(isList, LACKING)(await page.get('/attendance')).map(readEntry) }),
+    draw: ATTENDANCE.draw,
+    empty: () => ({ icon: 'users', title: 'No attendance recorded.' }),
+    failure: unavailable('users', LACKING),
+  });
+}
+
+const readEntry = recordOf({ id: must(isFilledText, LACKING), employee_name: must(isFilledText, LACKING) }, LACKING);
+type Entry = ReturnType<typeof readEntry>;
+
+const ATTENDANCE = recordTable<Entry>('Recent attendance', [
+  { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
+  { title: 'Date', cell: ({ work_date }) => dateMarkup(work_date) },
+  { title: 'Regular minutes', cell: ({ regular_minutes }) => String(regular_minutes), isFigure: true },
+  { title: 'Overtime minutes', cell: ({ overtime_minutes }) => String(overtime_minutes), isFigure: true },
+  { title: 'Status', cell: ({ status }) => badge(String(status)) },
+]);
+
+export async function recordAttendance(page: Page, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const employees = readEmployees(await dialog.get('/employees'));
+  const minutes = (typed: FormData, name: string) => {
+    const text = String(typed.get(name)).trim();
+    if (/^\d{1,4}$/.test(text) && Number(text) <= 1440) return Number(text);
+    throw new WrongField(name, 'Choose an employee, date and whole minutes between 0 and 1440');
+  };
+  openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Record attendance',
+    fields: html`<div class="grid2">${employeeField(employees)}${dayField('work_date', 'Work date', fiscalToday(), true)}
+      ${amountField('regular_minutes', 'Regular minutes', '480')}${amountField('overtime_minutes', 'Overtime minutes', '0')}
+      ${choiceField('status', 'Status', DAYS)}</div>`,
+    submit: 'Save attendance',
+    bodyOf: (typed) => ({
+      ...{
+        id: newRequestId(),
+        employee_id: String(typed.get('employee_id')),
+        work_date: String(typed.get('work_date')),
+      },
+      ...{ regular_minutes: minutes(typed, 'regular_minutes'), overtime_minutes: minutes(typed, 'overtime_minutes') },
+      status: String(typed.get('status')),
+    }),
+    save: (body) => dialog.post('/attendance', body),
+    saved: 'Attendance saved',
+    changed,
+  });
+}
+
+const DAYS = [
+  ['present', 'Present'],
+  ['absent', 'Absent'],
+  ['leave', 'Leave'],
+  ['holiday', 'Holiday'],
+] as const;
+
+/** Who was on leave, and who asks for it. */
+export function openLeave(page: Page, host: HTMLElement): Register {
+  host.innerHTML = html`<div class="card__actions">${safeHtml(
+    actionButton('leave', 'Request leave', { icon: 'plus', isMain: true, posts: '/leave' }) +
+      actionButton('leave-type', 'Add leave type', { posts: '/leave/types' }),
+  )}</div>
+    <p class="muted">${inMarkup('Unpaid leave reduces pay that is prorated by calendar days, and no other pay.')} ${inMarkup('Latest 200 requests.')}</p>
+    <div data-list></div>`;
+  const leave: Register = openRegister(page, part(host, '[data-list]'), {
+    read: async () => ({ rows: must(isList, LACKING)(await page.get('/leave')).map(readEntry) }),
+    draw: LEAVE.draw,
+    empty: () => ({ icon: 'users', title: 'No leave requests.' }),
+    failure: unavailable('users', LACKING),
+    actions: {
+      async approve({ id }) {
+        await page.post(`/leave/${encodeURIComponent(id)}/approve`, {});
+        page.toast('Leave approved');
+        await leave.reload();
+      },
+    },
+  });
+  return leave;
+}
+
+const LEAVE = recordTable<Entry>('Recent leave requests', [
+  { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
+  { title: 'Dates', cell: ({ start_date, end_date }) => `${fmt.date(start_date)} – ${fmt.date(end_date)}` },
+  { title: 'Type', cell: ({ leave_name }) => String(leave_name) },
+  { title: 'Days', cell: ({ days }) => String(days), isFigure: true },
+  { title: 'Status', cell: ({ status }) => badge(String(status)) },
+  {
+    title: 'Action',
+    cell: ({ status }) =>
+      status === 'pending' ? rowActions(rowAction('approve', 'Approve', { posts: '/leave/:id/approve' })) : '',
+  },
+]);
+
+export async function requestLeave(page: Page, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const [employees, types] = await Promise.all([
+    dialog.get('/employees').then(readEmployees),
+    dialog.get('/leave/types').then((answer) => must(isList, LACKING)(answer).map(fieldsOf)),
+  ]);
+  if (types.length === 0) return ui.toast('Add a leave type first', 'warn');
+  const options = types.map(({ id, name, paid }) => [String(id), `${name} · ${paid ? 'Paid' : 'Unpaid'}`] as const);
+  openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Request leave',
+    fields: html`<div class="grid2">${employeeField(employees)}${choiceField('leave_type_id', 'Leave type', options)}
+      ${dayField('start_date', 'Start date', '', true)}${dayField('end_date', 'End date', '', true)}
+      ${amountField('days', 'Days requested', '')}</div>`,
+    submit: 'Request leave',
+    bodyOf(typed) {
+      const body = Object.fromEntries([...typed].map(([name, value]) => [name, String(value).trim()]));
+      const { start_date = '', end_date = '', days = '' } = body;
+      if (start_date > end_date || !/^\d+(\.\d{1,2})?$/.test(days) || Number(days) === 0) {
+        throw new Error('Choose employee, type, dates and positive days');
+      }
+      return body;
+    },
+    save: (body) => dialog.post('/leave', body),
+    saved: 'Leave requested',
+    changed,
+  });
+}
+
+export function addLeaveType(page: Page, changed: () => unknown): void {
+  const dialog = page.dialog();
+  openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Add leave type',
+    fields: html`<div class="grid2">${textField('code', 'Code', { required: true })}${textField('name', 'Name', { required: true })}
+      ${amountField('annual_days', 'Annual entitlement (days)', '')}
+      ${choiceField('paid', 'Pay treatment', [
+        ['true', 'Paid'],
+        ['false', 'Unpaid'],
+      ])}</div>`,
+    submit: 'Add leave type',
+    bodyOf(typed) {
+      const text = (name: string) => String(typed.get(name)).trim();
+      const annual_days = text('annual_days');
+      if (!text('code') || !text('name') || !/^\d+(\.\d{1,2})?$/.test(annual_days)) {
+        throw new Error('Give a code, name and exact entitlement');
+      }
+      return { code: text('code'), name: text('name'), annual_days, paid: text('paid') === 'true' };
+    },
+    save: (body) => dialog.post('/leave/types', body),
+    saved: 'Leave type added',
+    changed,
+  });
+}
+
+// Fields
+
+function readAmount(typed: FormData, name: string): string {
+  return checked(name, () => {
+    const minor = typedMinor(typed.get(name));
+    if (minor === undefined || minor.startsWith('-')) {
+      throw new Error("Enter an amount of zero or more with at most the currency's decimals");
+    }
+    return minor;
+  });
+}
+
+const textField = (name: string, label: string, { required = false } = {}) =>
+  safeHtml(
+    html`<label class="f">${inMarkup(label)}<input name="${name}" maxlength="120" autocomplete="off" dir="auto" ${safeHtml(required ? 'required' : '')}></label>`,
+  );
+
+export const dayField = (name: string, label: string, value: unknown, required = false) =>
+  safeHtml(
+    html`<label class="f">${inMarkup(label)}<input type="date" name="${name}" value="${value ?? ''}" ${safeHtml(required ? 'required' : '')}></label>`,
+  );
+
+export const amountField = (name: string, label: string, value: string) =>
+  safeHtml(
+    html`<label class="f">${inMarkup(label)}<input name="${name}" inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${value}"></label>`,
+  );
+
+export const choiceField = (
+  name: string,
+  label: string,
+  options: readonly (readonly [value: string, text: string])[],
+  chosen?: unknown,
+) => {
+  const markup = options.map(
+    ([value, text]) =>
+      html`<option value="${value}" ${safeHtml(value === chosen ? 'selected' : '')} data-i18n="${text}">${text}</option>`,
+  );
+  return safeHtml(
+    html`<label class="f">${inMarkup(label)}<select name="${name}">${safeHtml(markup.join(''))}</select></label>`,
+  );
+};
+
+export const employeeField = (employees: readonly Employee[], chosen?: unknown) => {
+  const markup = employees.map(
+    ({ id, employee_no, name }) =>
+      html`<option value="${id}" ${safeHtml(id === chosen ? 'selected' : '')}>${employee_no} · ${name}</option>`,
+  );
+  return safeHtml(
+    html`<label class="f">${inMarkup('Employee')}<select name="employee_id" required data-no-i18n>${safeHtml(markup.join(''))}</select></label>`,
+  );
+};

@@ -1,0 +1,70 @@
+import type { Page } from '../../components/page.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
+import { html, safeHtml, ui } from '../../core.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { majorText, money, type RunRow, remaining, runPath } from './run-rows.ts';
+
+interface Payment extends ReviewedRequest {
+  readonly run_id: string;
+  readonly amount: string;
+}
+
+/** Records money that employees really got. One payment at a time may be unsettled, whichever run it is for. */
+export function openSalaryPayment(
+  page: Page,
+  run: RunRow,
+  changed: () => unknown,
+  draft: Readonly<Record<string, unknown>> = {},
+  dialog = page.dialog(),
+): void {
+  const record = heldRecord<Payment>('payroll-salary-payment');
+  if (record.intent && record.intent.run_id !== run.id) {
+    ui.toast(
+      'An earlier salary payment is unconfirmed. Reconcile that original run in Pending submissions first.',
+      'error',
+    );
+    return;
+  }
+  const left = remaining(run);
+  const currency = summaryCurrency() ?? '';
+  const { amount = majorText(left), date = fiscalToday(), source = 'cash' } = draft;
+  openHeldForm(dialog, record, {
+    title: 'Record salary payment',
+    terms: html`<p>${inMarkup(['{run} · Remaining {amount}', { run: run.run_no, amount: money(left) }])}</p>
+      <p class="muted">${inMarkup('Record only money actually paid. Partial settlement leaves remaining salary payable.')}</p>`,
+    fields: html`<div class="grid2">
+      <label class="f">${inMarkup('Amount paid')}<input name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${amount}"></label>
+      <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${date}"></label>
+      <label class="f">${inMarkup('Paid from')}<select name="from_account">
+        <option value="cash">${inMarkup('Cash')}</option>
+        <option value="bank" ${source === 'bank' ? safeHtml('selected') : ''}>${inMarkup('Bank')}</option></select></label>
+    </div>`,
+    texts: { send: 'Record payment', retry: 'Retry same payment', unconfirmed: 'Salary payment was not confirmed' },
+    request(typed) {
+      const [paid, payment_date] = [String(typed.get('amount')).trim(), String(typed.get('payment_date'))];
+      const minor = checked('amount', () => amountMinor(paid, currency, payment_date));
+      if (minor <= 0n || minor > left)
+        throw new WrongField('amount', 'Enter a positive payment within remaining salary.');
+      const id = newRequestId();
+      return {
+        ...{ run_id: run.id, amount: paid, path: runPath(run.id, '/pay'), key: `payroll-payment-${id}` },
+        body: { id, amount_minor: String(minor), payment_date, from_account: String(typed.get('from_account')) },
+      };
+    },
+    question: ({ amount: paid, body }) => ({
+      title: 'Confirm salary payment',
+      message: [
+        'Record {currency} {amount} actually paid from {source} on {date} against {run}? This settles net pay and does not expense wages again or initiate a bank transfer.',
+        { currency, amount: paid, source: String(body.from_account), date: String(body.payment_date), run: run.run_no },
+      ],
+      confirmText: 'Confirm salary payment',
+    }),
+    accepts: (answer, { body }) => fieldsOf(answer).payment_id === body.id,
+    saved: () => ({ notice: 'Salary payment recorded', after: changed }),
+  });
+}

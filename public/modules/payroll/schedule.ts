@@ -1,0 +1,155 @@
+import { actionButton } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { openRecordDialog } from '../../components/record-dialog.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html, safeHtml } from '../../core.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { payrollMinor } from '../../services/papers/payroll-run.ts';
+import {
+  dayOr,
+  type Fields,
+  fieldsOf,
+  isBoolean,
+  isCount,
+  isDigest,
+  isList,
+  must,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { majorText, money } from './run-rows.ts';
+import { percentToBps, toMinor } from './typed-amounts.ts';
+
+const INCOMPLETE = 'Schedule review is incomplete.';
+const readRule = recordOf(
+  {
+    ...{ effective_from: dayOr(INCOMPLETE), tax_year: must(isCount, INCOMPLETE), rate_bps: must(isCount, INCOMPLETE) },
+    ...{ threshold_minor: amount, fixed_minor: amount, active: must(isBoolean, INCOMPLETE) },
+  },
+  INCOMPLETE,
+);
+function amount(value: unknown) {
+  return payrollMinor(value, INCOMPLETE);
+}
+type Rule = ReturnType<typeof readRule> & { readonly id: string };
+
+interface Schedules {
+  readonly rows: readonly Rule[];
+  readonly revision: string;
+}
+
+export function readSchedules(answer: unknown): Schedules {
+  const { rules, revision } = fieldsOf(answer);
+  if (!isList(rules) || !isDigest(revision)) throw new Error(INCOMPLETE);
+  return { rows: rules.map((rule, at) => ({ ...readRule(rule), id: String(at) })), revision: String(revision) };
+}
+
+const MOST_BRACKETS = 100;
+
+/** What is kept back from wages, from which day on. What posted runs went by stays in the list. */
+export function openSchedule(page: Page, host: HTMLElement, about: (list?: Schedules) => void): Register {
+  host.innerHTML = html`<p class="muted">${inMarkup('Brackets are cumulative from each threshold. One must start at zero.')}
+      ${inMarkup('They apply to the gross pay of each payroll period. Saving a schedule with a later effective date closes the previous brackets; a run already posted keeps the rate that computed it.')}</p>
+    <div class="card__actions">${safeHtml(actionButton('schedule', 'Set schedule', { icon: 'plus', isMain: true, posts: '/payroll/tax-rules' }))}</div>
+    <div data-list></div>`;
+  return openRegister<Schedules>(page, part(host, '[data-list]'), {
+    read: async () => readSchedules(await page.get('/payroll/tax-rules/review')),
+    draw: TABLE.draw,
+    empty: () => ({ icon: 'file', title: 'No schedule set — payroll will refuse to run.' }),
+    failure: unavailable('alert', 'Withholding schedule unavailable'),
+    about,
+  });
+}
+
+const percent = (bps: unknown) => (Number(bps) / 100).toFixed(2);
+
+const TABLE = recordTable<Rule>('Retained default withholding history', [
+  { title: 'Income from', cell: ({ threshold_minor }) => money(threshold_minor), isFigure: true },
+  { title: 'Rate', cell: ({ rate_bps }) => `${percent(rate_bps)}%`, isFigure: true },
+  { title: 'Fixed tax', cell: ({ fixed_minor }) => money(fixed_minor), isFigure: true },
+  { title: 'Effective', cell: ({ effective_from }) => dateMarkup(effective_from) },
+  { title: 'Until', cell: ({ effective_to }) => (effective_to ? dateMarkup(effective_to) : inMarkup('open')) },
+  { title: 'Status', cell: ({ active }) => (active ? badge('active', 'ok') : badge('replaced')) },
+]);
+
+/** Begins with the brackets that hold now. */
+export async function editSchedule(page: Page, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const { rows, revision } = readSchedules(await dialog.get('/payroll/tax-rules/review'));
+  const latest = rows.find(({ active }) => active);
+  const seeds: readonly Fields[] = latest
+    ? rows.filter(({ active, effective_from }) => active && effective_from === latest.effective_from)
+    : [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
+  const today = fiscalToday();
+  const form = openRecordDialog(dialog, {
+    isNew: true,
+    title: 'Default employee withholding',
+    fields: html`<div class="grid2">
+        <label class="f">${inMarkup('Effective from')}<input type="date" name="effective_from" required value="${today}"></label>
+        <label class="f">${inMarkup('Effective until (optional)')}<input type="date" name="effective_to"></label>
+        <label class="f">${inMarkup('Tax year')}<input type="number" name="tax_year" required min="1" max="9999" step="1" value="${today.slice(0, 4)}"></label>
+      </div>
+      <div data-brackets>${safeHtml(seeds.map(bracketMarkup).join(''))}</div>
+      <button type="button" class="btn" data-add>${inMarkup('Add bracket')}</button>`,
+    submit: 'Save schedule',
+    bodyOf(typed) {
+      const [thresholds, rates, fixed] = ['threshold', 'rate', 'fixed'].map((name) => typed.getAll(name));
+      const brackets = (thresholds ?? []).map((threshold, at) => {
+        const bracket = {
+          threshold_minor: typedMinor(threshold),
+          rate_bps: percentToBps(rates?.[at]),
+          fixed_minor: typedMinor(fixed?.[at]),
+        };
+        if (Object.values(bracket).includes(undefined)) {
+          throw new Error('Every bracket needs a threshold, rate and fixed tax amount');
+        }
+        return bracket;
+      });
+      if (!brackets.some(({ threshold_minor }) => threshold_minor === '0'))
+        throw new Error('One bracket must start at zero');
+      return {
+        ...{ jurisdiction: 'default', expected_revision: revision, brackets },
+        effective_from: String(typed.get('effective_from')),
+        effective_to: String(typed.get('effective_to')) || null,
+        tax_year: Number(typed.get('tax_year')),
+      };
+    },
+    save: (body) => dialog.put('/payroll/tax-rules', body),
+    saved: 'Schedule saved',
+    changed,
+  });
+  const list = part(form, '[data-brackets]');
+  part(form, '[data-add]').addEventListener('click', () => {
+    if (list.children.length >= MOST_BRACKETS) return dialog.toast('A schedule supports at most 100 brackets', 'error');
+    list.insertAdjacentHTML('beforeend', bracketMarkup({}));
+    list.lastElementChild?.querySelector('input')?.focus();
+  });
+  list.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[data-remove]')) target.closest('fieldset')?.remove();
+  });
+}
+
+function bracketMarkup({ threshold_minor, rate_bps, fixed_minor = '0' }: Fields): string {
+  const field = (name: string, label: string, value: string) =>
+    safeHtml(
+      html`<label class="f">${inMarkup(label)}<input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${value}"></label>`,
+    );
+  const from = threshold_minor === undefined ? '' : majorText(threshold_minor);
+  return html`<fieldset class="grid2" aria-label="Withholding bracket">
+    ${field('threshold', 'Income from', from)}${field('rate', 'Rate %', rate_bps === undefined ? '' : percent(rate_bps))}
+    ${field('fixed', 'Fixed tax', majorText(fixed_minor))}
+    <button type="button" class="btn btn--ghost" data-remove>${inMarkup('Remove bracket')}</button>
+  </fieldset>`;
+}
+
+/** An amount in the business's currency, as people type it. */
+export function typedMinor(value: unknown): string | undefined {
+  const money = pageMoney();
+  const currency = money.functionalCurrency();
+  return currency ? toMinor(value, money.currencyExponent(currency)) : undefined;
+}

@@ -1,0 +1,138 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+const go = (page: Page, id: string) => page.evaluate((to) => ZarlenOpeningBooks?.go?.(to), id);
+
+const cells = (page: Page, table: string) =>
+  page
+    .locator(`${table} tbody tr`)
+    .evaluateAll((rows) =>
+      rows.map((row) =>
+        [...(row as HTMLTableRowElement).cells].map((cell) => cell.textContent.replace(/\s+/g, ' ').trim()),
+      ),
+    );
+
+async function setSchedule({ owner }: Shop): Promise<void> {
+  const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
+  const terms = { jurisdiction: 'default', effective_from: '2020-01-01', tax_year: 2026, expected_revision };
+  const brackets = [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
+  await owner.put('/payroll/tax-rules', { ...terms, brackets });
+}
+
+test("an owner turns payroll on, sees who earns what, and posts the month's wages once", async ({ shop }) => {
+  const { owner } = shop;
+  shop.expectError(/422/);
+  const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Ayesha', hire_date: '2025-01-01' });
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(page, 'payroll');
+  await page.locator('#payGateBtn').click();
+  await page.locator('#payGate').waitFor({ state: 'hidden' });
+
+  const pay = { effective_from: '2025-01-01', base_salary_minor: '4000000' };
+  await owner.post(`/employees/${id}/compensation`, { ...pay, allowance_defaults: { total_minor: '500000' } });
+  const minutes = { regular_minutes: 480, overtime_minutes: 90 };
+  await owner.post('/attendance', { employee_id: id, work_date: '2026-03-02', status: 'present', ...minutes });
+  await expect
+    .poll(() => cells(page, '#prTable'))
+    .toEqual([
+      ['E1', 'Ayesha', 'Staff', '40,000.00', '5,000.00', '0.00', '45,000.00'],
+      ['Total', '40,000.00', '5,000.00', '0.00', '45,000.00'],
+    ]);
+  await expect.poll(() => cells(page, '#atTable')).toEqual([['2026-03-02', 'Ayesha', 'Present', '8.0', '1.5']]);
+
+  const toast = page.locator('#toast');
+  const press = () => page.locator('#btnPostSalary').click();
+  await press();
+  await expect.poll(() => toast.innerText()).toContain('No withholding schedule holds on');
+  await setSchedule(shop);
+  await press();
+  const question = page.locator('.question');
+  expect(await question.innerText()).toContain('employees: 1, gross PKR 45,000.00, net 45,000.00');
+  await page.getByRole('button', { name: 'Post salary run', exact: true }).click();
+  await expect.poll(() => toast.innerText()).toContain('Salary run posted to the journal.');
+  expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'posted', net_pay_minor: '4500000' }]);
+  await press();
+  await expect.poll(() => toast.innerText()).toContain('already posted');
+});
+
+const MARCH = { period_start: '2026-03-01', period_end: '2026-03-31', payment_date: '2026-03-31' };
+
+test('wages are worked out, looked through, approved, posted and paid, each step once', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Ayesha', hire_date: '2025-01-01' });
+  await owner.post(`/employees/${id}/compensation`, { effective_from: '2025-01-01', base_salary_minor: '4000000' });
+  const page = await shop.open({ path: '/app.html#/payroll' });
+  const pictures = process.env.PICTURES;
+  const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const dialog = page.locator('.overlay:not([data-dialog-closed])').last();
+
+  await page.getByText('No default employee withholding schedule is configured.').waitFor();
+  await page.getByRole('tab', { name: 'Withholding schedule' }).click();
+  await press('Set schedule');
+  await page.locator('[name="effective_from"]').fill('2026-01-01');
+  await press('Add bracket');
+  for (const [name, value] of [
+    ['threshold', '30,000'],
+    ['rate', '12.5'],
+  ] as const) {
+    await page.locator(`[name="${name}"]`).nth(1).fill(value);
+  }
+  await picture('schedule');
+  await press('Save schedule');
+  await page.getByText('12.50%').waitFor();
+
+  await page.getByRole('tab', { name: 'Payroll runs' }).click();
+  await press('Calculate payroll');
+  for (const [name, value] of Object.entries(MARCH)) await page.locator(`[name="${name}"]`).fill(value);
+  await dialog.getByRole('button', { name: 'Calculate', exact: true }).click();
+  await press('Calculate draft');
+  await press('Review payslips');
+  await page.getByText('Ayesha').click();
+  await picture('payslips');
+  expect(await dialog.innerText()).toContain('Tax year 2026');
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
+  await press('Approve');
+  await press('Approve run');
+  await press('Post');
+  await press('Post accrual');
+
+  // The answer to a payment gets lost: it is sent again as it was, and is one payment.
+  await press('Pay');
+  await page.locator('[name="amount"]').fill('10000');
+  let lost = 0;
+  await page.route('**/payroll/runs/*/pay', async (route) => {
+    lost += 1;
+    if (lost > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  shop.expectError(/ERR_FAILED/);
+  await press('Record payment');
+  await press('Confirm salary payment');
+  await press('Retry same payment');
+  await expect
+    .poll(() => owner.get('/payroll/summary'))
+    .toMatchObject([{ status: 'posted', net_pay_minor: '3875000', net_paid_minor: '1000000' }]);
+
+  await page.getByRole('tab', { name: 'Posted register' }).click();
+  await page.getByText('Recorded 10,000.00 · Remaining 28,750.00').waitFor();
+  await picture('register');
+  const download = page.waitForEvent('download');
+  await press('Export register CSV');
+  expect((await download).suggestedFilename()).toMatch(/^Posted_payroll_register.*\.csv$/);
+
+  await page.getByRole('tab', { name: 'Payment batches' }).click();
+  await press('Prepare batch');
+  await dialog.getByRole('button', { name: 'Prepare batch', exact: true }).click();
+  for (const step of ['Approve', 'Mark submitted', 'Record bank payment']) {
+    await press(step);
+    await dialog.getByRole('button', { name: step, exact: true }).click();
+  }
+  await page.getByRole('button', { name: 'Reconcile', exact: true }).waitFor();
+  await picture('batches');
+  expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
+});
