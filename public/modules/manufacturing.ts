@@ -103,12 +103,17 @@ function pageMarkup(
 
 /** The rest of the page would be refused. */
 function offerToBegin(page: Page): void {
+  const maySwitch = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('settings.manage') ?? true;
   page.root.innerHTML = html`${safeHtml(pageHead(HEAD))}
     <section class="card">
       <h2>${inMarkup('Manufacturing is off for this business')}</h2>
       <p>${inMarkup('Turn it on to record bills of materials, run production orders and plan MRP.')}</p>
       <p class="muted">${inMarkup(ABOUT_MRP)}</p>
-      ${safeHtml(actionButton('enable', 'Enable Manufacturing', { isMain: true, posts: '/manufacturing/enable' }))}
+      ${safeHtml(
+        maySwitch
+          ? actionButton('enable', 'Enable Manufacturing', { isMain: true, posts: '/manufacturing/enable' })
+          : html`<p class="note">${inMarkup('Only the owner or an administrator can switch modules.')}</p>`,
+      )}
     </section>`;
   serveActions(page, page.root, {
     async enable() {

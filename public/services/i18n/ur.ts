@@ -5198,6 +5198,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Turn it on to record bills of materials, run production orders and plan MRP.':
     'اسے چالو کریں تو خام مال کی فہرستیں، پروڈکشن آرڈر اور ضرورت کا حساب رکھ سکیں گے۔',
   'Enable Manufacturing': 'مال بنانا چالو کریں',
+  'Only the owner or an administrator can switch modules.': 'حصے صرف مالک یا ایڈمن چالو یا بند کر سکتا ہے۔',
   'Manufacturing enabled': 'مال بنانے کا حصہ چالو ہو گیا',
   'Manufacturing unavailable': 'مال بنانے کا صفحہ نہیں کھل سکا',
   'Accounts production posts to': 'مال بنانے کی لاگت کن کھاتوں میں جائے',
