@@ -8,6 +8,7 @@ import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
 import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { renderReportFailure } from '../services/report-state.ts';
@@ -38,7 +39,6 @@ export const reportsPage = definePage(async (page) => {
   const { root, params } = page;
   let chosen: ChosenRange | undefined =
     typedRange(params.get('from'), params.get('to')) ?? rememberedRange() ?? presetRange('This Month');
-  let asksForStock = params.get('section') === 'inventory';
   /** What is on the screen whole: it can be printed. */
   let shown: { readonly source: 'displayed' | 'localSummary' } | undefined;
 
@@ -77,6 +77,7 @@ export const reportsPage = definePage(async (page) => {
     body.innerHTML = statementHeader({ title: inMarkup('Detailed Reports'), ...scope });
     const isWhole = SECTIONS.map(({ title, draw }, at) => {
       const card = element('section', { class: 'card' });
+      card.dataset.report = title;
       card.innerHTML = html`<h3>${inMarkup(title)}</h3><div></div>`;
       body.append(card);
       const place = part(card, 'div');
@@ -84,14 +85,12 @@ export const reportsPage = definePage(async (page) => {
       try {
         if (answer?.status !== 'fulfilled') throw answer?.reason;
         draw(place, answer.value, scope);
-        if (title === VALUATION && asksForStock) card.scrollIntoView();
         return true;
       } catch (error) {
         renderReportFailure(place, error, statement.load);
         return false;
       }
     }).every(Boolean);
-    asksForStock = false;
     if (isWhole) report({ source: 'displayed' });
   });
 
@@ -143,6 +142,9 @@ export const reportsPage = definePage(async (page) => {
     pdf: async () => (await import('./pdfReport.ts')).export30DayPDFReport(page),
   });
   await statement.load();
+  if (params.get('section') !== 'inventory') return;
+  // A page that has just opened stands at its top first.
+  browserPlatform().timers.after(0, () => body.querySelector(`[data-report="${VALUATION}"]`)?.scrollIntoView());
 }, fromServer);
 
 function pageMarkup({ preset, range }: ChosenRange): string {

@@ -22,12 +22,14 @@ const RECEIVABLES = '1100';
 const TAX_PAYABLE = `SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '2100'
   UNION SELECT payable_account_id FROM tax_codes WHERE tenant_id = ?1 AND payable_account_id IS NOT NULL`;
 
+const INCOME = "SELECT id FROM accounts WHERE tenant_id = ?1 AND type = 'Income'";
+
 /** Each entry of the period that posted to income, with what it brought. What the business began its book with isn't earned. */
 const EARNED = `
   SELECT e.id, e.entry_date AS day, SUM(l.credit_minor - l.debit_minor) AS revenue
   FROM ${ENTRIES_WITH_LINES}
   WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
-    AND l.account_id IN (SELECT id FROM accounts WHERE tenant_id = ?1 AND type = 'Income')
+    AND +l.account_id IN (${INCOME})
   GROUP BY e.id`;
 
 export function readTradingSummary(call: ReadCall, { from, to }: Period) {
@@ -93,32 +95,36 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   needOrder({ from, to });
   const { book, tenant } = call;
   const money = moneyWriter(call);
-  const rows = book.all(
-    `WITH earned AS MATERIALIZED (${EARNED}),
-       of_one AS (
-         SELECT earned.revenue, MIN(l.party_id) AS party
-         FROM earned CROSS JOIN journal_lines l ON l.journal_entry_id = earned.id AND l.party_id IS NOT NULL
-         GROUP BY earned.id HAVING COUNT(DISTINCT l.party_id) = 1
-       ),
-       owed AS (
-         SELECT l.party_id AS party, SUM(l.debit_minor - l.credit_minor) AS due
-         FROM ${ENTRIES_WITH_LINES}
-         WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '${RECEIVABLES}') AND e.entry_date <= ?3
-         GROUP BY l.party_id
-       )
-     SELECT p.id, p.display_name, COUNT(*) AS sales, SUM(revenue) AS earned,
-       CAST(SUM(revenue) AS TEXT) AS revenue, CAST(COALESCE(MAX(due), 0) AS TEXT) AS due
-     FROM of_one JOIN parties p ON p.id = of_one.party AND p.party_type = 'customer' LEFT JOIN owed ON owed.party = p.id
-     GROUP BY p.id ORDER BY earned DESC, p.display_name COLLATE NOCASE`,
+  const earned = book.all(
+    `SELECT party, COUNT(*) AS sales, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
+       SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (${INCOME}), l.credit_minor - l.debit_minor, 0)) AS revenue
+       FROM ${ENTRIES_WITH_LINES}
+       WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
+       GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (${INCOME}))
+     ) GROUP BY party`,
     [tenant.id, from, to],
   );
-  return rows.map(({ id, display_name, sales, revenue, due }) => ({
-    customer_id: id,
-    customer_name: display_name,
-    sales,
-    revenue: money(revenue),
-    due: money(due),
-  }));
+  const owed = book.all(
+    `SELECT l.party_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS due FROM ${ENTRIES_WITH_LINES}
+     WHERE +l.account_id = (SELECT id FROM accounts WHERE tenant_id = ? AND code = '${RECEIVABLES}') AND e.entry_date <= ?
+     GROUP BY l.party_id`,
+    [tenant.id, to],
+  );
+  const dues = new Map(owed.map(({ party_id, due }) => [party_id, due]));
+  const named = book.all("SELECT id, display_name FROM parties WHERE tenant_id = ? AND party_type = 'customer'", [
+    tenant.id,
+  ]);
+  const names = new Map(named.map(({ id, display_name }) => [id, display_name]));
+  return earned
+    .filter(({ party }) => names.has(party ?? null))
+    .sort((one, other) => Number(minorColumn(other.revenue) - minorColumn(one.revenue)))
+    .map(({ party = null, sales, revenue }) => ({
+      customer_id: party,
+      customer_name: names.get(party),
+      sales,
+      revenue: money(revenue),
+      due: money(dues.get(party) ?? 0),
+    }));
 }
 
 /** What the business runs on, by account. What its goods have cost isn't among it. */
