@@ -3,6 +3,7 @@ import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
+import { addStyle } from '../core/add-style.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
@@ -10,6 +11,7 @@ import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf, isList } from '../services/values/answer-reading.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
+import look from '../styles/staff-dashboard.css';
 import { disburse, openAdvances, openTax, remit } from './payroll/advances.ts';
 import { openBatches, prepareBatch } from './payroll/batches.ts';
 import { applyInstruction, PAYROLL_COMMANDS } from './payroll/instruction.ts';
@@ -45,6 +47,7 @@ const TABS = [
 /** Wages from the calculation to the payment. The server works out every figure; here people decide. */
 export const payrollPage = definePage(async (page) => {
   const { root } = page;
+  addStyle(look);
   const instruction = await takeCommandDraft(PAYROLL_COMMANDS, page.params);
   // It is applied once, however often the page is drawn anew.
   page.params.delete('command');
@@ -84,6 +87,14 @@ export const payrollPage = definePage(async (page) => {
       : html`<p class="note" role="status"><b>${inMarkup('No default employee withholding schedule is configured.')}</b>
         ${inMarkup('Payroll refuses for employees without an applicable rule. Set one under Withholding schedule; a rate of 0 keeps nothing back.')}</p>`;
   };
+  /** A payment may have settled the latest run. */
+  const refreshFigures = async () =>
+    showFigures(
+      await page
+        .get('/payroll/summary')
+        .then(readRuns)
+        .catch(() => undefined),
+    );
   showFigures(runs);
   showNotice(schedules.rows.length > 0);
 
@@ -109,7 +120,7 @@ export const payrollPage = definePage(async (page) => {
     attendance: ofStaff(openAttendance),
     leave: ofStaff(openLeave),
     register: (host) => openPostedRegister(page, host),
-    batches: list(openBatches),
+    batches: list((_, host) => openBatches(page, host, refreshFigures)),
     schedule: list((_, host) => openSchedule(page, host, (known) => known && showNotice(known.rows.length > 0))),
   };
   serveActions(page, root, {

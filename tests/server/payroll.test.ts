@@ -174,6 +174,10 @@ test('a month is worked out anew until it is posted, and its days are paid once'
   const run = await calculate(owner);
   await owner.post(`/payroll/runs/${run.id}/approve`, {});
 
+  // Nobody undoes an approval by mistyping a date.
+  const mistyped = calculate(owner, { ...MARCH, period_start: '2026-03-16' });
+  await expect(mistyped).rejects.toMatchObject({ code: 'PAYROLL_APPROVED' });
+
   // Money lent after the approval isn't in the payslips that somebody approved.
   await owner.post('/payroll/advances', { id: randomUUID(), employee_id: imran, ...lent });
   const post = () => owner.post(`/payroll/runs/${run.id}/post`, {});

@@ -36,7 +36,7 @@ const STEPS: Readonly<Record<string, readonly (readonly [step: string, label: st
 const LABELS = new Map(Object.values(STEPS).flat());
 
 /** Wages that go through the bank as one payment. The person pays at the bank, and records here what was done. */
-export function openBatches(page: Page, host: HTMLElement): Register {
+export function openBatches(page: Page, host: HTMLElement, showed: () => unknown): Register {
   host.innerHTML = html`<div class="card__actions">${safeHtml(
     actionButton('prepare', 'Prepare batch', { icon: 'plus', isMain: true, posts: '/payroll/runs/:id/payment-batch' }),
   )}</div>
@@ -49,6 +49,7 @@ export function openBatches(page: Page, host: HTMLElement): Register {
     draw: TABLE.draw,
     empty: () => ({ icon: 'file', title: 'No payment batches.' }),
     failure: unavailable('alert', LACKING),
+    about: (list) => list && void showed(),
     actions: Object.fromEntries(
       [...LABELS].map(([step, label]) => [step, (batch: Batch) => move(page, batch, { step, label }, batches.reload)]),
     ),

@@ -74,7 +74,13 @@ export function addEmployee(page: Page, changed: () => unknown): void {
       const path = compensationPath(id);
       if (salary === undefined || readHistory(await dialog.get(path)).length > 0) return;
       const pay = { effective_from: employee.hire_date, base_salary_minor: salary, currency: summaryCurrency() };
-      await dialog.post(path, pay);
+      try {
+        await dialog.post(path, pay);
+      } catch (error) {
+        // The employee is there all the same.
+        await changed();
+        throw error;
+      }
     },
     saved: 'Employee added',
     changed,

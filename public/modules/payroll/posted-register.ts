@@ -30,7 +30,7 @@ export async function openPostedRegister(page: Page, host: HTMLElement): Promise
     <p role="status" data-document-status></p>
     <div class="table-wrap" role="region" tabindex="0" aria-label="Posted payroll register">
       <table class="table mobile-report-table">
-        <thead><tr>${safeHtml(HEADINGS.map((title) => html`<th scope="col">${inMarkup(title)}</th>`).join(''))}</tr></thead>
+        <thead><tr>${safeHtml(HEADINGS.map((title, at) => html`<th scope="col" class="${FIGURES.includes(at) ? 'num' : ''}">${inMarkup(title)}</th>`).join(''))}</tr></thead>
         <tbody>${safeHtml(isOff ? html`<tr><td colspan="${HEADINGS.length}">${inMarkup('No posted payroll runs.')}</td></tr>` : runs.map(rowMarkup).join(''))}</tbody>
       </table>
     </div>`;
@@ -87,6 +87,8 @@ export async function openPostedRegister(page: Page, host: HTMLElement): Promise
 }
 
 const HEADINGS = ['Run / period', 'Currency', 'Gross', 'Tax', 'Net accrued', 'Cash settlement'] as const;
+/** Which of them stand above figures. */
+const FIGURES: readonly number[] = [2, 3, 4];
 
 const headOf = (run: RunRow) =>
   html`<th scope="row">${ownText(run.run_no)}<div class="cell-below">${ownText(periodText(run))}</div></th>`;

@@ -8425,4 +8425,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   reconciled: 'ملا لی گئی',
   recovered: 'وصول',
   written_off: 'معاف',
+  'These days are part of {run}, which is approved. Post it, or calculate its own period again first.':
+    'یہ دن {run} میں ہیں، جو منظور ہو چکا ہے۔ پہلے اسے درج کریں، یا اس کی مدت کا حساب دوبارہ بنائیں۔',
 });

@@ -88,6 +88,13 @@ export function calculateRun(call: Call, periodId: string): string {
       { from: String(posted.period_start), to: String(posted.period_end), run: String(posted.run_no) },
     ]);
   }
+  const approved = others.find((other) => other.status === 'approved' && other.period_id !== periodId);
+  if (approved) {
+    refuse(409, 'PAYROLL_APPROVED', [
+      'These days are part of {run}, which is approved. Post it, or calculate its own period again first.',
+      { run: String(approved.run_no) },
+    ]);
+  }
   const slips = paySlips(call, period);
   if (slips.length === 0) refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period.');
 
