@@ -111,7 +111,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
   }
 
   const money = (currency: string, amount: string) =>
-    safeHtml(html`<bdi dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
+    safeHtml(html`<bdi class="num" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
 
   function doubleMarkup({ isSupplier, partyId, partyName, currency, total, operational, formal }: DoubleRecording) {
     const party = shell.dailyParties(isSupplier).find((one) => one.party.uid === partyId);

@@ -36,7 +36,7 @@ export function briefingMarkup(
   const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
 
   const money = (amount: string) =>
-    safeHtml(html`<bdi dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
+    safeHtml(html`<bdi class="num" data-no-i18n>${currency} ${documentMoney.amount(amount)}</bdi>`);
   const figure = (label: string | TrustedMarkup, value: string | TrustedMarkup, page: string) =>
     html`<button type="button" data-go="${wayTo(page)}"><span>${typeof label === 'string' ? inMarkup(label) : label}</span><b class="num">${value}</b></button>`;
   const grid = (figures: readonly string[]) => html`<div class="brief-grid">${safeHtml(figures.join(''))}</div>`;
