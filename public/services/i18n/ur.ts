@@ -6345,8 +6345,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Saved custom report': 'محفوظ کی ہوئی رپورٹ',
   'Payroll vs Revenue': 'تنخواہیں اور آمدنی',
   '{count} assets · as at {day}': '{count} اثاثے · {day} تک',
+  '{count} asset · as at {day}': '{count} اثاثہ · {day} تک',
+  'only what is at the till’s location': 'صرف وہ مال جو کاؤنٹر کی جگہ پر ہے',
   Depreciated: 'گھس چکا',
   'Current employee settings · {count} employees · not a posted payroll register':
+    'ملازموں کی موجودہ ترتیب · {count} ملازم · یہ درج شدہ تنخواہیں نہیں',
+  'Current employee settings · {count} employee · not a posted payroll register':
     'ملازموں کی موجودہ ترتیب · {count} ملازم · یہ درج شدہ تنخواہیں نہیں',
   'Current configured deductions · not a statutory remittance report':
     'موجودہ مقرر کٹوتیاں · یہ سرکاری ادائیگی کی رپورٹ نہیں',

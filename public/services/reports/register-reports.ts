@@ -5,7 +5,10 @@ import { assetClasses, assetSchedule, grossPay, payDeductions, paySettings } fro
 import { amountsIn, columns, type ReportMaker, row } from './report.ts';
 
 export const fixedAssets: ReportMaker = ({ D, currency, today }) => ({
-  sub: say(['{count} assets · as at {day}', { count: D.assets.length, day: today }]),
+  sub: say([
+    D.assets.length === 1 ? '{count} asset · as at {day}' : '{count} assets · as at {day}',
+    { count: D.assets.length, day: today },
+  ]),
   cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
   rows: assetSchedule(D.assets, currency),
 });
@@ -18,7 +21,9 @@ export const depreciationByClass: ReportMaker = ({ D, currency, today }) => ({
 
 export const payrollSummary: ReportMaker = ({ D, currency }) => ({
   sub: say([
-    'Current employee settings · {count} employees · not a posted payroll register',
+    D.employees.length === 1
+      ? 'Current employee settings · {count} employee · not a posted payroll register'
+      : 'Current employee settings · {count} employees · not a posted payroll register',
     { count: D.employees.length },
   ]),
   cols: columns('Code', 'Employee', 'Designation', 'Basic*', 'Allowances*', 'Deductions*', 'Net*'),

@@ -74,6 +74,10 @@ function valued({ currency }: ReportNeeds, { at, items, units, total: worth }: S
   };
 }
 
+/** A device counts only what lies where it sells; the server's valuation has it all. */
+const place = ({ D }: Pick<ReportNeeds, 'D'>): string =>
+  (D.warehouses ?? []).length > 1 ? ` · ${say('only what is at the till’s location')}` : '';
+
 function estimate({ D, currency, today }: ReportNeeds): ReportContent {
   const { plain } = amountsIn(currency);
   const worthOf = estimator(currency);
@@ -88,7 +92,7 @@ function estimate({ D, currency, today }: ReportNeeds): ReportContent {
     '⚠ Approximate — this device holds no cost layers, so this is last known cost × on-hand qty, not a FIFO/LIFO/WAC value. It will not exactly match the server’s Inventory Valuation report.',
   );
   return {
-    sub: say(['As at {day} · approximate', { day: today }]),
+    sub: say(['As at {day} · approximate', { day: today }]) + place({ D }),
     cols: columns('Item', 'Method', 'Qty*', 'Last cost*', 'Value (approx.)*'),
     rows: [
       warning(caution, '', '', '', ''),
@@ -114,7 +118,7 @@ export const stockByClass: ReportMaker = ({ D, currency, today }) => {
   const named = [...classes].map(([name, sums]) => ({ name: name || say('Uncategorised'), ...sums }));
   named.sort((one, other) => byName.compare(one.name, other.name));
   return {
-    sub: say(['As at {day} · approximate · item classes, not production stages', { day: today }]),
+    sub: say(['As at {day} · approximate · item classes, not production stages', { day: today }]) + place({ D }),
     cols: columns('Class', 'Items*', 'Value*', 'Share*'),
     rows: [
       ...named.map(({ name, count, value }) => row(name, String(count), plain(value), percentage(value, all))),
@@ -140,7 +144,7 @@ export const stockMovement: ReportMaker = (needs) => {
   });
   const out = goods.reduce((sum, { quantity }) => sum + quantity, 0n);
   return {
-    sub: allDates(needs),
+    sub: allDates(needs) + place(needs),
     cols: columns('Item', 'Opening*', 'In*', 'Out*', 'Closing*'),
     rows: [
       ...rows,
