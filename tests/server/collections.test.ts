@@ -67,6 +67,31 @@ test('who owes what agrees with the books, by the day on which it is due', async
   expect(readCollectionReport(report, 'PKR', false).rows.map(({ id }) => id)).toEqual([ayesha, bilal]);
 });
 
+test('what was paid ahead settles the oldest debt first, as the ageing has it, wherever the opening balance stands', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', {
+    ...{ name: 'Rice', purchase_price: '5' },
+    ...{ opening_qty: '100', opening_date: '2026-01-01' },
+  });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '12.50' });
+  for (const sale_date of ['2026-01-20', day]) {
+    const items = [{ product_id, qty: '1', unit_price: '100' }];
+    await owner.post('/sales', { customer_id, sale_date, due_date: sale_date, items });
+  }
+  const figures = async () => {
+    const { overdue, unclassified } = await owner.get('/reports/collections');
+    const [{ days_30_60, total }] = (await owner.get('/reports/customer-aging')).rows;
+    return [overdue, days_30_60, unclassified, total];
+  };
+  const advance = { party_id: customer_id, accounting_treatment: 'advance' };
+  await owner.post('/payments', { ...advance, amount: '55' });
+  expect(await figures()).toEqual(['45.00', '45.00', '12.50', '157.50']);
+  await owner.post('/payments', { ...advance, amount: '50' });
+  expect(await figures()).toEqual(['0.00', '0.00', '7.50', '107.50']);
+});
+
 test('a message names what is open on the papers that the customer has', async ({ server }) => {
   const owner = await server.signUp();
   const accounts: Answer[] = await owner.get('/accounts');

@@ -1,4 +1,5 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { datedOpenings } from '../accounts/posted-openings.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { allParties, type PartyType, partyBalances } from '../parties.ts';
@@ -54,17 +55,32 @@ export function readDues(call: LedgerCall, type: PartyType) {
   );
   const documents = new Map<string, OpenDocument[]>(parties.map(({ id }) => [String(id), []]));
   for (const document of openOfAll(call, type === 'customer')) documents.get(document.partyId)?.push(document);
+  const openings = datedOpenings(call);
   const due = parties.flatMap(({ id, display_name }) => {
-    const open = lessCredit(documents.get(String(id)) ?? [], balances.get(String(id)) ?? 0n);
+    const { date = '', net = 0 } = openings.get(String(id)) ?? {};
+    const opening = { date, openMinor: BigInt(type === 'customer' ? net : -net) };
+    const open = lessCredit(documents.get(String(id)) ?? [], opening, balances.get(String(id)) ?? 0n);
     return open.length > 0 ? { id, name: String(display_name), open, ...inBuckets(open, call.today) } : [];
   });
   return { balances, parties, due };
 }
 
-/** The documents are the oldest first; a balance below their sum means that money came for which none was named. */
-function lessCredit(documents: readonly OpenDocument[], balance: bigint): OpenDocument[] {
-  let credit = sum(documents.map(({ openMinor }) => openMinor)) - balance;
+/**
+ * The documents are the oldest first. A balance below their sum means that money came for which none was named; what was
+ * brought forward takes its turn among them.
+ */
+function lessCredit(
+  documents: readonly OpenDocument[],
+  opening: Pick<OpenDocument, 'date' | 'openMinor'>,
+  balance: bigint,
+): OpenDocument[] {
+  let forward = opening.openMinor > 0n ? opening.openMinor : 0n;
+  let credit = sum(documents.map(({ openMinor }) => openMinor)) + forward - balance;
   return documents.flatMap((document) => {
+    if (opening.date <= document.date) {
+      credit -= forward;
+      forward = 0n;
+    }
     if (credit <= 0n) return document;
     const left = document.openMinor - credit;
     credit = -left;

@@ -81,6 +81,7 @@ export interface OpenDocument {
   readonly kind: PayableKind;
   readonly number: string;
   readonly partyId: string;
+  readonly date: string;
   readonly dueDate: string | null;
   readonly openMinor: bigint;
 }
@@ -104,12 +105,13 @@ export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocume
   );
   return book
     .all(
-      `SELECT kind, reference, party_id, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
+      `SELECT kind, reference, party_id, date, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
     )
-    .map(({ kind, reference, party_id, due_date, open }) => ({
+    .map(({ kind, reference, party_id, date, due_date, open }) => ({
       kind: kind as PayableKind,
       number: String(reference),
       partyId: String(party_id),
+      date: String(date),
       dueDate: due_date ? String(due_date) : null,
       openMinor: BigInt(String(open)),
     }));
