@@ -148,6 +148,23 @@ test('each way to write a day is read, and a row that fits none is named', async
   });
 });
 
+test('an Urdu statement is read with its invisible marks and digits, and as a spreadsheet saves it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const rows = ['Date\tDescription\tDebit\tCredit', '\u200e2026-02-03\u200e\tکرایہ\t\u200e"1,500.00"\t'];
+  const [first, again] = [rows, [...rows, '۲۰۲۶-۰۲-۰۴\tعلی سے وصولی\t-\t\u202a۷۰۰\u202c']].map((lines) =>
+    lines.join('\r\n'),
+  );
+  const content_base64 = Buffer.from(`\uFEFF${first}`, 'utf16le').toString('base64');
+  expect(await bringIn(owner, terms(bank, { content_base64, closing_balance_minor: '-50000' }))).toMatchObject({
+    ...{ line_count: 1, stored_net_minor: '-150000' },
+  });
+  const overlap = await bringIn(owner, terms(bank, { content: again, closing_balance_minor: '20000' }));
+  expect(overlap).toMatchObject({ line_count: 1, stored_net_minor: '70000', duplicate_lines_collapsed: 1 });
+});
+
 test('an account is locked at exactly the balance of its statement, and nothing changes that afterwards', async ({
   server,
 }) => {

@@ -1,6 +1,7 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
+import { plainDigits } from '../../../public/shared/search-text.ts';
 import { refuse } from '../../http/refusal.ts';
 import { amountReader, type DATE_FORMATS, dayReader } from './statement-values.ts';
 
@@ -66,6 +67,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
   const { columns } = head;
   const cell = ({ values }: CsvRecord, column: Column) =>
     values[head.cells.indexOf(columns[column] ?? '\n')]?.trim() ?? '';
+  const figure = (record: CsvRecord, column: Column) => plainDigits(cell(record, column));
   const [dayOf, amountOf] = [
     dayReader(terms.dateFormat),
     amountReader(terms.decimalSeparator, exponentOf(terms.currency)),
@@ -75,8 +77,8 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     // Long exports repeat the headings on every page.
     .filter(({ values }) => cellsOf(values).join('\n') !== head.cells.join('\n'));
   // Some banks write what went out with a minus, in a column of its own.
-  const isMinus = (record: CsvRecord) => (amountOf(cell(record, 'debit')) ?? 0) < 0;
-  const isPlus = (record: CsvRecord) => (amountOf(cell(record, 'debit')) ?? 0) > 0;
+  const isMinus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) < 0;
+  const isPlus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) > 0;
   const side = body.some(isMinus) && !body.some(isPlus) ? 1 : -1;
 
   const rows: StatementRow[] = [];
@@ -91,13 +93,13 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
       continue;
     }
     const amounts = (['amount', 'debit', 'credit'] as const).flatMap((column) => {
-      const written = cell(record, column);
+      const written = figure(record, column);
       // A dash stands for nothing.
       return /\d/.test(written) ? [{ column, minor: amountOf(written) }] : [];
     });
     // A balance or a remark, not a movement.
     if (amounts.every(({ minor }) => minor === 0)) continue;
-    const written = cell(record, 'date');
+    const written = figure(record, 'date');
     if (!/\d/.test(written)) {
       undated.push({ line, column: columns.date, message: 'This row has no date.' });
       continue;
@@ -135,7 +137,11 @@ interface Head {
   readonly columns: Headings;
 }
 
-function findHeadings(text: string, { currency, mapping }: ReadingTerms) {
+/** Beside Urdu, banks put them around days and amounts. Nobody sees them. */
+const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
+function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
+  const text = file.replace(DIRECTION_MARKS, '');
   const readings = DELIMITERS.map((delimiter) => {
     const records = csvRecords(text, delimiter);
     const heads = records.slice(0, PREAMBLE).map(({ values }, at): Head => {
