@@ -41,7 +41,7 @@ export const SECTIONS: readonly ReportSection[] = [
         host,
         'Operational document ranking before partial return credits. Net return effects are included in the ledger summary. Monetary columns use exact backend amounts.',
       );
-      drawTable(host, readProducts(answer, scope), 'No product sales in this range.', [
+      drawTable(host, 'Document product rankings', readProducts(answer, scope), 'No product sales in this range.', [
         { title: 'Product', cell: ({ product_name }) => product_name },
         { title: 'Quantity', cell: ({ qty }) => ownText(qty), isFigure: true },
         { title: 'Document revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
@@ -53,7 +53,7 @@ export const SECTIONS: readonly ReportSection[] = [
     path: ofDays('/reports/customers'),
     draw(host, answer, scope) {
       note(host, 'Income entries attributable to one customer; receivables are ledger balances at period end.');
-      drawTable(host, readCustomers(answer, scope), 'No customer sales in this range.', [
+      drawTable(host, 'Customer ledger activity', readCustomers(answer, scope), 'No customer sales in this range.', [
         { title: 'Customer', cell: ({ customer_name }) => customer_name },
         { title: 'Revenue entries', cell: ({ sales }) => ownText(String(sales)), isFigure: true },
         { title: 'Ledger revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
@@ -66,11 +66,17 @@ export const SECTIONS: readonly ReportSection[] = [
     path: () => '/reports/lowstock',
     draw(host, answer, scope) {
       note(host, 'Current stock, independent of the selected financial period. No replenishment quantity is guessed.');
-      drawTable(host, readLowStock(answer, scope), 'No items below configured stock thresholds.', [
-        { title: 'Product', cell: ({ name }) => name },
-        { title: 'Current stock', cell: ({ stock_qty }) => ownText(stock_qty), isFigure: true },
-        { title: 'Minimum threshold', cell: ({ min_stock }) => ownText(min_stock), isFigure: true },
-      ]);
+      drawTable(
+        host,
+        'Current stock thresholds',
+        readLowStock(answer, scope),
+        'No items below configured stock thresholds.',
+        [
+          { title: 'Product', cell: ({ name }) => name },
+          { title: 'Current stock', cell: ({ stock_qty }) => ownText(stock_qty), isFigure: true },
+          { title: 'Minimum threshold', cell: ({ min_stock }) => ownText(min_stock), isFigure: true },
+        ],
+      );
     },
   },
   { title: VALUATION, path: () => '/reports/inventory', draw: drawValuation },
@@ -87,12 +93,13 @@ const note = (host: HTMLElement, text: string) =>
 
 function drawTable<Row extends { readonly id: string }>(
   host: HTMLElement,
+  label: string,
   rows: readonly Row[],
   none: string,
   columns: readonly Column<Row>[],
 ): void {
   if (rows.length === 0) host.insertAdjacentHTML('beforeend', html`<p>${inMarkup(none)}</p>`);
-  else recordTable('Report rows', columns).draw(host, { rows });
+  else recordTable(label, columns).draw(host, { rows });
 }
 
 function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): void {
@@ -126,7 +133,7 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
     safeHtml(
       html`<progress value="${chartFraction(magnitude(minor), most)}" max="1" data-use="${minor < 0n ? 'over' : ''}" aria-hidden="true"></progress>`,
     );
-  drawTable(host, rows, 'No revenue entries in this range.', [
+  drawTable(host, 'Ledger revenue trend', rows, 'No revenue entries in this range.', [
     { title: 'Period', cell: ({ period }) => longDate(period), isCode: true },
     {
       title: 'Revenue',

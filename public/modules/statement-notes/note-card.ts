@@ -37,12 +37,12 @@ export function noteCard(note: ListedNote, at: number, mayWrite: boolean): strin
   </section>`;
 }
 
-function contentOf({ state, content, entry, revision, prompt }: ListedNote): string {
+function contentOf({ title, state, content, entry, revision, prompt }: ListedNote): string {
   const written = entry ? wordingMarkup({ ...entry, revision, state: state === 'generated' ? 'entered' : state }) : '';
   if (state === 'missing') return prompt ? html`<p class="muted">${inMarkup(prompt)}</p>` : '';
   if (state !== 'generated') return written;
   const text = content?.text ? html`<p>${inMarkup(content.text)}</p>` : '';
-  const schedule = content?.lines?.length ? scheduleMarkup(content.lines) : '';
+  const schedule = content?.lines?.length ? scheduleMarkup(title, content.lines) : '';
   return text + schedule + (entry?.body ? html`<h3>${inMarkup('Commentary')}</h3>${safeHtml(written)}` : '');
 }
 
@@ -78,7 +78,7 @@ function buttonsOf(note: ListedNote, mayWrite: boolean): string {
 }
 
 /** A schedule has as many columns as its kind of note needs; a phone shows each of its lines as a card. */
-function scheduleMarkup(lines: readonly ScheduleLine[]): string {
+function scheduleMarkup(title: string, lines: readonly ScheduleLine[]): string {
   const keys = Object.keys(lines[0] ?? {});
   const look = (value: unknown) => (AMOUNT.test(String(value)) ? 'num' : '');
   const head = keys.map(
@@ -87,7 +87,7 @@ function scheduleMarkup(lines: readonly ScheduleLine[]): string {
   const cell = (line: ScheduleLine, key: string) =>
     html`<td class="${look(line[key])}"><span class="report-cell-label" aria-hidden="true">${inMarkup(columnWords(key))}</span>${ownText(String(line[key] ?? '—'))}</td>`;
   const rows = lines.map((line) => html`<tr>${safeHtml(keys.map((key) => cell(line, key)).join(''))}</tr>`);
-  return html`<div class="table-wrap" role="region" tabindex="0" aria-label="${say('Schedule')}">
+  return html`<div class="table-wrap" role="region" tabindex="0" aria-label="${say(title)}">
     <table class="table mobile-report-table">
       <thead><tr>${safeHtml(head.join(''))}</tr></thead><tbody>${safeHtml(rows.join(''))}</tbody>
     </table>
