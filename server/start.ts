@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
 import { openReadsApart } from './http/apart.ts';
+import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { registerRoutes } from './http/frame.ts';
 import { phoneAccess } from './http/origin.ts';
@@ -54,6 +55,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   );
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
   const routes = families.flatMap((family) => family.default);
+  const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
   const end = async () => {
     await app.close();
@@ -71,7 +73,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     app.addHook('onRequest', async (request, answer) => {
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay });
     app.get('/healthz', async () => ({ status: 'ok' }));
     if (webRoot) registerStatic(app, webRoot);
     return { url: await app.listen({ port, host }), close };

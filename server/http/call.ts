@@ -11,7 +11,7 @@ import { passReviewed } from './command-reviews.ts';
 import { refusalOf } from './errors.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
-import { type Call, type CallHeaders, type OpenCall, Reply, type Route } from './route.ts';
+import { type Call, type CallHeaders, type DailyWork, type OpenCall, Reply, type Route } from './route.ts';
 import { acceptedAnswer, bindAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
 
 export interface Services {
@@ -21,6 +21,7 @@ export interface Services {
   /** Origins of the phone application's pages. */
   readonly phoneOrigins: readonly string[];
   readonly readsApart: ReadsApart;
+  readonly beginDay: DailyWork;
 }
 
 const JSON_TYPE = 'application/json; charset=utf-8';
@@ -43,6 +44,8 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   }
 
   const tenant = services.businesses.openBusiness(session.tenantId);
+  const today = businessDay(open.now, tenant.timezone);
+  services.beginDay({ book: tenant.book, tenant, now: open.now, today });
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
   const known = submission && acceptedAnswer(tenant.book, submission);
@@ -63,7 +66,6 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   return oneAtATime(tenant.id, submission, async () => {
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
-    const today = businessDay(open.now, tenant.timezone);
     const readApart: Call['readApart'] = (path, other) => {
       const { params, query } = contentOf(route, request);
       const { tenant: read, ...asked } = other ?? { tenant, role: session.role, query };

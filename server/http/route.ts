@@ -154,7 +154,12 @@ export interface Family {
   readonly default: readonly Route[];
   /** What the family needs in every business's file. */
   readonly migrations?: readonly Migration[];
+  /** What it does by itself each business day, before the first answer that anybody gets. A second time it does nothing. */
+  readonly daily?: DailyWork;
 }
+
+/** Nobody has asked for it, so it has neither a session nor an answer. */
+export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today'>) => unknown;
 
 export const get = verb('GET');
 export const post = verb('POST');

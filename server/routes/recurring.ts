@@ -1,46 +1,26 @@
 import { insert } from '../../packages/database/insert.ts';
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post } from '../http/route.ts';
+import { defineRoutes, del, get, post } from '../http/route.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode } from '../ledger/accounts/journal.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { minor } from '../ledger/read-amounts.ts';
+import { keptDay } from '../ledger/recurrence.ts';
+import { postDueEntries, recurringEntries, runNow, setRunning } from '../ledger/recurring-entries.ts';
 import { askedBefore } from '../ledger/versions.ts';
-import type { Migration } from '../store/migrations.ts';
 
-/** Entries that come again: rent, interest, the share of something paid ahead. Keeping a schedule posts nothing. */
+export const migrations = recurringEntries;
 
-export const migrations: readonly Migration[] = [
-  {
-    id: '2026-12-27 recurring entries',
-    sql: `
-      CREATE TABLE server_recurring (
-        id TEXT PRIMARY KEY,
-        title TEXT NOT NULL,
-        memo TEXT NOT NULL,
-        frequency TEXT NOT NULL,
-        amount_minor INTEGER NOT NULL CHECK (amount_minor > 0),
-        currency TEXT NOT NULL,
-        debit_account_id TEXT NOT NULL REFERENCES accounts (id),
-        credit_account_id TEXT NOT NULL REFERENCES accounts (id),
-        next_run_date TEXT NOT NULL,
-        last_run_date TEXT,
-        -- Without a limit it goes on until somebody stops it.
-        max_runs INTEGER,
-        run_count INTEGER NOT NULL DEFAULT 0,
-        -- It spreads what was paid ahead.
-        recognition INTEGER NOT NULL,
-        status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ('active', 'paused'))
-      )`,
-  },
-];
+/** What is due is posted on its day, whatever page is opened first. */
+export const daily = postDueEntries;
 
 const schedule = record({
   id: optional(id),
@@ -59,7 +39,12 @@ const schedule = record({
 });
 
 export default defineRoutes(
-  get('/recurring', (call) => ({ rows: listSchedules(call), executed: [] })),
+  // What was entered today for today, or for a day before, is due now.
+  get('/recurring', (call) => {
+    const { executed, refused } = postDueEntries(call);
+    const rows = listSchedules(call).map((row) => ({ ...row, problem: refused.get(row.id) ?? null }));
+    return { rows, executed };
+  }),
 
   post('/recurring', { body: schedule }, (call) => {
     const { book, body, tenant } = call;
@@ -68,6 +53,11 @@ export default defineRoutes(
       needCurrency(call, body.currency);
       const amountMinor = body.amount_minor ?? minorOf(call, body.amount ?? '0');
       if (amountMinor <= 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
+      if (debit === credit) refuse(422, 'SAME_ACCOUNT', 'Choose two different accounts.');
+      // A mistyped year would post hundreds of entries.
+      if (body.next_run_date < calendarShift(call.today, -MOST_DAYS_BACK)) {
+        refuse(422, 'RUN_DATE_TOO_EARLY', 'The first run can lie at most a year back.');
+      }
       // What nobody may post by hand could never be posted when it is due.
       for (const account of [debit, credit]) needParty(call, account, undefined);
       checkManualAccounts([debit, credit], accountByCode(call, '1200'));
@@ -81,6 +71,7 @@ export default defineRoutes(
         debit_account_id: debit,
         credit_account_id: credit,
         next_run_date: body.next_run_date,
+        kept_day: keptDay(body.next_run_date),
         max_runs: body.max_runs ?? null,
         recognition: body.recognition ? 1 : 0,
       });
@@ -88,7 +79,45 @@ export default defineRoutes(
     }
     return listSchedules(call, scheduleId)[0];
   }),
+
+  // The screen names the run that it shows as the next one, so that nobody posts it twice.
+  post('/recurring/run-now/:id', { body: optional(record({ run_date: optional(day) })) }, (call) => {
+    const { id: scheduleId } = call.params;
+    const run = runNow(call, scheduleId, call.body?.run_date);
+    if (!run.replayed) recordChange(call, { entity: 'recurring_entry', id: scheduleId, action: 'post' });
+    return run;
+  }),
+
+  // Without a status it changes to the other one; with it, a request that comes again changes nothing.
+  post('/recurring/:id/toggle', { body: optional(record({ status: optional(oneOf('active', 'paused')) })) }, (call) => {
+    const { id: scheduleId } = call.params;
+    const before = listSchedules(call, scheduleId)[0]?.status;
+    const { status = before === 'active' ? 'paused' : 'active' } = call.body ?? {};
+    setRunning(call, scheduleId, status === 'active');
+    if (status !== before) {
+      recordChange(call, { entity: 'recurring_entry', id: scheduleId, action: 'update', after: { status } });
+    }
+    return listSchedules(call, scheduleId)[0];
+  }),
+
+  // What it has posted stays in the books.
+  del('/recurring/:id', (call) => {
+    const { id: scheduleId } = call.params;
+    const [before] = listSchedules(call, scheduleId);
+    call.book.run('DELETE FROM server_recurring WHERE id = ?', [scheduleId]);
+    if (before) {
+      recordChange(call, {
+        entity: 'recurring_entry',
+        id: scheduleId,
+        action: 'erase',
+        reference: before.title,
+      });
+    }
+    return { id: scheduleId, deleted: true };
+  }),
 );
+
+const MOST_DAYS_BACK = 366;
 
 const listSchedules = (call: LedgerCall, only: string | null = null) =>
   call.book
@@ -100,8 +129,11 @@ const listSchedules = (call: LedgerCall, only: string | null = null) =>
        WHERE ?1 IS NULL OR r.id = ?1 ORDER BY r.next_run_date, r.rowid`,
       [only],
     )
-    .map(({ amount_minor, recognition, ...row }: SqlRow) => ({
+    .map(({ amount_minor, recognition, kept_day: _, ...row }: SqlRow) => ({
       ...row,
+      id: String(row.id),
+      title: String(row.title),
+      status: String(row.status),
       amount: majorText(call, Number(amount_minor)),
       recognition: recognition === 1,
     }));

@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { balances, proved } from './proved.ts';
+
+async function openOffice(server: TestServer) {
+  const owner = await server.signUp({ currency: 'PKR' });
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const account = (code: string) => accounts.find((one) => one.code === code)?.id;
+  const plan = (title: string, frequency: string, next_run_date: string, terms = {}) =>
+    proved(owner, '/recurring', {
+      ...{ id: randomUUID(), title, frequency, next_run_date, amount: '100', currency: 'PKR' },
+      ...{ debit_account_id: account('6000'), credit_account_id: account('1000'), ...terms },
+    });
+  return { owner, plan, account };
+}
+
+/** The days on which a schedule was posted, the first one first. */
+const daysOf = async (owner: Client, title: string): Promise<string[]> =>
+  (await owner.get('/journal?source_type=recurring_journal&limit=500'))
+    .filter(({ memo }: Answer) => memo.startsWith(title))
+    .map(({ entry_date }: Answer) => entry_date)
+    .reverse();
+
+const periodOf = async (owner: Client, start: string) =>
+  (await owner.get('/fiscal-periods')).find((one: Answer) => one.kind !== 'year' && one.startDate === start);
+
+test('what comes again is posted once, on its day, through a whole year', async ({ server }) => {
+  server.pass({ days: 661 });
+  expect(server.now().toISOString().slice(0, 10)).toBe('2027-12-31');
+  const { owner, plan } = await openOffice(server);
+  await plan('Rent', 'Monthly', '2027-12-31');
+  await plan('Loan', 'Monthly', '2028-01-29', { max_runs: 3 });
+  await plan('Licence', 'Quarterly', '2028-02-29');
+  const { id: cleaning } = await plan('Cleaning', 'Weekly', '2028-01-03');
+  for (let day = 1; day <= 366; day += 1) {
+    server.pass({ days: 1 });
+    // Whatever is opened first posts what is due, also after the server has stood still.
+    if (day % 120 === 0) await server.restart();
+    if (day % 3 === 0) await owner.get('/auth/me');
+    if (day === 20 || day === 60) await owner.post(`/recurring/${cleaning}/toggle`);
+  }
+  expect(await daysOf(owner, 'Rent')).toEqual([
+    ...['2027-12-31', '2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-05-31', '2028-06-30'],
+    ...['2028-07-31', '2028-08-31', '2028-09-30', '2028-10-31', '2028-11-30', '2028-12-31'],
+  ]);
+  expect(await daysOf(owner, 'Loan')).toEqual(['2028-01-29', '2028-02-29', '2028-03-29']);
+  expect(await daysOf(owner, 'Licence')).toEqual(['2028-02-29', '2028-05-29', '2028-08-29', '2028-11-29']);
+  const weeks = await daysOf(owner, 'Cleaning');
+  expect(weeks.slice(0, 5)).toEqual(['2028-01-03', '2028-01-10', '2028-01-17', '2028-03-06', '2028-03-13']);
+  expect(weeks).toHaveLength(46);
+  expect(await balances(owner, '6000')).toEqual([`${(13 + 3 + 4 + 46) * 100}.00`]);
+  expect((await owner.get('/recurring')).executed).toEqual([]);
+}, 60_000);
+
+test('a closed month stays as it is, and a run is posted once however often somebody asks', async ({ server }) => {
+  const { owner, plan } = await openOffice(server);
+  const { id } = await plan('Rent', 'Monthly', '2026-03-31');
+  const stays = await plan('Old', 'Monthly', '2026-04-05', { amount: '7' });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  await owner.post(`/fiscal-periods/${(await periodOf(owner, '2026-03-01')).id}/close`, {});
+  server.pass({ days: 24 });
+  const { rows } = await owner.get('/recurring');
+  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-03']);
+  expect(rows.find((row: Answer) => row.id === id)).toMatchObject({ next_run_date: '2026-04-30', run_count: 1 });
+
+  const seen = { run_date: '2026-04-30' };
+  const first = await owner.post(`/recurring/run-now/${id}`, seen);
+  expect(await owner.post(`/recurring/run-now/${id}`, seen)).toMatchObject({ entry_id: first.entry_id });
+  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-03', '2026-04-03']);
+
+  await owner.delete(`/recurring/${stays.id}`);
+  await owner.delete(`/recurring/${stays.id}`);
+  server.pass({ days: 27 });
+  expect(await daysOf(owner, 'Old')).toEqual([]);
+  expect(await daysOf(owner, 'Rent')).toHaveLength(2);
+});
