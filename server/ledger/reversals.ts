@@ -1,7 +1,7 @@
 import { refuse } from '../http/refusal.ts';
 import { findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { isAdvance, keepStatus, SETTLEMENT } from './money/settlements.ts';
+import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { type Voided, voidDocument } from './voids.ts';
 
@@ -61,13 +61,7 @@ export function reversePayment(call: LedgerCall, id: string, reversal: Reversal 
     refuse(409, 'ADVANCE_APPLIED', 'This advance is applied to documents. Release it from them first.');
   }
   const voided = voidDocument(call, 'payment', id, reversal);
-  const documents = book.all(
-    'SELECT document_kind, document_id FROM payment_document_allocations WHERE payment_id = ?',
-    [id],
-  );
-  for (const { document_kind, document_id } of documents) {
-    keepStatus(call, document_kind === 'bill' ? 'bill' : 'invoice', String(document_id));
-  }
+  reopenPaid(call, id);
   return voided;
 }
 

@@ -27,6 +27,7 @@ const writeOff = record({
   reason: text(2000, { min: 1 }),
   date: optional(day),
   sale_id: optional(id),
+  invoice_id: optional(id),
   against_allowance: optional(flag),
 });
 
@@ -74,7 +75,7 @@ export default defineRoutes(
   reversalOf('/write-offs/:id/reverse', 'write_off'),
 
   post('/customers/:id/write-off', { body: writeOff }, (call) => {
-    const { id: writeOffId = uuidv7(), date = call.today, reason, sale_id, against_allowance } = call.body;
+    const { id: writeOffId = uuidv7(), date = call.today, reason, sale_id, invoice_id, against_allowance } = call.body;
     confirmDate(call, date);
     const saved = postWriteOff(call, {
       id: writeOffId,
@@ -83,6 +84,7 @@ export default defineRoutes(
       amountMinor: minorOf(call, call.body.amount),
       reason: reason.trim(),
       saleId: sale_id,
+      invoiceId: invoice_id,
       againstAllowance: against_allowance,
     });
     if (!saved.replayed) recordChange(call, { entity: 'write_off', id: writeOffId, action: 'post' });

@@ -75,6 +75,31 @@ test('only credit is refunded, and only a debt is written off', async ({ server 
   expect(await balances(owner, '1100', '1000', '6500')).toEqual(['50.00', '250.00', '0']);
 });
 
+test('what is written off an invoice is paid on it, and due again once she pays after all', async ({ server }) => {
+  const owner = await server.signUp();
+  const [{ id: other }, { id: party_id }] = [
+    await owner.post('/customers', { name: 'Bilal' }),
+    await owner.post('/customers', { name: 'Ayesha' }),
+  ];
+  const sales = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4900').id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id: sales }];
+  const invoices = [party_id, other].map((party_id) =>
+    owner.post('/invoices', { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items }),
+  );
+  const [invoice, foreign] = await Promise.all(invoices);
+  for (const { id } of [invoice, foreign]) await owner.post(`/invoices/${id}/post`, {});
+  const writeOff = { id: randomUUID(), amount: '100', reason: 'Moved away', invoice_id: invoice.id };
+  const path = `/customers/${party_id}/write-off`;
+  await expect(owner.post(path, { ...writeOff, invoice_id: foreign.id })).rejects.toMatchObject({
+    code: 'BAD_ALLOCATION',
+  });
+  await proved(owner, path, writeOff);
+  expect(await owner.get(`/invoices/${invoice.id}`)).toMatchObject({ status: 'paid', amount_due: '0.00' });
+  await proved(owner, `/write-offs/${writeOff.id}/reverse`, { id: randomUUID() });
+  expect(await owner.get(`/invoices/${invoice.id}`)).toMatchObject({ status: 'sent', amount_due: '100.00' });
+  await expectAgreement(owner);
+});
+
 test('money moves between the own accounts, with the fee apart', async ({ server }) => {
   const owner = await server.signUp();
   const sources = await owner.get('/payment-sources');

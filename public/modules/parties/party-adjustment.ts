@@ -47,8 +47,12 @@ export async function moneyActionModal(
     : instruction && commandReviewTransport(instruction.command_review_id, operationOf(instruction));
   const dialog = place.dialog(calls);
   const currency = summaryCurrency() ?? '';
-  // What is held is only sent again, and may have paid the sale by now.
-  const sales = isRefund || held.intent ? [] : await readOpenSales(dialog, party.id, currency);
+  // What is held is only sent again, and may have settled it by now.
+  const owed = isRefund || held.intent ? [] : await readOwed(dialog, party.id, currency);
+  const documentOf = (id: string) => {
+    const document = owed.find((one) => one.id === id);
+    return document && { [`${document.kind}_id`]: id };
+  };
   const numberField = isRefund ? 'refund_no' : 'write_off_no';
 
   openHeldForm<AdjustmentRequest>(dialog, held, {
@@ -56,7 +60,7 @@ export async function moneyActionModal(
     terms: html`<p class="muted">${inMarkup(isRefund ? ONLY_CREDIT : CHARGED)}</p>`,
     fields: isRefund
       ? refundFields(currency, fieldsOf(instruction))
-      : saleField(sales) + commonFields(currency) + ALLOWANCE,
+      : documentField(owed) + commonFields(currency) + ALLOWANCE,
     texts: {
       send: isRefund ? 'Record refund' : 'Write off',
       retry: 'Retry reviewed adjustment',
@@ -79,7 +83,7 @@ export async function moneyActionModal(
       const terms = isRefund
         ? { method: typed('method'), date, reference: typed('reference') || null }
         : {
-            ...(typed('sale_id') && { sale_id: typed('sale_id') }),
+            ...documentOf(typed('document')),
             ...(fields.has('against_allowance') && { against_allowance: true }),
           };
       return {
@@ -164,16 +168,16 @@ const REFUND_QUESTION = {
 };
 
 /** All on which something is due in the currency of the business, however old they are. */
-async function readOpenSales({ get }: Place, id: string, currency: string): Promise<OpenDocument[]> {
+async function readOwed({ get }: Place, id: string, currency: string): Promise<OpenDocument[]> {
   const answer = await get(`/parties/${encodeURIComponent(id)}/open-documents?direction=receipt`);
-  return readOpenDocuments(answer, id, currency).filter(({ kind }) => kind === 'sale');
+  return readOpenDocuments(answer, id, currency);
 }
 
-const saleField = (sales: readonly OpenDocument[]): string =>
+const documentField = (owed: readonly OpenDocument[]): string =>
   recordChoice(
-    'sale_id',
-    'Sale',
-    sales.map(({ id, reference, outstanding, currency }) => ({
+    'document',
+    'Sale or invoice',
+    owed.map(({ id, reference, outstanding, currency }) => ({
       id,
       name: say(['{number} · {amount} due', { number: reference, amount: fmt.money(outstanding, currency) }]),
     })),

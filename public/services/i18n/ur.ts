@@ -8098,6 +8098,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Refund {amount} to {name} by bank from the configured Bank ledger? The server will recheck available customer credit.':
     '{name} کو {amount} بینک سے واپس کریں؟ سرور جمع رقم دوبارہ دیکھے گا۔',
   '{number} · {amount} due': '{number} · {amount} باقی',
+  'Sale or invoice': 'فروخت یا انوائس',
   'None: a balance no sale explains': 'کوئی نہیں: یہ بقایا کسی بل کا نہیں',
   'Amount ({currency})': 'رقم ({currency})',
   'Why, in a few words': 'وجہ، چند لفظوں میں',

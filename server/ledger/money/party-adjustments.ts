@@ -8,7 +8,7 @@ import { keepDocument, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts
 import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
-import { settle } from './settlements.ts';
+import { type Payable, reopenPaid, settle } from './settlements.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -25,7 +25,9 @@ export interface Refund extends Adjustment {
 }
 
 export interface WriteOff extends Adjustment {
+  /** The sale or the invoice that is given up; without one, whatever is owed. */
   readonly saleId?: string | undefined;
+  readonly invoiceId?: string | undefined;
   /** Takes it from what was set aside for doubtful debts. */
   readonly againstAllowance?: boolean | undefined;
 }
@@ -71,15 +73,15 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
 
 /** Gives up what a customer will not pay. */
 export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
-  const { id, partyId, date, amountMinor, reason, saleId, againstAllowance } = writeOff;
+  const { id, partyId, date, amountMinor, reason, againstAllowance } = writeOff;
   const replayed = repeatedOwn(call, 'write_off', id, writeOff) !== undefined;
   if (!replayed) {
     if (amountMinor <= 0 || amountMinor > balanceOf(call, 'customer', partyId)) {
       refuse(422, 'WRITE_OFF_EXCEEDS_DEBT', 'This is more than the customer owes.');
     }
     const number = nextNumber(call, 'WO');
-    const sale = saleId ? ({ kind: 'sale', id: saleId } as const) : undefined;
-    const settlement_id = sale ? settle(call, sale, { amountMinor, date, number }) : null;
+    const document = givenUp(writeOff);
+    const settlement_id = document ? settle(call, document, { amountMinor, date, number, partyId }) : null;
     const content: Content = { reason, settlement_id };
     keepDocument(call, {
       id,
@@ -87,7 +89,7 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
       number,
       date,
       partyId,
-      sourceId: saleId,
+      sourceId: document?.id,
       totalMinor: amountMinor,
       asked: writeOff,
       content,
@@ -97,7 +99,7 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
       reference: number,
       memo: reason,
       source: { type: 'write_off', id },
-      ...(sale && { settles: sale }),
+      ...(document && { settles: document }),
       lines: [
         { account: againstAllowance ? '1190' : '6500', debit: amountMinor },
         { account: '1100', party: partyId, credit: amountMinor },
@@ -107,6 +109,11 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
   return { ...tellAdjustment(call, 'write_off', id), replayed };
 }
 
+function givenUp({ saleId, invoiceId }: WriteOff): Pick<Payable, 'kind' | 'id'> | undefined {
+  if (invoiceId) return { kind: 'invoice', id: invoiceId };
+  return saleId ? { kind: 'sale', id: saleId } : undefined;
+}
+
 export function reverseAdjustment(
   call: LedgerCall,
   kind: 'refund' | 'write_off',
@@ -114,7 +121,10 @@ export function reverseAdjustment(
   { reversalId = uuidv7(), memo }: Reversal,
 ) {
   const document = readOwn<Content>(call, kind, id);
-  return voidOwn(call, document, { reversalId, memo, settlementId: document.content.settlement_id });
+  const { settlement_id: settlementId } = document.content;
+  const voided = voidOwn(call, document, { reversalId, memo, settlementId });
+  if (settlementId) reopenPaid(call, settlementId);
+  return voided;
 }
 
 /** What a customer owes, or a supplier is owed; below zero where it is the other way round. */

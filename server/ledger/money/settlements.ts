@@ -191,6 +191,14 @@ export const isAdvance = (call: LedgerCall, paymentId: string): boolean =>
 
 export const SETTLEMENT = 'document settlement';
 
+interface Settlement {
+  readonly amountMinor: number;
+  readonly date: string;
+  readonly number: string;
+  /** Whose credit it is, where the document doesn't say it. */
+  readonly partyId?: string | null | undefined;
+}
+
 /**
  * Sets a credit against a document: a return, a written-off debt, a credit note. It counts as paid there, here and on
  * every device, though no money moved. What is more than due stays on the party's account. Gives the settlement's id.
@@ -198,9 +206,11 @@ export const SETTLEMENT = 'document settlement';
 export function settle(
   call: LedgerCall,
   { kind, id }: Pick<Payable, 'kind' | 'id'>,
-  { amountMinor, date, number }: { amountMinor: number; date: string; number: string },
+  { amountMinor, date, number, partyId: creditOf }: Settlement,
 ): string | null {
-  const { partyId, totalMinor, paidMinor } = findPayable(call, kind, id);
+  const { partyId, totalMinor, paidMinor, reference } = findPayable(call, kind, id);
+  if (partyId && creditOf && creditOf !== partyId)
+    refuse(422, 'BAD_ALLOCATION', `${reference} belongs to somebody else.`);
   const amount = Math.min(amountMinor, totalMinor - paidMinor);
   if (!partyId || amount <= 0) return null;
   const settlementId = uuidv7();
@@ -263,6 +273,17 @@ export function keepStatus(call: LedgerCall, kind: 'invoice' | 'bill', id: strin
   if (now === status) return;
   call.book.run('UPDATE server_documents SET status = ? WHERE id = ?', [now, id]);
   publishChange(call, kind, 'UPDATE', id);
+}
+
+/** What a payment or a settlement had paid, before it was taken back, is due again. */
+export function reopenPaid(call: LedgerCall, paymentId: string): void {
+  const documents = call.book.all(
+    'SELECT document_kind, document_id FROM payment_document_allocations WHERE payment_id = ?',
+    [paymentId],
+  );
+  for (const { document_kind, document_id } of documents) {
+    keepStatus(call, document_kind === 'bill' ? 'bill' : 'invoice', String(document_id));
+  }
 }
 
 function insertPayment(

@@ -83,7 +83,7 @@ export function redeemCreditNote(
   if (note.status !== 'open') refuse(409, 'CREDIT_CLOSED', `${number} is ${note.status}.`);
   if (amountMinor <= 0 || amountMinor > balance)
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
-  if (document) settle(call, document, { amountMinor, date: call.today, number });
+  if (document) settle(call, document, { amountMinor, date: call.today, number, partyId });
   const entry_id = uuidv7();
   const { rest: open_entry_id } = takeFrom(call, note, amountMinor);
   const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today };
