@@ -13,9 +13,9 @@ const cells = (page: Page, table: string) =>
       ),
     );
 
-async function setSchedule({ owner }: Shop): Promise<void> {
+async function setSchedule({ owner }: Shop, more = {}): Promise<void> {
   const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
-  const terms = { jurisdiction: 'default', effective_from: '2020-01-01', tax_year: 2026, expected_revision };
+  const terms = { jurisdiction: 'default', effective_from: '2020-01-01', tax_year: 2026, expected_revision, ...more };
   const brackets = [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
   await owner.put('/payroll/tax-rules', { ...terms, brackets });
 }
@@ -84,6 +84,23 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await picture('schedule');
   await press('Save schedule');
   await page.getByText('12.50%').waitFor();
+
+  // Somebody else sets one meanwhile: what was typed stays, and is saved once the person has seen that.
+  shop.expectError(/409/);
+  await press('Set schedule');
+  await setSchedule(shop, { effective_to: '2025-12-31' });
+  await page.locator('[name="effective_from"]').fill('2026-02-01');
+  await press('Save schedule');
+  await press('Continue editing my draft');
+  await press('Save schedule');
+  await page.locator('.overlay:not([data-dialog-closed])').waitFor({ state: 'detached' });
+  expect((await owner.get('/payroll/tax-rules/review')).rules).toMatchObject([
+    { effective_from: '2026-02-01', threshold_minor: '0' },
+    { effective_from: '2026-02-01', rate_bps: 1250 },
+    { effective_from: '2026-01-01', effective_to: '2026-01-31' },
+    { effective_from: '2026-01-01', effective_to: '2026-01-31' },
+    { effective_from: '2020-01-01' },
+  ]);
 
   await page.getByRole('tab', { name: 'Payroll runs' }).click();
   await press('Calculate payroll');

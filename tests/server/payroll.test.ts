@@ -206,6 +206,7 @@ test('nobody is paid by guesswork: pay and tax of the day must be known', async 
 
   const pay = { effective_from: '2026-01-01', base_salary_minor: '3000000' };
   const saved = await owner.post(`/employees/${imran}/compensation`, pay);
+  expect(await owner.post(`/employees/${imran}/compensation`, pay), 'the answer got lost').toEqual(saved);
   const raise = { ...pay, base_salary_minor: '4000000' };
   const blind = owner.post(`/employees/${imran}/compensation`, raise);
   await expect(blind).rejects.toMatchObject({ code: 'COMPENSATION_CHANGED' });

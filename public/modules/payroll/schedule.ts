@@ -9,6 +9,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import {
   dayOr,
@@ -22,6 +23,7 @@ import {
   recordOf,
 } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { codeOf } from '../../shared/reason-of.ts';
 import { majorText, money } from './run-rows.ts';
 import { percentToBps, toMinor } from './typed-amounts.ts';
 
@@ -80,7 +82,10 @@ const TABLE = recordTable<Rule>('Retained default withholding history', [
 /** Begins with the brackets that hold now. */
 export async function editSchedule(page: Page, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
-  const { rows, revision } = readSchedules(await dialog.get('/payroll/tax-rules/review'));
+  const read = async () => readSchedules(await dialog.get('/payroll/tax-rules/review'));
+  const { rows, revision } = await read();
+  /** Of the history that the person has seen. */
+  let seen = revision;
   const latest = rows.find(({ active }) => active);
   const seeds: readonly Fields[] = latest
     ? rows.filter(({ active, effective_from }) => active && effective_from === latest.effective_from)
@@ -113,13 +118,38 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
       if (!brackets.some(({ threshold_minor }) => threshold_minor === '0'))
         throw new Error('One bracket must start at zero');
       return {
-        ...{ jurisdiction: 'default', expected_revision: revision, brackets },
+        ...{ jurisdiction: 'default', brackets },
         effective_from: String(typed.get('effective_from')),
         effective_to: String(typed.get('effective_to')) || null,
         tax_year: Number(typed.get('tax_year')),
       };
     },
-    save: (body) => dialog.put('/payroll/tax-rules', body),
+    async save(body) {
+      try {
+        await dialog.put('/payroll/tax-rules', { ...body, expected_revision: seen });
+      } catch (error) {
+        if (codeOf(error) !== 'PAYROLL_TAX_STALE') throw error;
+        const latest = await read();
+        // It was saved before, and its answer got lost.
+        if (isSaved(latest, body)) return;
+        const goesOn = await confirmReviewedAction(dialog.active, {
+          title: 'Review changed withholding history',
+          message: [
+            'Your entered draft is unchanged. Compare the latest saved rules before continuing to edit. This records nothing. {rules}',
+            {
+              rules: latest.rows
+                .filter(({ active }) => active)
+                .map(ruleText)
+                .join('\n'),
+            },
+          ],
+          confirmText: 'Continue editing my draft',
+        });
+        if (!goesOn) throw error;
+        seen = latest.revision;
+        throw new Error('Latest history reviewed. Check your preserved draft and save when ready.');
+      }
+    },
     saved: 'Schedule saved',
     changed,
   });
@@ -132,6 +162,20 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
   list.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest('[data-remove]')) target.closest('fieldset')?.remove();
   });
+}
+
+const ruleText = (rule: Rule) =>
+  `${rule.effective_from} – ${rule.effective_to ?? ''} · ${money(rule.threshold_minor)} · ${percent(rule.rate_bps)}% + ${money(rule.fixed_minor)}`;
+
+/** Whether these brackets, and no others, hold from that day on. */
+function isSaved(
+  { rows }: Schedules,
+  { effective_from, brackets }: { effective_from: string; brackets: readonly Fields[] },
+) {
+  const texts = (list: readonly Fields[]) =>
+    list.map(({ threshold_minor, rate_bps, fixed_minor }) => `${threshold_minor} ${rate_bps} ${fixed_minor}`).sort();
+  const held = rows.filter((rule) => rule.active && rule.effective_from === effective_from);
+  return texts(held).join() === texts(brackets).join();
 }
 
 function bracketMarkup({ threshold_minor, rate_bps, fixed_minor = '0' }: Fields): string {

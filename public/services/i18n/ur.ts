@@ -8430,4 +8430,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   written_off: 'معاف',
   'These days are part of {run}, which is approved. Post it, or calculate its own period again first.':
     'یہ دن {run} میں ہیں، جو منظور ہو چکا ہے۔ پہلے اسے درج کریں، یا اس کی مدت کا حساب دوبارہ بنائیں۔',
+  'Review changed withholding history': 'بدلے ہوئے شیڈول دیکھیں',
+  'Your entered draft is unchanged. Compare the latest saved rules before continuing to edit. This records nothing. {rules}':
+    'آپ کا لکھا ہوا ویسے ہی ہے۔ آگے بڑھنے سے پہلے تازہ محفوظ شیڈول دیکھ لیں۔ اس سے کچھ درج نہیں ہوتا۔ {rules}',
+  'Continue editing my draft': 'اپنا شیڈول جاری رکھیں',
+  'Latest history reviewed. Check your preserved draft and save when ready.':
+    'تازہ شیڈول دیکھ لیے۔ اپنا لکھا ہوا دیکھیں اور محفوظ کریں۔',
 });

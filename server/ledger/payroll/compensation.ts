@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
@@ -60,13 +61,25 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   if (to !== null && to < from) refuse(422, 'COMPENSATION_DATES', 'End date must follow the effective date');
   const history = listCompensation(call, employeeId);
   const same = history.find(({ effective_from }) => effective_from === from);
-  if ((same?.revision ?? undefined) !== terms.expected_revision) {
-    refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
-  }
-
   // What holds from a later day on stays; what held before ends where this begins.
   const next = history.findLast(({ effective_from }) => String(effective_from) > from)?.effective_from;
   const lastDay = next ? calendarShift(String(next), -1) : null;
+  const until = to !== null && (lastDay === null || to < lastDay) ? to : lastDay;
+  const agreed = {
+    effective_to: until,
+    base_salary_minor: String(terms.base_salary_minor),
+    overtime_rate_minor: String(terms.overtime_rate_minor ?? 0),
+    pay_basis: terms.pay_basis ?? 'period',
+    allowance_defaults: terms.allowance_defaults ?? {},
+    deduction_defaults: terms.deduction_defaults ?? {},
+    employer_contribution_defaults: terms.employer_contribution_defaults ?? {},
+  };
+  // It was saved before, and its answer got lost.
+  if (same && isDeepStrictEqual({ ...same, ...agreed }, same)) return;
+  if (same?.revision !== terms.expected_revision) {
+    refuse(409, 'COMPENSATION_CHANGED', `Somebody else changed the pay of ${employee.name} meanwhile. Open it again.`);
+  }
+
   if (same) {
     book.run('DELETE FROM server_compensation WHERE id = ?', [same.id as string]);
     book.run('DELETE FROM employee_compensation WHERE id = ?', [same.id as string]);
@@ -82,7 +95,7 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     tenant_id: tenant.id,
     employee_id: employeeId,
     effective_from: from,
-    effective_to: to !== null && (lastDay === null || to < lastDay) ? to : lastDay,
+    effective_to: until,
     base_salary_minor: terms.base_salary_minor,
     overtime_rate_minor: terms.overtime_rate_minor ?? 0,
     currency: tenant.currency,
