@@ -136,7 +136,8 @@ export function confirmBillPosted(answer: unknown, bill: Bill): ConfirmedAnswer 
   const posted = bills.record(answer);
   if (
     bills.text(posted, ID) !== bill.id ||
-    posted.status !== 'received' ||
+    // Something may have been paid on it since the answer that was lost.
+    !isOneOf('received', 'partial', 'paid')(posted.status) ||
     posted.currency !== bill.currency ||
     !isIdentityText(posted.transactionId)
   ) {

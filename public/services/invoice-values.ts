@@ -172,7 +172,8 @@ export function confirmInvoicePosted(answer: unknown, invoice: Invoice): Confirm
   const posted = invoices.record(answer);
   if (
     invoices.text(posted, ID) !== invoice.id ||
-    posted.status !== 'sent' ||
+    // Something may have been paid on it since the answer that was lost.
+    !isOneOf('sent', 'partial', 'paid')(posted.status) ||
     posted.currency !== invoice.currency ||
     !isIdentityText(posted.transactionId) ||
     invoices.confirmedTotal(posted, invoice.currency, invoice.date) !== totalOf(invoice)

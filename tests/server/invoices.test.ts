@@ -62,6 +62,8 @@ test('an invoice is written, posted, paid and taken back as its screens prove it
   const paid = await proved(owner, `${path}/payment`, payment);
   confirmInvoicePayment(paid, invoice, payment.id);
   expect(paid).toMatchObject({ status: 'partial', amount_due: '300.00' });
+  // Whoever missed the answer to the posting asks again after the payment.
+  confirmInvoicePosted(await owner.post(`${path}/post`, reviewed(invoice.revision)), invoice);
   expect(await owner.get(`${path}/payment/${payment.id}`)).toMatchObject({
     id: payment.id,
     document_id: id,
@@ -115,6 +117,7 @@ test('a bill is written, posted, paid and taken back as its screens prove it', a
     reference: null,
   };
   confirmBillPayment(await proved(owner, `${path}/payment`, payment), bill, payment.id);
+  confirmBillPosted(await owner.post(`${path}/post`, {}), bill);
   expect(readBillList(await owner.get('/bills'))).toMatchObject([{ status: 'paid', amount_due: '0.00' }]);
   await owner.post(`/payments/${payment.id}/reverse`, {});
   const reversal = { id: randomUUID() };
