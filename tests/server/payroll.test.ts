@@ -26,7 +26,7 @@ async function schedule(
   return owner.put('/payroll/tax-rules', { ...terms, effective_from: '2026-01-01', ...more, brackets: rows });
 }
 
-let count = 0;
+let count = 10;
 async function employ(owner: Client, name: string, hire_date: string, ...pay: object[]): Promise<string> {
   count += 1;
   const { id } = await owner.post('/employees', { employee_no: `E${count}`, name, hire_date });
@@ -183,17 +183,142 @@ test('a month is worked out anew until it is posted, and its days are paid once'
   const post = () => owner.post(`/payroll/runs/${run.id}/post`, {});
   await expect(post()).rejects.toMatchObject({ code: 'ADVANCES_CHANGED' });
   const again = await calculate(owner);
-  expect(again).toMatchObject({ id: run.id, status: 'calculated', net_pay_minor: '2500000' });
-  await owner.post(`/payroll/runs/${run.id}/approve`, {});
-  await post();
+  expect(again).toMatchObject({ run_no: run.run_no, status: 'calculated', net_pay_minor: '2500000' });
+  // Who still looks at the figures from before approves none that they haven't seen.
+  await expect(owner.post(`/payroll/runs/${run.id}/approve`, {})).rejects.toMatchObject({ code: 'RUN_NOT_FOUND' });
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${again.id}/${step}`, {});
   expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '0', status: 'recovered' }]);
   expect(await owner.get('/payroll/summary')).toMatchObject([
-    { id: run.id, status: 'posted' },
+    { id: again.id, status: 'posted' },
     { id: first.id, status: 'cancelled' },
   ]);
   await expect(calculate(owner, { ...MARCH, period_start: '2026-03-31' })).rejects.toMatchObject({
     code: 'PAYROLL_POSTED',
   });
+});
+
+/** Worked out outside: gross, tax, deductions, advance kept back, net. */
+const QUARTER = [
+  [
+    'Amal 550000 7500 10000 0 532500',
+    'Celine 600000 10000 0 0 590000',
+    'Dalal 406452 323 0 0 406129',
+    'Essa 400000 0 0 0 400000',
+    'Fajer 300000 0 0 0 300000',
+    'Ghada 700000 15000 0 0 685000',
+    'Hamad 60000 0 0 0 60000',
+    'Iman 25275 0 0 0 25275',
+    'Jaber 2000000 130000 0 0 1870000',
+  ],
+  [
+    'Amal 550000 7500 10000 0 532500',
+    'Badr 210357 0 0 0 210357',
+    'Celine 364286 0 0 0 364286',
+    'Dalal 450000 2500 0 0 447500',
+    'Essa 405208 260 0 0 404948',
+    'Fajer 300000 0 0 50000 250000',
+    'Ghada 700000 15000 0 0 685000',
+    'Hamad 40000 0 0 0 40000',
+    'Iman 26664 0 0 0 26664',
+    'Jaber 2000000 130000 0 0 1870000',
+  ],
+  [
+    'Amal 550000 8625 10000 0 531375',
+    'Badr 310000 3100 0 0 306900',
+    'Dalal 450000 4500 0 0 445500',
+    'Essa 402083 4021 0 0 398062',
+    'Fajer 300000 3000 0 50000 247000',
+    'Ghada 803226 26984 0 0 776242',
+    'Hamad 0 0 0 0 0',
+    'Iman 3389 34 0 0 3355',
+    'Jaber 2000000 113750 0 0 1886250',
+  ],
+];
+
+test('a quarter of ten people in Kuwait comes to what was worked out outside, also when a paid month is corrected', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'KWD' });
+  server.pass({ days: 22 });
+  await openPayroll(owner, [
+    ['0', 0, '0'],
+    ['400000', 500, '0'],
+    ['1000000', 1000, '0'],
+  ]);
+  const laterTax = [
+    ['0', 100, '0'],
+    ['500000', 725, '0'],
+  ];
+  await schedule(owner, { effective_from: '2026-03-01', brackets: laterTax });
+  const pay = (base: number, more = {}) => ({ base_salary_minor: String(base), currency: 'KWD', ...more });
+  const byDays = { pay_basis: 'calendar_period' };
+  const since = '2025-01-01';
+  const fixed = { allowance_defaults: { total_minor: '50000' }, deduction_defaults: { total_minor: '10000' } };
+  await employ(owner, 'Amal', since, pay(500_000, fixed));
+  await employ(owner, 'Badr', '2026-02-10', pay(310_000, byDays));
+  await employ(owner, 'Celine', since, pay(600_000, { ...byDays, effective_to: '2026-02-17' }));
+  const dalal = await employ(owner, 'Dalal', since, pay(450_000, byDays));
+  const essa = await employ(owner, 'Essa', since, pay(400_000, { overtime_rate_minor: '2500' }));
+  const fajer = await employ(owner, 'Fajer', since, pay(300_000));
+  await employ(owner, 'Ghada', since, pay(700_000, byDays), pay(900_000, { ...byDays, effective_from: '2026-03-16' }));
+  const hamad = await employ(owner, 'Hamad', since, pay(20_000, { pay_basis: 'daily' }));
+  const iman = await employ(owner, 'Iman', since, pay(3_333, { pay_basis: 'hourly' }));
+  await employ(owner, 'Jaber', since, pay(2_000_000, { employer_contribution_defaults: { rate_bps: 1150 } }));
+
+  const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };
+  const { id: leave_type_id } = await owner.post('/leave/types', unpaid);
+  const days = { start_date: '2026-01-12', end_date: '2026-01-14', days: '3' };
+  const leave = await owner.post('/leave', { employee_id: dalal, leave_type_id, ...days });
+  await owner.post(`/leave/${leave.id}/approve`, {});
+  await worked(owner, essa, '2026-02-03', 'present', 125);
+  await worked(owner, essa, '2026-03-04', 'present', 50);
+  for (const date of ['2026-01-05', '2026-01-06', '2026-01-07', '2026-02-02', '2026-02-03']) {
+    await worked(owner, hamad, date);
+  }
+  for (const [work_date, regular_minutes] of [
+    ['2026-01-05', 455],
+    ['2026-02-05', 480],
+    ['2026-03-05', 61],
+  ]) {
+    const day = { work_date, regular_minutes, overtime_minutes: 0, status: 'present' };
+    await owner.post('/attendance', { employee_id: iman, ...day });
+  }
+  const lent = { amount_minor: '100000', installment_minor: '50000', advance_date: '2026-02-05', from_account: 'cash' };
+  await owner.post('/payroll/advances', { id: randomUUID(), employee_id: fajer, ...lent });
+
+  const runMonth = async (month: number) => {
+    const end = ['2026-01-31', '2026-02-28', '2026-03-31'][month] ?? '';
+    const run = await calculate(owner, { period_start: `${end.slice(0, 8)}01`, period_end: end, payment_date: end });
+    const figures = run.payslips.map((slip: Answer) =>
+      ['name', 'gross_minor', 'tax_minor', 'deductions_minor', 'advances_recovered_minor', 'net_pay_minor']
+        .map((field) => slip[field])
+        .join(' '),
+    );
+    expect(figures).toEqual(QUARTER[month]);
+    const path = `/payroll/runs/${run.id}`;
+    await proved(owner, `${path}/approve`, {});
+    const { journal_entry_id } = await proved(owner, `${path}/post`, {});
+    expect(journal_entry_id).toBeTruthy();
+    return { path, net: Number(run.net_pay_minor), date: end };
+  };
+  const settle = async ({ path, net, date }: Awaited<ReturnType<typeof runMonth>>) => {
+    for (const amount of [1_234_567, net - 1_234_567]) {
+      const paid = { id: randomUUID(), amount_minor: String(amount), payment_date: date, from_account: 'bank' };
+      await proved(owner, `${path}/pay`, paid);
+    }
+  };
+  const months = [await runMonth(0), await runMonth(1), await runMonth(2)] as const;
+  for (const month of months) await settle(month);
+  const whole = await balances(owner, ...ACCOUNTS);
+  expect(whole).toEqual([
+    ...['14906.940', '690.000', '-482.097', '-690.000', '-30.000', '0', '0', '-100.000', '-14294.843'],
+  ]);
+
+  await proved(owner, `${months[1].path}/reverse`, { reason: 'Paid to the wrong people' });
+  expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '50000', status: 'open' }]);
+  await settle(await runMonth(1));
+  expect(await balances(owner, ...ACCOUNTS)).toEqual(whole);
+  expect(await owner.get('/payroll/advances')).toMatchObject([{ outstanding_minor: '0', status: 'recovered' }]);
 });
 
 test('nobody is paid by guesswork: pay and tax of the day must be known', async ({ server }) => {

@@ -8408,7 +8408,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The advances of an employee changed since this run was calculated. Calculate it again.':
     'حساب بننے کے بعد ایک ملازم کی پیشگی رقم بدل گئی۔ حساب دوبارہ بنائیں۔',
   'Wages of {date} cannot be reversed before that day.': '{date} کی تنخواہیں اس دن سے پہلے واپس نہیں ہو سکتیں۔',
-  'There is no such payroll run.': 'تنخواہ کا یہ حساب موجود نہیں۔',
+  'There is no such payroll run. If it was calculated again meanwhile, open the list again.':
+    'تنخواہ کا یہ حساب موجود نہیں۔ اگر اس دوران حساب دوبارہ لگایا گیا ہے تو فہرست دوبارہ کھولیں۔',
   'Somebody else changed the withholding schedules meanwhile.': 'اس دوران کسی اور نے ٹیکس کٹوتی کا شیڈول بدل دیا۔',
   'One bracket must start at zero.': 'ایک درجہ صفر سے شروع ہونا چاہیے۔',
   'Two brackets start at the same income.': 'دو درجے ایک ہی آمدنی سے شروع ہوتے ہیں۔',

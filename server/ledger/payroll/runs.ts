@@ -98,11 +98,15 @@ export function calculateRun(call: Call, periodId: string): string {
   const slips = paySlips(call, period);
   if (slips.length === 0) refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period.');
 
+  // It keeps its number, but not its id: nobody approves or posts figures that changed since they looked at them.
   const own = others.find(({ period_id }) => period_id === periodId);
-  const id = own ? String(own.id) : uuidv7();
+  const id = uuidv7();
   for (const other of others) {
-    if (other === own) book.run('DELETE FROM server_payslips WHERE run_id = ?', [id]);
-    else book.run("UPDATE server_payroll_runs SET status = 'cancelled' WHERE id = ?", [other.id as string]);
+    const otherId = String(other.id);
+    if (other === own) {
+      book.run('DELETE FROM server_payslips WHERE run_id = ?', [otherId]);
+      book.run('DELETE FROM server_payroll_runs WHERE id = ?', [otherId]);
+    } else setStatus(call, otherId, 'cancelled');
   }
   const total = (field: keyof (typeof slips)[number]['amounts']) =>
     Number(sum(slips.map(({ amounts }) => amounts[field])));
@@ -115,17 +119,12 @@ export function calculateRun(call: Call, periodId: string): string {
     employer_contributions_minor: total('employer_contributions_minor'),
     net_pay_minor: total('net_pay_minor'),
   };
-  if (own) {
-    const columns = Object.keys(totals).map((column) => `${column} = ?`);
-    book.run(`UPDATE server_payroll_runs SET ${columns.join(', ')} WHERE id = ?`, [...Object.values(totals), id]);
-  } else {
-    const { period_start, period_end, payment_date } = row as Record<string, string>;
-    const run_no = nextNumber(call, 'PAY');
-    insert(book, 'server_payroll_runs', {
-      ...{ id, run_no, period_id: periodId, period_start, period_end, payment_date },
-      ...totals,
-    } as SqlRow);
-  }
+  const { period_start, period_end, payment_date } = row as Record<string, string>;
+  const run_no = own ? String(own.run_no) : nextNumber(call, 'PAY');
+  insert(book, 'server_payroll_runs', {
+    ...{ id, run_no, period_id: periodId, period_start, period_end, payment_date },
+    ...totals,
+  } as SqlRow);
   for (const { amounts, ...slip } of slips) {
     const minor = Object.entries(amounts).map(([name, amount]) => [name, Number(amount)]);
     insert(book, 'server_payslips', { id: uuidv7(), run_id: id, ...slip, ...Object.fromEntries(minor) });
@@ -166,7 +165,7 @@ function paySlips(call: LedgerCall, period: Period) {
     const tax = withhold(earned.gross, brackets);
     const deductions = least(earned.deductions, earned.gross - tax);
     const recovered = sum(
-      recoveries(call, employeeId, earned.gross - tax - deductions).map(({ amount }) => BigInt(amount)),
+      recoveries(call, employeeId, payday, earned.gross - tax - deductions).map(({ amount }) => BigInt(amount)),
     );
     return [
       {
@@ -191,13 +190,19 @@ function paySlips(call: LedgerCall, period: Period) {
   });
 }
 
-/** What each open advance gets back out of this much pay: its instalment, the oldest first. */
-function recoveries({ book }: LedgerCall, employeeId: string, pay: bigint): { id: string; amount: number }[] {
+/** What each advance that was open by payday gets back out of this much pay: its instalment, the oldest first. */
+function recoveries(
+  { book }: LedgerCall,
+  employeeId: string,
+  payday: string,
+  pay: bigint,
+): { id: string; amount: number }[] {
   let left = Number(pay);
   const open = book.all(
     `SELECT id, MIN(installment_minor, outstanding_minor) AS due FROM server_employee_advances
-     WHERE employee_id = ? AND status = 'open' AND outstanding_minor > 0 ORDER BY advance_date, rowid`,
-    [employeeId],
+     WHERE employee_id = ? AND advance_date <= ? AND status = 'open' AND outstanding_minor > 0
+     ORDER BY advance_date, rowid`,
+    [employeeId, payday],
   );
   return open.map(({ id, due }) => {
     const amount = Math.min(left, Number(due));
@@ -223,7 +228,8 @@ export function postRun(call: Call, id: string): void {
     refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}. Approve it before it is posted.`);
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
     const recovered = BigInt(Number(slip.advances_recovered_minor));
-    const parts = recoveries(call, String(slip.employee_id), recovered + BigInt(Number(slip.net_pay_minor)));
+    const pay = recovered + BigInt(Number(slip.net_pay_minor));
+    const parts = recoveries(call, String(slip.employee_id), String(run.payment_date), pay);
     if (sum(parts.map(({ amount }) => BigInt(amount))) !== recovered) {
       refuse(
         409,
@@ -298,7 +304,12 @@ const recover = ({ book }: LedgerCall, advanceId: string, amount: number) =>
   );
 
 export const findRun = ({ book }: LedgerCall, id: string): SqlRow =>
-  book.get(`${SELECT} WHERE r.id = ?`, [id]) ?? refuse(404, 'RUN_NOT_FOUND', 'There is no such payroll run.');
+  book.get(`${SELECT} WHERE r.id = ?`, [id]) ??
+  refuse(
+    404,
+    'RUN_NOT_FOUND',
+    'There is no such payroll run. If it was calculated again meanwhile, open the list again.',
+  );
 
 export const setStatus = ({ book }: LedgerCall, id: string, status: string) =>
   book.run('UPDATE server_payroll_runs SET status = ? WHERE id = ?', [status, id]);
