@@ -7,6 +7,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { refusalText } from '../core/refusal-text.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { amountMinor } from '../services/financial-summary.ts';
 import {
   type BankColumn,
   type BankPreview,
@@ -194,6 +195,23 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     }
   }
 
+  /** On the paper stands an amount with its decimals. */
+  function takeFromPaper(field: HTMLInputElement): void {
+    const code = currency();
+    const text = field.value.trim();
+    if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return;
+    try {
+      field.value = String(amountMinor(text.replaceAll(',', ''), code));
+    } catch {
+      // The preview says what is wrong with it.
+    }
+    showBalances();
+  }
+
+  form.addEventListener('change', ({ target }) => {
+    const field = target as HTMLInputElement;
+    if (/^(opening|closing|expected_net)$/.test(field.name)) takeFromPaper(field);
+  });
   form.addEventListener('input', ({ target }) => {
     const { name = '' } = target as HTMLInputElement;
     if (/^(paste|opening|closing|encoding|date_format|decimal_separator)$/.test(name)) discard();
