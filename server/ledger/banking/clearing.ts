@@ -28,6 +28,7 @@ export function clearings(
 ): ReadonlyMap<string, Clearing> {
   const { book } = call;
   const bankId = bank?.id ?? null;
+  // The plus sign keeps SQLite to the lines of the one entry.
   const rows = book.all(
     `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id,
        CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net, CAST(COALESCE(m.matched, 0) AS TEXT) AS matched,
@@ -40,7 +41,7 @@ export function clearings(
        WHERE bm.bank_account_id = ?2 GROUP BY entry_id
      ) m ON m.entry_id = e.id
      LEFT JOIN server_reconciled_entries r ON r.bank_account_id = ?2 AND r.entry_id = e.id
-     WHERE l.account_id = ?1 ${entryId ? 'AND e.id = ?3' : ''} GROUP BY e.id`,
+     WHERE ${entryId ? 'e.id = ?3 AND +l.account_id = ?1' : 'l.account_id = ?1'} GROUP BY e.id`,
     entryId ? [id, bankId, entryId] : [id, bankId],
   );
   const text = (value: unknown) => (value == null ? undefined : String(value));
@@ -67,7 +68,8 @@ export function clearings(
   }
 
   const locked = lockedThrough(call, bankId ?? '');
-  const start = locked ? '' : beginning(call, id, bankId);
+  const [earliest = ''] = entries.map(({ date }) => date).sort();
+  const start = locked ? '' : beginning(call, id, bankId, earliest);
   return new Map(
     entries.map((entry) => {
       const { date, reference, memo, net, matched, day, lockedOn } = entry;
@@ -82,16 +84,27 @@ export function clearings(
   );
 }
 
-/** The first day of the first statement, if the books had its opening balance by then. */
-function beginning({ book }: Pick<ReadCall, 'book'>, accountId: string, bankId: string | null): string {
+/**
+ * The first day of the first statement, if the books had its opening balance by then. Nobody adds it up where nothing that is
+ * asked about lies before that day.
+ */
+function beginning(
+  { book }: Pick<ReadCall, 'book'>,
+  accountId: string,
+  bankId: string | null,
+  earliest: string,
+): string {
   const first = book.get(
-    `SELECT period_start, opening_minor = (
+    `WITH first AS MATERIALIZED (
+       SELECT period_start, opening_minor FROM server_bank_statements
+       WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1
+     )
+     SELECT period_start, opening_minor = (
        SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0)
        FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
        WHERE l.account_id = ? AND e.entry_date < period_start
-     ) AS agrees
-     FROM server_bank_statements WHERE bank_account_id = ? ORDER BY period_start, imported_at LIMIT 1`,
-    [accountId, bankId],
+     ) AS agrees FROM first WHERE period_start > ?`,
+    [bankId, accountId, earliest],
   );
   return first?.agrees === 1 ? String(first.period_start) : '';
 }
