@@ -20,6 +20,7 @@ import { reasonOf } from '../shared/reason-of.ts';
 import { billModal, readBill } from './bills/bill-editor.ts';
 import { BILL, BILL_STATES, stateBadge } from './bills/bill-kind.ts';
 import { failureOf, PAGE_SIZE } from './purchases/list.ts';
+import { uses } from './purchases/purchase-lists.ts';
 import { openTradePayment } from './trade/trade-payment.ts';
 import { openTradePosting } from './trade/trade-posting.ts';
 
@@ -59,7 +60,10 @@ export const billsPage = definePage(async (page) => {
       },
     },
   });
-  serveActions(page, root, { new: () => billModal(page, {}, bills.reload) });
+  serveActions(page, root, {
+    new: () => billModal(page, {}, bills.reload),
+    goods: () => location.assign('#/purchases?action=new'),
+  });
   listen(window, 'zarlen:offline-commands-replayed', ({ done }) => void (done > 0 && bills.reload()), {
     signal: page.signal,
   });
@@ -133,7 +137,10 @@ function pageMarkup(): string {
   const head = pageHead({
     title: 'Bills',
     about: 'Purchase bills and supplier payables',
-    buttons: actionButton('new', 'Create Bill', { icon: 'plus', isMain: true, posts: '/bills' }),
+    buttons:
+      actionButton('new', 'Create Bill', { icon: 'plus', isMain: true, posts: '/bills' }) +
+      // Whoever has bought goods looks for them here too.
+      (uses('inventory') ? actionButton('goods', 'Buy goods for the stock', { icon: 'box', posts: '/purchases' }) : ''),
   });
   const filters = filterBar(
     searchField('Search bills', 'Search supplier or reference…'),

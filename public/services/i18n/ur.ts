@@ -4173,6 +4173,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bills unavailable': 'بل نہیں کھل سکے',
   'Purchase bills and supplier payables': 'سپلائر کے بل اور جو انہیں دینا ہے',
   'Create Bill': 'نیا بل',
+  'Buy goods for the stock': 'اسٹاک کا مال خریدیں',
   'Edit Bill {number}': 'بل {number} میں تبدیلی',
   'View Bill {number}': 'بل {number}',
   'Search bills': 'بل تلاش کریں',
