@@ -171,6 +171,12 @@ test('a month is worked out anew until it is posted, and its days are paid once'
   const imran = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
   const lent = { amount_minor: '500000', installment_minor: '500000', from_account: 'cash' };
   const first = await calculate(owner, { ...MARCH, period_end: '2026-03-30' });
+  const early = await calculate(owner);
+  const raise = { effective_from: '2026-02-01', base_salary_minor: '3000000', overtime_rate_minor: '10000' };
+  await owner.post(`/employees/${imran}/compensation`, raise);
+  await worked(owner, imran, '2026-03-06', 'present', 60);
+  const outdated = owner.post(`/payroll/runs/${early.id}/approve`, {});
+  await expect(outdated).rejects.toMatchObject({ code: 'WAGES_CHANGED' });
   const run = await calculate(owner);
   await owner.post(`/payroll/runs/${run.id}/approve`, {});
 
@@ -183,7 +189,7 @@ test('a month is worked out anew until it is posted, and its days are paid once'
   const post = () => owner.post(`/payroll/runs/${run.id}/post`, {});
   await expect(post()).rejects.toMatchObject({ code: 'ADVANCES_CHANGED' });
   const again = await calculate(owner);
-  expect(again).toMatchObject({ run_no: run.run_no, status: 'calculated', net_pay_minor: '2500000' });
+  expect(again).toMatchObject({ run_no: run.run_no, status: 'calculated', net_pay_minor: '2510000' });
   // Who still looks at the figures from before approves none that they haven't seen.
   await expect(owner.post(`/payroll/runs/${run.id}/approve`, {})).rejects.toMatchObject({ code: 'RUN_NOT_FOUND' });
   for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${again.id}/${step}`, {});

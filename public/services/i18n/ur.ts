@@ -8240,6 +8240,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Schedule review is incomplete.': 'شیڈول پورا نہیں ملا۔',
   'Brackets are cumulative from each threshold. One must start at zero.':
     'ہر درجہ اپنی حد سے اوپر کی آمدنی پر لگتا ہے اور سب جمع ہوتے ہیں۔ ایک درجہ صفر سے شروع ہونا چاہیے۔',
+  'Fixed tax comes on top of the tax of the lower brackets. Leave it at 0 where a tax table has that tax in it already.':
+    'مقررہ ٹیکس نچلے درجوں کے ٹیکس کے علاوہ لگتا ہے۔ اگر ٹیکس کے جدول میں وہ ٹیکس پہلے سے شامل ہے تو اسے 0 رہنے دیں۔',
   'They apply to the gross pay of each payroll period. Saving a schedule with a later effective date closes the previous brackets; a run already posted keeps the rate that computed it.':
     'یہ ہر مدت کی کل تنخواہ پر لگتے ہیں۔ بعد کی تاریخ کا شیڈول پچھلے کو بند کر دیتا ہے؛ جو تنخواہ درج ہو چکی اس کی شرح وہی رہتی ہے۔',
   'Set schedule': 'شیڈول بنائیں',
@@ -8409,6 +8411,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The advances of an employee changed since this run was calculated. Calculate it again.':
     'حساب بننے کے بعد ایک ملازم کی پیشگی رقم بدل گئی۔ حساب دوبارہ بنائیں۔',
   'Wages of {date} cannot be reversed before that day.': '{date} کی تنخواہیں اس دن سے پہلے واپس نہیں ہو سکتیں۔',
+  'Pay, attendance, leave, advances or tax changed since these wages were calculated. Calculate them again.':
+    'یہ حساب لگنے کے بعد تنخواہ، حاضری، چھٹی، پیشگی یا ٹیکس میں تبدیلی ہوئی ہے۔ حساب دوبارہ لگائیں۔',
   'There is no such payroll run. If it was calculated again meanwhile, open the list again.':
     'تنخواہ کا یہ حساب موجود نہیں۔ اگر اس دوران حساب دوبارہ لگایا گیا ہے تو فہرست دوبارہ کھولیں۔',
   'Somebody else changed the withholding schedules meanwhile.': 'اس دوران کسی اور نے ٹیکس کٹوتی کا شیڈول بدل دیا۔',

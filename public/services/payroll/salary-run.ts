@@ -47,8 +47,11 @@ export async function postSalaryRun(needs: SalaryRunNeeds): Promise<SalaryRunOut
   let run = ofMonth.find(({ status }) => status !== 'cancelled' && status !== 'reversed');
   if (run?.status === 'posted' || run?.status === 'paid') return 'already posted';
 
-  if (!run) {
-    const period = await write('/payroll/periods', { period_start: start, period_end: end, payment_date: end });
+  // What was calculated earlier in the month lacks what was recorded since.
+  if (!run || run.status === 'calculated') {
+    const period = run
+      ? { id: run.period_id }
+      : await write('/payroll/periods', { period_start: start, period_end: end, payment_date: end });
     if (!isRecord(period) || !isFilledText(period.id)) refuse(NO_PERIOD);
     run = readRun(await write('/payroll/runs/calculate', { period_id: period.id }));
   }
@@ -70,13 +73,14 @@ interface Run {
   readonly status: (typeof STATUSES)[number];
   readonly period_start: unknown;
   readonly period_end: unknown;
+  readonly period_id: unknown;
 }
 
 function readRun(value: unknown): Run {
   if (!isRecord(value)) return refuse(NO_RUN);
-  const { id, status, period_start, period_end } = value;
+  const { id, status, period_start, period_end, period_id } = value;
   if (!isFilledText(id) || !isOneOf(...STATUSES)(status)) return refuse(NO_RUN);
-  return { id, status, period_start, period_end };
+  return { id, status, period_start, period_end, period_id };
 }
 
 function dayOf(value: unknown): string {

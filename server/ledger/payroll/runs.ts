@@ -212,9 +212,24 @@ function recoveries(
 }
 
 export function approveRun(call: Call, id: string): void {
-  const { status, run_no } = findRun(call, id);
+  const { status, run_no, ...run } = findRun(call, id);
   if (status === 'approved') return;
   if (status !== 'calculated') refuse(409, 'RUN_STATUS', `${run_no} is ${status}, so there is nothing to approve.`);
+  const [start, end, payday] = [run.period_start, run.period_end, run.payment_date].map(String) as [
+    string,
+    string,
+    string,
+  ];
+  const figures = (slip: object) => ['employee_id', ...SLIP_AMOUNTS].map((name) => String(Reflect.get(slip, name)));
+  const now = paySlips(call, { start, end, payday }).map((slip) => figures({ ...slip, ...slip.amounts }));
+  const then = call.book.all('SELECT * FROM server_payslips WHERE run_id = ? ORDER BY rowid', [id]).map(figures);
+  if (String(now) !== String(then)) {
+    refuse(
+      409,
+      'WAGES_CHANGED',
+      'Pay, attendance, leave, advances or tax changed since these wages were calculated. Calculate them again.',
+    );
+  }
   setStatus(call, id, 'approved');
   trail(call, id, 'approve');
 }

@@ -21,7 +21,7 @@ async function press(statuses: readonly string[], { answers = true, leavesAfter 
     written.push(path);
     return path === '/payroll/periods' ? { id: 'p' } : { ...MONTH, id: 'new', status: 'calculated' };
   });
-  const rows = statuses.map((status, at) => ({ ...MONTH, id: `r${at}`, status }));
+  const rows = statuses.map((status, at) => ({ ...MONTH, id: `r${at}`, period_id: 'p', status }));
   const reads: Record<string, unknown> = {
     '/payroll/settings': { enabled: true, payroll_expense_account_id: 'a' },
     '/payroll/summary': [
@@ -46,7 +46,7 @@ test("the month's run is taken up wherever it was left, and never posted twice",
     sent: ['/payroll/periods', { ...MONTH, payment_date: '2028-02-29' }],
   });
   for (const [statuses, end, ...written] of [
-    [['calculated'], 'posted', '/payroll/runs/r0/approve', '/payroll/runs/r0/post'],
+    [['calculated'], 'posted', '/payroll/runs/calculate', '/payroll/runs/new/approve', '/payroll/runs/new/post'],
     [['cancelled', 'approved'], 'posted', '/payroll/runs/r1/post'],
     [['posted'], 'already posted'],
     [['reversed', 'paid'], 'already posted'],
@@ -58,7 +58,10 @@ test("the month's run is taken up wherever it was left, and never posted twice",
 });
 
 test('nothing is approved or posted before somebody saw the sum, or once they have left', async () => {
-  expect(await press(['calculated'], { answers: false })).toMatchObject({ end: 'declined', written: [] });
+  expect(await press(['calculated'], { answers: false })).toMatchObject({
+    end: 'declined',
+    written: ['/payroll/runs/calculate'],
+  });
   const left = await press([], { leavesAfter: 2 });
   expect(left).toMatchObject({
     end: 'Payroll view changed.',
