@@ -36,14 +36,20 @@ test('only the last word of the server counts, and a busy till asks for it at mo
   answers[0]?.(worth('100.00'));
   expect([await first, state(), answers.length]).toEqual([null, ['idle', undefined], 1]);
 
-  await platform.advance(5_900);
-  expect(answers.length).toBe(1);
-  await platform.advance(200);
+  // Who has just opened it doesn't wait for the sales of that moment, and from then on for each.
+  await platform.settle();
   answers[1]?.(worth('90.00'));
   await platform.settle();
   expect([state(), shell.STOCK_VALUATION_STATE.valuation?.units]).toEqual([['ready', '90.00'], '5']);
-  await platform.advance(60_000);
+  for (let sale = 0; sale < 5; sale += 1) send(platform.page, 'zarlen:server-write');
+  await platform.advance(5_900);
   expect(answers.length).toBe(2);
+  await platform.advance(200);
+  answers[2]?.(worth('80.00'));
+  await platform.settle();
+  expect(state()).toEqual(['ready', '80.00']);
+  await platform.advance(60_000);
+  expect(answers.length).toBe(3);
 });
 
 test('figures in another currency, and those of a server that is out of reach, are not shown', async () => {
