@@ -9,6 +9,8 @@ const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
   ar: 'ar',
 };
 
+const LOCALES: Readonly<Record<string, string | undefined>> = DATE_LOCALES;
+
 /** Chromium knows no Pashto and writes Sindhi months as "M03". Their names are the same words in Urdu. */
 const FALLBACK = 'ur-PK';
 const NAMELESS_MONTH = /M\d\d/;
@@ -19,18 +21,19 @@ const NAMELESS_MONTH = /M\d\d/;
  */
 const IN_PARTS = /^(?=.*[-+ ])[-+ \d.,:/()][^\p{Script=Arabic}]*$/u;
 
-/** Values whose parts stay in their order among Arabic letters. */
-export function inOrder(values: MessageValues | undefined): MessageValues | undefined {
-  const kept = Object.entries(values ?? {}).map(([name, value]) => [
-    name,
-    typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value,
-  ]);
-  return values && Object.fromEntries(kept);
+/** Values as the language writes them in a sentence: days in its words, and what has several parts in its order. */
+export function valuesIn(code: string, values: MessageValues | undefined): MessageValues | undefined {
+  if (!values || code === 'en') return values;
+  const written = Object.entries(values).map(([name, given]) => {
+    const value = dayIn(code, given);
+    return [name, typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value];
+  });
+  return Object.fromEntries(written);
 }
 
 /** A calendar day as the language writes it; anything but a day, and every day in English, stays as it is. */
-export function dayIn<Value>(code: LanguageCode, day: Value): Value | string {
-  const locale = DATE_LOCALES[code];
+export function dayIn<Value>(code: string, day: Value): Value | string {
+  const locale = LOCALES[code];
   if (!locale || typeof day !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(day)) return day;
   const noon = new Date(`${day}T12:00:00Z`);
   // A day that its month doesn't have would become one of the next month.
@@ -45,7 +48,7 @@ export function dayIn<Value>(code: LanguageCode, day: Value): Value | string {
 
 /** "2026-03" as the language writes it in full: "March 2026". */
 export function monthIn(code: string, month: string): string {
-  const locale = (DATE_LOCALES as Readonly<Record<string, string>>)[code] ?? 'en-GB';
+  const locale = LOCALES[code] ?? 'en-GB';
   try {
     const middle = new Date(`${month}-15T12:00:00Z`);
     const written = write(middle, [locale, FALLBACK], MONTH);

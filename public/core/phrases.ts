@@ -2,7 +2,7 @@ import { fillMessage, type Phrase } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
-import { inOrder } from './messages.ts';
+import { valuesIn } from './messages.ts';
 
 export type { Phrase } from '../shared/fill-message.ts';
 
@@ -37,7 +37,7 @@ export function speechIn(code: string): Speech {
     say(phrase) {
       if (typeof phrase === 'string') return translate(phrase);
       const [message, values] = phrase;
-      return fillMessage(message, translate(message), code === 'en' ? values : inOrder(values));
+      return fillMessage(message, translate(message), valuesIn(code, values));
     },
     isFromRight: languages.some((language) => language.code === code && language.dir === 'rtl'),
   };

@@ -1,5 +1,5 @@
 import { type Language, type LanguageCode, languages } from '../core/languages.ts';
-import { dayIn, inOrder } from '../core/messages.ts';
+import { dayIn, valuesIn } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
 import { fillMessage, type MessageValues } from '../shared/fill-message.ts';
@@ -51,7 +51,7 @@ export function createMerchantI18n(platform: Platform): MerchantI18n {
   const find = (key: string) => dictionaries.of(current.code).get(key);
   const translate = (key: string) => find(String(key)) ?? String(key);
   const formatMessage: MerchantI18n['formatMessage'] = (key, values) =>
-    fillMessage(String(key), translate(key), current.code === 'en' ? values : inOrder(values));
+    fillMessage(String(key), translate(key), valuesIn(current.code, values));
   const formatDate: MerchantI18n['formatDate'] = (day) => dayIn(current.code, day);
   const translator = createPageTranslator({
     isEnglish: () => current.code === 'en',

@@ -137,6 +137,9 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
   document.querySelector('b')?.setAttribute('data-i18n-values', '{"number":"2026-0042","amount":"1,500"}');
   await shown();
   expect(texts()[1]).toBe('1,500 کی ادائیگی: \u20662026-0042\u2069');
+  document.querySelector('b')?.setAttribute('data-i18n-values', '{"number":"2026-03-02","amount":"1,500"}');
+  await shown();
+  expect(texts()[1]).toBe('1,500 کی ادائیگی: 2 مارچ، 2026');
 });
 
 test('nobody who observes the page can end its translation', async () => {

@@ -22,8 +22,6 @@ export interface BoardPackWords extends Speech {
   /** The last day of the month. */
   readonly date: string;
   readonly currency: string;
-  /** A calendar day as the language writes it. */
-  day(day: string): string;
   /** Minor units as exact decimal text. */
   amount(minor: bigint): string;
 }
@@ -96,7 +94,7 @@ export function boardPackPapers(content: BoardPackContent, words: BoardPackWords
 }
 
 function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackContent, words: BoardPackWords): Section[] {
-  const { say, amount, month, monthBefore, day, date } = words;
+  const { say, amount, month, monthBefore, date } = words;
   const { summary, cash, pl, previous, bs, checks } = pack;
   const ownLines = note.split('\n').filter((line) => line.trim() !== '');
   const balance = (lines: (typeof BALANCE_LINES)['assets' | 'claims']) =>
@@ -131,7 +129,7 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
     },
     {
       ...TWO,
-      columns: ['Line', say(['As of {date}', { date: day(date) }])],
+      columns: ['Line', say(['As of {date}', { date }])],
       rows: [
         ...balance(BALANCE_LINES.assets),
         [say('Total assets'), amount(bs.totalAssets)],
@@ -152,14 +150,10 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
   ];
 }
 
-function partySection(
-  report: Settled<CollectionReport> | undefined,
-  total: string,
-  { say, day }: BoardPackWords,
-): Section {
+function partySection(report: Settled<CollectionReport> | undefined, total: string, { say }: BoardPackWords): Section {
   const frame = { ...THREE, columns: ['Name', 'Overdue', 'Balance'] };
   if (!report?.ok) return { ...frame, rows: [], notes: say(report ? 'Unavailable' : 'Needs a connection') };
-  const { rows, as_of: asOf, ...dues } = report.value;
+  const { rows, as_of: date, ...dues } = report.value;
   return {
     ...frame,
     rows: [
@@ -167,6 +161,6 @@ function partySection(
       [say(total), dues.overdue, dues.total],
     ],
     strong: [rows.length],
-    notes: say(['As of {date}', { date: day(asOf) }]),
+    notes: say(['As of {date}', { date }]),
   };
 }

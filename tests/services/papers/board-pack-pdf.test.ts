@@ -34,7 +34,6 @@ test('the whole pack is numbered through, keeps a long list in order and says wh
   const words = {
     ...speechIn('en'),
     ...{ month: 'March 2026', monthBefore: 'February 2026', date: '2026-03-31', currency: 'PKR' },
-    day: (day: string) => day,
     amount: (minor: bigint) => `${minor / 100n}.00`,
   };
   const papers = boardPackPapers(content, words, 'Corner shop');

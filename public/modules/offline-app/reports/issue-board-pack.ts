@@ -1,5 +1,5 @@
 import { calendarShift, monthDays } from '../../../../packages/shared/calendar-day.ts';
-import { dayIn, monthIn } from '../../../core/messages.ts';
+import { monthIn } from '../../../core/messages.ts';
 import { say, speechIn } from '../../../core/phrases.ts';
 import { deliverPdf, documentLease, documentPlatform } from '../../../services/document-delivery.ts';
 import {
@@ -51,7 +51,6 @@ export async function issueBoardPack(
           monthBefore: monthIn(language, calendarShift(`${month}-01`, -1).slice(0, 7)),
           date: monthDays(month)?.end ?? month,
           currency: S.cur,
-          day: (day) => dayIn(language, day),
           amount: shell.majorOf,
         };
         const content: BoardPackContent = {
