@@ -97,6 +97,15 @@ test('a statement is read as the bank wrote it, and what an earlier one showed d
   });
 });
 
+test('a day that came to nothing does not come in again with the next export', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const day = ['Date,Description,Amount', '2026-02-03,Card sales,500', '2026-02-03,Sweep,-500'];
+  await bringIn(owner, terms(bank, { content: day.join('\n'), closing_balance_minor: '100000' }));
+  const next = terms(bank, { content: [...day, '2026-02-04,Fee,-5'].join('\n'), closing_balance_minor: '99500' });
+  expect(await bringIn(owner, next)).toMatchObject({ line_count: 1, duplicate_lines_collapsed: 2 });
+});
+
 test('a movement with an id of the bank comes in once, also beside a fee under the same id', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);

@@ -177,7 +177,10 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
      WHERE bank_account_id = ? AND line_date BETWEEN ? AND ?`,
     [bank.id, first, last],
   );
-  // A statement that goes on where another one ended has none of its rows, however alike those of the day between them are.
+  const netOn = (day: unknown) =>
+    sum(stored.filter(({ line_date }) => line_date === day).map(({ amount_minor }) => BigInt(Number(amount_minor))));
+  // A statement that goes on where another one ended has none of its rows, however alike those of the day between them are. Where
+  // that day came to nothing, its balances say the same of a statement that shows it once more.
   const seams = new Set(
     call.book
       .all(
@@ -187,7 +190,8 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
          WHERE bank_account_id = ?1 AND opening_minor = ?4 AND period_start = ?5`,
         [bank.id, asked.opening, first, asked.closing, last],
       )
-      .map(({ day }) => day),
+      .map(({ day }) => day)
+      .filter((day) => netOn(day) !== 0n),
   );
   const keyOf = (...parts: readonly unknown[]) => JSON.stringify(parts);
   const shown = new Set<string>();
