@@ -5,7 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
-import { findBankAccount, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
+import { findBankAccount, type MoneyAccount } from '../money/bank-accounts.ts';
 import { needSame } from '../versions.ts';
 import { type Clearing, clearings } from './clearing.ts';
 import { lockedThrough } from './locks.ts';
@@ -93,19 +93,19 @@ function needSameLines(
   refuse(409, 'REGISTER_CHANGED', 'The bank register has changed meanwhile. Fetch it again.');
 }
 
-const ROWS = `SELECT id, bank_account_id, statement_date, CAST(statement_minor AS TEXT) AS statement,
-  CAST(book_minor AS TEXT) AS book, notes, locked_at FROM server_reconciliations`;
+const ROWS = `SELECT r.*, CAST(r.statement_minor AS TEXT) AS statement, CAST(r.book_minor AS TEXT) AS book, b.name, a.currency
+  FROM server_reconciliations r
+  LEFT JOIN server_bank_accounts b ON b.id = r.bank_account_id LEFT JOIN accounts a ON a.id = b.account_id`;
 
-/** The latest statements first. */
-export function listReconciliations(call: Call) {
-  const accounts = new Map(moneyAccounts(call).map((account) => [account.bank?.id, account]));
-  return call.book.all(`${ROWS} ORDER BY statement_date DESC, locked_at DESC`).map((row) => {
-    const { bank, currency = call.tenant.currency } = accounts.get(String(row.bank_account_id)) ?? {};
+/** The latest statements first, also those of accounts that are no longer in use. */
+export function listReconciliations({ book, tenant }: Call) {
+  return book.all(`${ROWS} ORDER BY r.statement_date DESC, r.locked_at DESC`).map((row) => {
+    const currency = String(row.currency ?? tenant.currency);
     const amount = (minor: unknown) => writeDecimal(BigInt(String(minor)), exponentOf(currency));
     return {
       id: row.id,
       bank_account_id: row.bank_account_id,
-      bank_name: bank?.name ?? '',
+      bank_name: row.name ?? '',
       statement_date: row.statement_date,
       statement_balance: amount(row.statement),
       book_balance: amount(row.book),
