@@ -10,6 +10,7 @@ import { issueDocument } from '../services/papers/issue-document.ts';
 import { printDisplayedStatement } from '../services/papers/print-statement.ts';
 import { reviewedDocumentIdentity } from '../services/papers/reviewed-letterhead.ts';
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
 import { figureTile } from './dashboard-canonical.ts';
 import { type ReportScope, readExpenseTotals, readProducts, readSummary, readTrend } from './reports/report-answers.ts';
 
@@ -34,14 +35,20 @@ export async function export30DayPDFReport(page: Place): Promise<void> {
         read('trend', { g: 'day' }),
         read('products'),
         read('expenses'),
+        page.get('/settings'),
       ]);
-      return { identity, paper: paperOf(answers, scope) };
+      const paper = paperOf(answers, scope);
+      paper.insertAdjacentHTML(
+        'beforeend',
+        html`<p class="muted">${inMarkup('Confidential Financial Performance Report')} · ${ownText(identity.name)}</p>`,
+      );
+      return { identity, paper };
     },
     issue: ({ identity, paper }) => printDisplayedStatement(paper, { ready: true, identity }),
   });
 }
 
-function paperOf([summary, trend, products, expenses]: readonly unknown[], scope: ReportScope): HTMLElement {
+function paperOf([summary, trend, products, expenses, settings]: readonly unknown[], scope: ReportScope): HTMLElement {
   const { from, to, currency } = scope;
   const { count, ...amounts } = readSummary(summary, scope);
   const write = (amount: string) => fmt.money(amount, currency, to);
@@ -57,12 +64,14 @@ function paperOf([summary, trend, products, expenses]: readonly unknown[], scope
     figureTile('Operating Expenses', write(amounts.expenses)),
     figureTile('Uncollected Due', write(amounts.due)),
   ];
+  const { owner_name: owner } = fieldsOf(settings);
+  const preparedBy = owner ? html` · ${inMarkup('Prepared By:')} ${ownText(String(owner))}` : '';
   const paper = document.createElement('section');
   const heading = (text: string) => paper.insertAdjacentHTML('beforeend', html`<h3>${inMarkup(text)}</h3>`);
   const none = (text: string) => paper.insertAdjacentHTML('beforeend', html`<p>${inMarkup(text)}</p>`);
   paper.innerHTML = html`<h2 class="stmt-head">${inMarkup('30-Day Executive Sales & Profit Analysis')}</h2>
     <p>${inMarkup(['{from} to {to} (last 30 days)', { from: longDate(from), to: longDate(to) }])}
-      · ${ownText(currency)} · ${inMarkup('Accrual ledger')}</p>
+      · ${ownText(currency)} · ${inMarkup('Accrual ledger')}${safeHtml(preparedBy)}</p>
     <div class="tiles">${safeHtml(tiles.join(''))}</div>`;
 
   heading('1. Daily Revenue Log');

@@ -1,6 +1,5 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { type Column, recordTable } from '../../components/record-table.ts';
-import { factList } from '../../components/record-view.ts';
 import { longDate } from '../../components/statements/statement-header.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -134,28 +133,22 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
       html`<progress value="${chartFraction(magnitude(minor), most)}" max="1" data-use="${minor < 0n ? 'over' : ''}" aria-hidden="true"></progress>`,
     );
   drawTable(host, 'Ledger revenue trend', rows, 'No revenue entries in this range.', [
-    { title: 'Period', cell: ({ period }) => longDate(period), isCode: true },
-    {
-      title: 'Revenue',
-      cell: ({ revenue, minor }) => safeHtml(html`${money(revenue, scope)} ${bar(minor)}`),
-      isFigure: true,
-    },
+    { title: 'Period', cell: ({ period, minor }) => safeHtml(html`${longDate(period)}<div>${bar(minor)}</div>`) },
+    { title: 'Revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
   ]);
 }
 
 function drawValuation(host: HTMLElement, answer: unknown, scope: ReportScope): void {
   const { skus, units, cost_value, retail_value } = readValuation(answer, scope);
-  const amount = (value: string) => fmt.money(value, scope.currency);
+  const tiles = [
+    figureTile('Active products', String(skus)),
+    figureTile('Units in stock', units),
+    figureTile('Ledger stock value (cost)', fmt.money(cost_value, scope.currency)),
+    figureTile('Retail value (operational)', fmt.money(retail_value, scope.currency)),
+  ];
   host.insertAdjacentHTML(
     'beforeend',
     html`<p class="muted">${inMarkup('Current valuation, independent of the selected period')} · ${ownText(scope.currency)}</p>
-      ${safeHtml(
-        factList([
-          ['Active products', String(skus)],
-          ['Units in stock', units],
-          ['Ledger stock value (cost)', amount(cost_value)],
-          ['Retail value (operational)', amount(retail_value)],
-        ]),
-      )}`,
+      <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>`,
   );
 }

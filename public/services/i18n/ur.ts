@@ -7859,6 +7859,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '30-Day Executive Sales & Profit Analysis': '30 دن کی فروخت اور نفع',
   '{from} to {to} (last 30 days)': '{from} سے {to} تک (پچھلے 30 دن)',
   'Accrual ledger': 'لیجر، ادھار سمیت',
+  'Confidential Financial Performance Report': 'مالی کارکردگی کی خفیہ رپورٹ',
+  'Prepared By:': 'تیار کرنے والا:',
   '1. Daily Revenue Log': '1. روز کی آمدنی',
   'No sales recorded in the last 30 days.': 'پچھلے 30 دن میں کوئی فروخت نہیں۔',
   'Daily Revenue Log': 'روز کی آمدنی',
