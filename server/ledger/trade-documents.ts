@@ -74,6 +74,8 @@ interface StoredLine {
   readonly amount_minor: number;
   readonly net_minor: number;
   readonly tax_minor: number;
+  /** What of the tax the business claims back: on a bill, once it is posted. */
+  readonly claimed_minor?: number;
 }
 
 /** What differs between what customers owe and what the business owes. */
@@ -186,7 +188,11 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
     );
   if (kind === 'invoice') checkCounterCredit(call, partyId, totalMinor);
   const { control, posted } = SIDES[kind];
-  updateDocument(call, document, { status: posted });
+  const lines =
+    kind === 'bill'
+      ? content.lines.map((line) => ({ ...line, claimed_minor: claimedOf(call, date, line) }))
+      : content.lines;
+  updateDocument(call, document, { status: posted, content: { ...content, lines } });
   const owed = { account: control, party: partyId };
   postJournalEntry(call, {
     date,
@@ -198,25 +204,26 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
       kind === 'invoice'
         ? [
             { ...owed, debit: totalMinor },
-            ...content.lines.map((line) => ({ account: line.account_id, credit: line.net_minor })),
-            ...content.lines.map((line) => ({ account: taxHead(call, line.tax_code), credit: line.tax_minor })),
+            ...lines.map((line) => ({ account: line.account_id, credit: line.net_minor })),
+            ...lines.map((line) => ({ account: taxHead(call, line.tax_code), credit: line.tax_minor })),
           ]
-        : [...content.lines.flatMap((line) => costOf(call, date, line)), { ...owed, credit: totalMinor }],
+        : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
   return { replayed: false };
 }
 
-/** Tax that can't be claimed back is part of what the thing cost. */
-function costOf(call: LedgerCall, date: string, line: StoredLine): NewLine[] {
+function claimedOf(call: LedgerCall, date: string, { tax_minor: tax, tax_code: code }: StoredLine): number {
   // Without tax it doesn't matter whether its code has a rate on that day.
-  if (line.tax_minor === 0) return [{ account: line.account_id, debit: line.net_minor }];
-  const rule = taxRuleOn(call, line.tax_code, date);
-  const claimedBack = rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : line.tax_minor;
-  return [
-    { account: line.account_id, debit: line.net_minor + line.tax_minor - claimedBack },
-    { account: '1300', debit: claimedBack },
-  ];
+  if (tax === 0) return 0;
+  const rule = taxRuleOn(call, code, date);
+  return rule?.tax_type === 'purchase' && rule.recoverable === 0 ? 0 : tax;
 }
+
+/** Tax that can't be claimed back is part of what the thing cost. */
+const costOf = ({ account_id, net_minor, tax_minor, claimed_minor = 0 }: StoredLine): NewLine[] => [
+  { account: account_id, debit: net_minor + tax_minor - claimed_minor },
+  { account: '1300', debit: claimed_minor },
+];
 
 function taxHead(call: LedgerCall, code: string): string {
   const row = call.book.get('SELECT payable_account_id AS id FROM tax_codes WHERE tenant_id = ? AND code = ?', [

@@ -65,3 +65,20 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
     reconciled: true,
   });
 });
+
+test('a bill with tax of both kinds tells only what can be claimed back, under its own rate', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/tax/codes', { code: 'OWN', tax_type: 'purchase', recoverable: false });
+  await owner.post('/tax/rates', { tax_code: 'OWN', rate_percent: '17', valid_from: '2026-01-01' });
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Landlord' });
+  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '6000');
+  const line = { description: 'Rent', quantity: '1', unit_price: '100', tax_percent: '17', account_id };
+  const items = [line, { ...line, tax_code: 'OWN' }];
+  const bill = await owner.post('/bills', { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items });
+  await owner.post(`/bills/${bill.id}/post`, {});
+  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
+    input: { rates: [{ rate: '17%', taxable: '100.00', tax: '17.00' }], taxable: '100.00' },
+    ledger: { input_tax: '17.00' },
+    reconciled: true,
+  });
+});

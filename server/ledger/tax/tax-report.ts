@@ -53,7 +53,7 @@ const LINES = `
       FROM server_documents WHERE id = t.document))
     ELSE (SELECT json_array(total_minor - (content ->> 'tax_minor'), content -> 'tax_minor',
       (SELECT json_group_array(value -> 'net_minor') FROM json_each(content, '$.lines')),
-      (SELECT json_group_array(value -> 'tax_minor') FROM json_each(content, '$.lines')))
+      (SELECT json_group_array(COALESCE(value ->> 'claimed_minor', value ->> 'tax_minor')) FROM json_each(content, '$.lines')))
       FROM server_documents WHERE id = t.document) END AS figures
   FROM (${TAXED}) t LEFT JOIN server_document_details d ON d.id = t.document`;
 
