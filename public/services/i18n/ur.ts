@@ -782,7 +782,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tap a product above to add it to the bill.': 'بل میں ڈالنے کے لیے کسی آئٹم کو دبائیں۔',
   'No stock items yet.': 'ابھی کوئی مال درج نہیں۔',
   'No item matches that search.': 'اس تلاش سے کوئی آئٹم نہیں ملا۔',
-  Out: 'ختم',
+  Out: 'آؤٹ',
   max: 'بس اتنا ہی',
   '{quantity} left': '{quantity} باقی',
   'Zero-rated': 'زیرو ریٹ',
