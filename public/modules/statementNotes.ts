@@ -11,8 +11,9 @@ import { inMarkup, ownText, type Phrase, tell } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import type { JournalFormat } from '../services/files/journal-export.ts';
 import { addCalendarDays } from '../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { refuse } from '../services/values/answer-reading.ts';
-import { reasonOf } from '../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/statement-notes.css';
 import { figureTile } from './dashboard-canonical.ts';
 import { type Checklist, type ListedNote, readChecklist, readHistory } from './statement-notes/checklist.ts';
@@ -126,13 +127,18 @@ export const statementNotesPage = definePage(async (page) => {
   const noteOf = (key: string) => notes.find((one) => one.key === key) ?? refuse('There is no such note.');
 
   function openEditor(key: string, state: 'entered' | 'not_applicable'): void {
-    const { title, entry, revision, state: now } = noteOf(key);
+    const { title, entry, state: now, ...known } = noteOf(key);
+    let { revision } = known;
     const isReason = state === 'not_applicable';
     const label = isReason ? 'Why it does not apply' : now === 'generated' ? 'Commentary' : 'Note';
     const text = isReason ? entry?.reason : entry?.body;
     const [rows, most] = isReason ? [3, 1000] : [10, 20_000];
     const period = { from: shown?.from, to: shown?.to };
     const keyOf = keyOfWording();
+    const send = (wording: object) => {
+      const body = { ...period, note_key: key, expected_revision: revision, state, ...wording };
+      return page.postOnce(PATH, body, keyOf(body));
+    };
     openRecordDialog(page.dialog(), {
       isNew: false,
       title,
@@ -141,10 +147,28 @@ export const statementNotesPage = definePage(async (page) => {
       bodyOf(typed) {
         const written = String(typed.get('text'));
         if (!written.trim()) refuse('Write something first.');
-        const wording = isReason ? { reason: written } : { body: written };
-        return { ...period, note_key: key, expected_revision: revision, state, ...wording };
+        return isReason ? { reason: written } : { body: written };
       },
-      save: (body) => page.postOnce(PATH, body, keyOf(body)),
+      async save(wording) {
+        try {
+          await send(wording);
+        } catch (error) {
+          if (codeOf(error) !== 'RECORD_CHANGED') throw error;
+          await show();
+          const latest = noteOf(key);
+          const replaces = await confirmReviewedAction(page.active, {
+            title: 'This note was changed meanwhile',
+            message: [
+              'It now says: {text} Yours can take its place; the history keeps both.',
+              { text: latest.entry?.body ?? latest.entry?.reason ?? '—' },
+            ],
+            confirmText: 'Save mine',
+          });
+          revision = latest.revision;
+          if (!replaces) throw error;
+          await send(wording);
+        }
+      },
       saved: 'Note saved',
       changed: show,
     });

@@ -23,8 +23,20 @@ test('an accountant writes the notes to the statements, prints a draft and takes
   await dialog.getByLabel('Note').fill('As the standard says.');
   await dialog.getByRole('button', { name: 'Save revision' }).click();
   await note.getByText('As the standard says.').waitFor();
+
+  // Somebody else revises it while a revision is written: what was typed stays, and is saved after a look at the other's.
+  shop.expectError(/status of 409/);
+  await note.getByRole('button', { name: 'Revise' }).click();
+  await dialog.getByLabel('Note').fill('As the standard of 2026 says.');
+  const period = { from: `${today.slice(0, 4)}-01-01`, to: today };
+  const theirs = { note_key: 'basis', expected_revision: 1, state: 'entered', body: 'At cost.' };
+  await owner.post('/reports/statement-notes', { ...period, ...theirs });
+  await dialog.getByRole('button', { name: 'Save revision' }).click();
+  await dialog.getByText('At cost.').waitFor();
+  await dialog.getByRole('button', { name: 'Save mine' }).click();
+  await note.getByText('As the standard of 2026 says.').waitFor();
   await note.getByRole('button', { name: 'History' }).click();
-  await dialog.getByText('Revision 1').waitFor();
+  await dialog.getByText('Revision 3').waitFor();
   await dialog.getByRole('button', { name: 'Close' }).click();
 
   await page.locator('[data-record="related_parties"]').getByRole('button', { name: 'Choose related parties' }).click();

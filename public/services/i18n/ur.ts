@@ -7861,6 +7861,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Accrual ledger': 'لیجر، ادھار سمیت',
   'Confidential Financial Performance Report': 'مالی کارکردگی کی خفیہ رپورٹ',
   'Prepared By:': 'تیار کرنے والا:',
+  'This note was changed meanwhile': 'اس دوران یہ نوٹ بدل گیا',
+  'It now says: {text} Yours can take its place; the history keeps both.':
+    'اب اس میں لکھا ہے: {text} آپ کا نوٹ اس کی جگہ لے سکتا ہے؛ ریکارڈ میں دونوں رہیں گے۔',
+  'Save mine': 'میرا محفوظ کریں',
   '1. Daily Revenue Log': '1. روز کی آمدنی',
   'No sales recorded in the last 30 days.': 'پچھلے 30 دن میں کوئی فروخت نہیں۔',
   'Daily Revenue Log': 'روز کی آمدنی',
