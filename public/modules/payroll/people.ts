@@ -60,7 +60,8 @@ export function addEmployee(page: Page, changed: () => unknown): void {
     isNew: true,
     title: 'Add an employee',
     fields: html`<div class="grid2">${textField('employee_no', 'Employee no.', { required: true })}${textField('name', 'Name', { required: true })}
-      ${dayField('hire_date', 'Hire date', fiscalToday())}${amountField('salary', 'Monthly salary', '')}</div>`,
+      ${dayField('hire_date', 'Hire date', fiscalToday())}${amountField('salary', 'Monthly salary', '')}</div>
+      <p class="muted">${inMarkup('A monthly salary is paid whole, also for the month in which somebody joins or leaves. To pay by days, choose that under Compensation.')}</p>`,
     submit: 'Add',
     bodyOf(typed) {
       const text = (name: string) => String(typed.get(name)).trim();

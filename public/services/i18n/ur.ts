@@ -8419,6 +8419,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Wages of {date} cannot be reversed before that day.': '{date} کی تنخواہیں اس دن سے پہلے واپس نہیں ہو سکتیں۔',
   'Pay, attendance, leave, advances or tax changed since these wages were calculated. Calculate them again.':
     'یہ حساب لگنے کے بعد تنخواہ، حاضری، چھٹی، پیشگی یا ٹیکس میں تبدیلی ہوئی ہے۔ حساب دوبارہ لگائیں۔',
+  'These wages belong to {date}, whose fiscal period is closed. Reopen that period to post them.':
+    'یہ تنخواہیں {date} کی ہیں اور وہ مالی مدت بند ہے۔ انہیں درج کرنے کے لیے وہ مدت دوبارہ کھولیں۔',
+  'A monthly salary is paid whole, also for the month in which somebody joins or leaves. To pay by days, choose that under Compensation.':
+    'ماہانہ تنخواہ پوری ادا ہوتی ہے، اس مہینے کی بھی جس میں کوئی آئے یا جائے۔ دنوں کے حساب سے ادا کرنے کے لیے معاوضے میں وہ طریقہ چنیں۔',
   'There is no such payroll run. If it was calculated again meanwhile, open the list again.':
     'تنخواہ کا یہ حساب موجود نہیں۔ اگر اس دوران حساب دوبارہ لگایا گیا ہے تو فہرست دوبارہ کھولیں۔',
   'Somebody else changed the withholding schedules meanwhile.': 'اس دوران کسی اور نے ٹیکس کٹوتی کا شیڈول بدل دیا۔',

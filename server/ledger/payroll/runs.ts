@@ -7,6 +7,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { isClosed } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
@@ -241,6 +242,13 @@ export function postRun(call: Call, id: string): void {
   if (run.status === 'posted' || run.status === 'paid') return;
   if (run.status !== 'approved')
     refuse(409, 'RUN_STATUS', `${run.run_no} is ${run.status}. Approve it before it is posted.`);
+  const date = String(run.period_end);
+  if (isClosed(call, date)) {
+    refuse(409, 'PERIOD_CLOSED', [
+      'These wages belong to {date}, whose fiscal period is closed. Reopen that period to post them.',
+      { date },
+    ]);
+  }
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
     const recovered = BigInt(Number(slip.advances_recovered_minor));
     const pay = recovered + BigInt(Number(slip.net_pay_minor));
@@ -260,7 +268,7 @@ export function postRun(call: Call, id: string): void {
   }
   const amount = (field: string) => Number(run[field]);
   const entry = postJournalEntry(call, {
-    date: String(run.period_end),
+    date,
     reference: String(run.run_no),
     memo: `Wages from ${run.period_start} to ${run.period_end}`,
     source: { type: 'payroll_run', id },
