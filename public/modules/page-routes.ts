@@ -50,6 +50,8 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/reports': async () => (await import('./reports.ts')).reportsPage,
   '/statement-notes': async () => (await import('./statementNotes.ts')).statementNotesPage,
   '/services': async () => (await import('./services.ts')).servicesPage,
+  '/recurring': async () => (await import('./recurring.ts')).recurringPage,
+  '/recurring-billing': async () => (await import('./recurringBilling.ts')).recurringBillingPage,
   '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 

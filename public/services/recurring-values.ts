@@ -3,7 +3,9 @@ import { isRecord } from '../../packages/shared/record.ts';
 import type { ExactMoney } from '../shared/money.ts';
 import {
   checkFields,
+  checkRows,
   type Fields,
+  isCount,
   isCurrencyCode,
   isFilledText,
   isList,
@@ -23,7 +25,50 @@ const MONTHLY = {
   Yearly: (amount: bigint, money: Money) => money.divideByQtyExact(amount, 12),
 };
 
-const isFrequency = isOneOf('Weekly', 'Monthly', 'Quarterly', 'Yearly');
+export const FREQUENCIES = ['Monthly', 'Weekly', 'Quarterly', 'Yearly'] as const;
+
+const isFrequency = isOneOf(...FREQUENCIES);
+
+/** An entry that comes again, as the server lists it. */
+export interface Schedule extends Fields {
+  readonly id: string;
+  readonly title: string;
+  readonly memo?: string | null;
+  readonly frequency: (typeof FREQUENCIES)[number];
+  readonly amount: string;
+  readonly currency: string;
+  readonly debit_account_id: string;
+  readonly credit_account_id: string;
+  readonly next_run_date: string;
+  readonly last_run_date?: string | null;
+  readonly status: 'active' | 'paused';
+  readonly max_runs?: number | null;
+  readonly run_count: number;
+  /** Why it is still due. */
+  readonly problem?: string | null;
+}
+
+/** The schedules, and how many entries the server posted while it answered. */
+export function readSchedules(answer: unknown): { rows: readonly Schedule[]; executed: number } {
+  const { rows, executed } = must(isRecord, 'GET /recurring returned an invalid response')(answer);
+  if (!isList(rows) || !isList(executed)) return refuse('Recurring schedule evidence is incomplete');
+  checkRows(rows, (row) => {
+    const schedule = must(isRecord, 'A recurring schedule is unavailable')(row);
+    checkFields(schedule, SCHEDULE);
+    return schedule as unknown as Schedule;
+  });
+  return { rows: rows as Schedule[], executed: executed.length };
+}
+
+const filled = must(isFilledText, 'A recurring schedule is unavailable');
+const SCHEDULE = {
+  id: filled,
+  title: filled,
+  next_run_date: filled,
+  debit_account_id: filled,
+  credit_account_id: filled,
+  run_count: must(isCount, 'A recurring schedule is unavailable'),
+};
 
 /** What the active schedules come to in a month, in minor units of each currency. Paused ones are checked as well. */
 export function recurringCommitments(schedules: unknown, money: Money): Map<string, bigint> {

@@ -84,15 +84,21 @@ const SIDES = {
   bill: { party: 'supplier', prefix: 'SBILL', posted: 'received', control: '2000', account: 'Expense' },
 } as const;
 
-/** Saves a draft. Nothing is posted yet. */
-export function addDraft(call: LedgerCall, kind: TradeKind, id: string, draft: TradeDraft): { replayed: boolean } {
+/** Saves a draft, under the next number unless it brings its own. Nothing is posted yet. */
+export function addDraft(
+  call: LedgerCall,
+  kind: TradeKind,
+  id: string,
+  draft: TradeDraft,
+  number?: string,
+): { replayed: boolean } {
   const asked = JSON.parse(JSON.stringify(draft, (_, value) => (typeof value === 'bigint' ? String(value) : value)));
   if (repeatedOwn(call, kind, id, asked)) return { replayed: true };
   const { content, totalMinor } = priceDraft(call, kind, draft);
   keepDocument<TradeContent>(call, {
     id,
     kind,
-    number: nextNumber(call, SIDES[kind].prefix),
+    number: number ?? nextNumber(call, SIDES[kind].prefix),
     date: draft.date,
     partyId: draft.partyId,
     totalMinor,

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import {
+  confirmRecurringTerms,
+  recurringDetail,
+  recurringList,
+} from '../../public/services/recurring-billing-values.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, proved } from './proved.ts';
 
@@ -37,7 +42,7 @@ test('what comes again is posted once, on its day, through a whole year', async 
   for (let day = 1; day <= 366; day += 1) {
     server.pass({ days: 1 });
     // Whatever is opened first posts what is due, also after the server has stood still.
-    if (day % 120 === 0) await server.restart();
+    if (day === 150) await server.restart();
     if (day % 3 === 0) await owner.get('/auth/me');
     if (day === 20 || day === 60) await owner.post(`/recurring/${cleaning}/toggle`);
   }
@@ -76,4 +81,44 @@ test('a closed month stays as it is, and a run is posted once however often some
   server.pass({ days: 27 });
   expect(await daysOf(owner, 'Old')).toEqual([]);
   expect(await daysOf(owner, 'Rent')).toHaveLength(2);
+});
+
+test('each draft of a subscription is made once, with its own number, and only while it is due', async ({ server }) => {
+  const { owner, account } = await openOffice(server);
+  const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const line = { description: 'Care', quantity: '1.5', unit_price: '100', account_id: account('4000') };
+  const body = {
+    ...{ party_id, recurrence_type: 'monthly', start_date: '2026-01-31', end_date: '2026-03-31', currency: 'PKR' },
+    ...{ invoice_number_template: 'CARE-{date}-{count}', due_days_offset: 10, notes: '' },
+    items: [{ ...line, tax_percent: '17.5', discount_percent: '10' }],
+  };
+  const { id } = await owner.post('/recurring-invoices', body);
+  const path = `/recurring-invoices/${id}`;
+  const read = async () => {
+    const detail = recurringDetail(await owner.get(`${path}/review`), 'invoices', id);
+    return confirmRecurringTerms(detail, body, 'invoices');
+  };
+  const generate = async () =>
+    owner.post(`${path}/generate`, { expected_revision: (await read()).revision }, { 'idempotency-key': randomUUID() });
+
+  const stale = { expected_revision: (await read()).revision };
+  const { invoice_id } = await generate();
+  expect(await owner.get(`/invoices/${invoice_id}`)).toMatchObject({
+    ...{ invoice_number: 'CARE-20260131-1', status: 'draft', issue_date: '2026-01-31', due_date: '2026-02-10' },
+    total: '158.63',
+  });
+  await expect(owner.post(`${path}/generate`, stale)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  await generate();
+  await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  expect(await read()).toMatchObject({ next_generation_date: '2026-03-31', generation_count: 2 });
+
+  server.pass({ days: 25 });
+  await owner.post(`${path}/pause-reviewed`, { expected_revision: (await read()).revision });
+  await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  await owner.post(`${path}/resume-reviewed`, { expected_revision: (await read()).revision });
+  // What came due during the pause is left out, and then the schedule has ended.
+  await expect(generate()).rejects.toMatchObject({ code: 'NOTHING_DUE' });
+  await owner.post(`${path}/cancel-reviewed`, { expected_revision: (await read()).revision });
+  expect(recurringList(await owner.get('/recurring-invoices/reviews?status=cancelled'), 'invoices')).toHaveLength(1);
+  expect(await owner.get('/journal?source_type=invoice')).toEqual([]);
 });

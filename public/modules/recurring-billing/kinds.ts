@@ -1,0 +1,50 @@
+import type { RecurringKind } from '../../services/recurring-billing-values.ts';
+
+/** What follows from the kind of document that a schedule makes. */
+export interface KindNames {
+  readonly kind: RecurringKind;
+  readonly path: `/recurring-${RecurringKind}`;
+  readonly template: 'invoice_number_template' | 'bill_number_template';
+  readonly label: string;
+  readonly party: 'Customer' | 'Supplier';
+  readonly parties: 'customers' | 'suppliers';
+  /** The type of the accounts that its lines are written against. */
+  readonly accounts: 'Income' | 'Expense';
+  readonly view: string;
+  readonly create: string;
+  /** Where a draft is read, and where people find it. */
+  readonly document: '/invoices' | '/bills';
+  readonly register: '#/invoicing' | '#/bills';
+  readonly made: 'invoice_id' | 'bill_id';
+}
+
+export const KINDS: readonly KindNames[] = [
+  {
+    kind: 'invoices',
+    path: '/recurring-invoices',
+    template: 'invoice_number_template',
+    label: 'Invoice schedules',
+    party: 'Customer',
+    parties: 'customers',
+    accounts: 'Income',
+    view: 'invoice.view',
+    create: 'invoice.create',
+    document: '/invoices',
+    register: '#/invoicing',
+    made: 'invoice_id',
+  },
+  {
+    kind: 'bills',
+    path: '/recurring-bills',
+    template: 'bill_number_template',
+    label: 'Supplier bill schedules',
+    party: 'Supplier',
+    parties: 'suppliers',
+    accounts: 'Expense',
+    view: 'bill.view',
+    create: 'bill.create',
+    document: '/bills',
+    register: '#/bills',
+    made: 'bill_id',
+  },
+];

@@ -1,0 +1,168 @@
+import { actionButton } from '../../components/actions.ts';
+import type { Place } from '../../components/page.ts';
+import { recordCards } from '../../components/record-cards.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { badge } from '../../core/badge.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountNameMarkup } from '../../services/ledger/account-name.ts';
+import {
+  type RecurringDetail,
+  recurringDay,
+  recurringDetail,
+  type SavedRecurringLine,
+} from '../../services/recurring-billing-values.ts';
+import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { pageMoney } from '../../shared/money.ts';
+import type { KindNames } from './kinds.ts';
+
+const ACTIONS = ['pause', 'resume', 'cancel', 'generate'] as const;
+type Action = (typeof ACTIONS)[number];
+
+const LABELS: Readonly<Record<Action, string>> = {
+  pause: 'Pause',
+  resume: 'Resume',
+  cancel: 'Cancel schedule',
+  generate: 'Generate draft',
+};
+
+interface ScheduleOptions {
+  readonly mayWrite: boolean;
+  changed(): unknown;
+}
+
+/** Shows a schedule and what can be done with it. What was begun and has no outcome yet can only be sent again. */
+export async function openSchedule(
+  place: Place,
+  names: KindNames,
+  id: string,
+  { mayWrite, changed }: ScheduleOptions,
+): Promise<void> {
+  const dialog = place.dialog();
+  const path = `${names.path}/${encodeURIComponent(id)}`;
+  const schedule = recurringDetail(await dialog.get(`${path}/review`), names.kind, id);
+  const number = String(schedule[names.template]);
+  const held = ACTIONS.filter((action) => heldRecord(heldAs(names, id, action)).intent);
+  const offered = held.length > 0 ? held : actionsFor(schedule);
+  const buttons = offered.map((action) =>
+    actionButton(
+      action,
+      held.length > 0 ? ['Retry same action: {action}', { action: LABELS[action] }] : LABELS[action],
+      {
+        isMain: held.length > 0 || action === 'generate',
+        isOff: action === 'generate' && held.length === 0 && !isDue(schedule),
+      },
+    ),
+  );
+  const { close } = openRecordView(dialog, {
+    title: ownPhrase(number),
+    state: badge(schedule.status, schedule.status === 'active' ? 'ok' : 'plain'),
+    draw(body) {
+      const end = recurringDay(schedule.end_date);
+      const facts = factList([
+        ['Frequency', inMarkup(schedule.recurrence_type)],
+        ['Start date', dateMarkup(recurringDay(schedule.start_date))],
+        ['End date', end ? dateMarkup(end) : inMarkup('No end date')],
+        [names.party, String(schedule.party_name ?? schedule.party_id)],
+        ['Next draft', dateMarkup(recurringDay(schedule.next_generation_date))],
+        ['Due after days', String(schedule.due_days_offset)],
+        ...(schedule.notes ? [['Notes', String(schedule.notes)] as const] : []),
+      ]);
+      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>`;
+      linesIn(schedule.currency).draw(body, { rows: schedule.items });
+    },
+    buttons: mayWrite ? buttons.join('') : '',
+    actions: Object.fromEntries(
+      ACTIONS.map((action) => [
+        action,
+        () => {
+          close();
+          act(place, names, { schedule, number, path, action }, changed);
+        },
+      ]),
+    ),
+  });
+}
+
+const ownPhrase = (text: string): Phrase => ['{number}', { number: text }];
+
+const heldAs = ({ kind }: KindNames, id: string, action: Action) => `recurring:${kind}:${id}:${action}`;
+
+function actionsFor({ status }: RecurringDetail): readonly Action[] {
+  if (status === 'cancelled') return ['generate'];
+  return [status === 'active' ? 'pause' : 'resume', 'cancel', 'generate'];
+}
+
+function isDue({ status, next_generation_date, end_date }: RecurringDetail): boolean {
+  const [next, end, today] = [recurringDay(next_generation_date) ?? '', recurringDay(end_date), fiscalToday()];
+  return status === 'active' && next <= today && (!end || today <= end);
+}
+
+interface Begun {
+  readonly schedule: RecurringDetail;
+  readonly number: string;
+  readonly path: string;
+  readonly action: Action;
+}
+
+function act(place: Place, names: KindNames, begun: Begun, changed: () => unknown): void {
+  const { schedule, number, path, action } = begun;
+  const { id } = schedule;
+  const dialog = place.dialog();
+  const makes = action === 'generate';
+  const idOf = (answer: unknown) => String(fieldsOf(answer)[names.made]);
+  openHeldForm(dialog, heldRecord(heldAs(names, id, action)), {
+    title: makes ? 'Generate this draft?' : 'Change this schedule?',
+    terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}</p>
+      <p>${inMarkup(
+        makes
+          ? 'Only this saved schedule will generate one draft. No journal or payment is posted.'
+          : 'Existing documents and posted balances are kept.',
+      )}</p>`,
+    texts: {
+      send: makes ? 'Generate draft' : 'Confirm',
+      retry: 'Retry same action',
+      offline: 'Reconnect before changing this schedule.',
+      unconfirmed: makes
+        ? 'The draft result is incomplete. Retry the same request.'
+        : 'The schedule result is incomplete. Retry the same request.',
+      unverified: 'Reopen the generated document to verify its state.',
+    },
+    endsWithRefusal: true,
+    request: () => ({
+      path: makes ? `${path}/generate` : `${path}/${action}-reviewed`,
+      body: { expected_revision: schedule.revision },
+      key: newRequestId(),
+    }),
+    accepts: (answer) => (makes ? isDocumentId(idOf(answer)) && fieldsOf(answer).recurring_id === id : true),
+    ...(makes && {
+      async verify(answer) {
+        const made = idOf(answer);
+        const document = fieldsOf(await dialog.get(`${names.document}/${encodeURIComponent(made)}`));
+        return document.id === made && document.status === 'draft';
+      },
+    }),
+    saved(answer) {
+      if (!makes) return { notice: 'Schedule updated.', after: changed };
+      const link = { text: 'Open generated draft', href: `${names.register}?id=${encodeURIComponent(idOf(answer))}` };
+      return { text: 'Draft generated. Review it before posting.', link, after: changed };
+    },
+  });
+}
+
+const linesIn = (currency: string) =>
+  recordCards<SavedRecurringLine>((line) => ({
+    title: line.description,
+    lines: [
+      [`${line.quantity} × ${fmt.money(pageMoney().format(BigInt(line.unit_price_minor), currency), currency)}`],
+      [
+        inMarkup(['Tax %: {percent}', { percent: line.tax_percent }]),
+        inMarkup(['Discount %: {percent}', { percent: line.discount_percent }]),
+      ],
+      [line.account_code, accountNameMarkup(line.account_code, line.account_name)],
+    ],
+  }));

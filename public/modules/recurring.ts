@@ -1,0 +1,210 @@
+import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { definePage, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordTable } from '../components/record-table.ts';
+import { type Listed, openRegister, type Register } from '../components/register.ts';
+import { addStyle } from '../core/add-style.ts';
+import { badge } from '../core/badge.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
+import { fmt, html, safeHtml } from '../core.ts';
+import { accountNameMarkup } from '../services/ledger/account-name.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import {
+  readSchedules,
+  recurringCommitments,
+  recurringPostingResult,
+  type Schedule,
+} from '../services/recurring-values.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { definiteRefusal } from '../shared/api-error.ts';
+import { listen } from '../shared/events.ts';
+import { pageMoney } from '../shared/money.ts';
+import look from '../styles/staff-dashboard.css';
+import { newSchedule } from './recurring/schedule-form.ts';
+
+/** Entries that the server posts again and again: rent, subscriptions, the instalments of a loan. */
+export const recurringPage = definePage(async (page) => {
+  addStyle(look);
+  const { root } = page;
+  root.innerHTML = pageMarkup();
+  const schedules: Register = openRegister<Listed<Schedule>>(page, part(root, '[data-list]'), {
+    read: () => readList(page),
+    draw: table.draw,
+    empty: () => ({
+      icon: 'refresh',
+      title: 'No recurring invoice schedules',
+      hint: 'Set up automated monthly rent, subscriptions, or repeat invoices',
+    }),
+    failure(host, error, retry) {
+      tell(part(root, '[data-commitment]'), 'Unavailable');
+      renderReportFailure(host, error, retry);
+    },
+    about(list) {
+      const active = list?.rows.filter(({ status }) => status === 'active').length;
+      part(root, '[data-active]').textContent = active === undefined ? '—' : fmt.num(active);
+      tell(part(root, '[data-commitment]'), list ? commitmentOf(list.rows) : '—');
+    },
+    actions: {
+      run: ({ id, next_run_date: run_date }) =>
+        change('Recurring journal entry posted', async () =>
+          recurringPostingResult(await page.post(`/recurring/run-now/${encodeURIComponent(id)}`, { run_date })),
+        ),
+      toggle: ({ id, status: before }) =>
+        change('Schedule status updated', () => {
+          const status = before === 'active' ? 'paused' : 'active';
+          return page.post(`/recurring/${encodeURIComponent(id)}/toggle`, { status });
+        }),
+      async delete({ id }) {
+        if (!(await confirmReviewedAction(page.active, DELETION))) return;
+        await change('Recurring schedule deleted', () => page.del(`/recurring/${encodeURIComponent(id)}`));
+      },
+    },
+  });
+
+  let isBusy = false;
+  /** One at a time: the next one is decided by what this one leaves. */
+  async function change(done: string, send: () => Promise<unknown>): Promise<void> {
+    if (isBusy) return;
+    isBusy = true;
+    try {
+      await send();
+      page.toast(done);
+      await schedules.reload();
+    } catch (error) {
+      // It may have been done all the same.
+      if (!definiteRefusal(error)) await schedules.reload();
+      throw error;
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  serveActions(page, root, { new: () => newSchedule(page, schedules.reload) });
+  await schedules.load();
+});
+
+const DELETION = {
+  title: 'Delete this recurring schedule?',
+  message: 'This will stop future auto-posts for this template.',
+  confirmText: 'Delete',
+  danger: true,
+};
+
+async function readList(page: Page): Promise<Listed<Schedule>> {
+  let isCopy = false;
+  const stop = listen(window, 'zarlen:offline-copy', () => {
+    isCopy = true;
+  });
+  try {
+    const { rows, executed } = readSchedules(await page.get('/recurring'));
+    // An old answer tells of what was posted long ago.
+    if (executed > 0 && !isCopy) {
+      page.toast(['Processed {count} due recurring journal entry schedule(s)', { count: executed }]);
+    }
+    // One that can't be added up would make the total wrong.
+    commitmentOf(rows);
+    return { rows };
+  } finally {
+    stop();
+  }
+}
+
+function commitmentOf(rows: readonly Schedule[]): string {
+  const money = pageMoney();
+  const totals = [...recurringCommitments(rows, money)].map(([code, minor]) =>
+    fmt.money(money.format(minor, code), code),
+  );
+  return totals.join(' · ') || 'No active commitments';
+}
+
+const isCompleted = ({ max_runs, run_count }: Schedule) => typeof max_runs === 'number' && run_count >= max_runs;
+
+const accountCell = (code: unknown, name: unknown, id: string) =>
+  name
+    ? safeHtml(
+        html`<small class="muted" data-no-i18n>${String(code ?? '')}</small> ${accountNameMarkup(String(code), String(name))}`,
+      )
+    : inMarkup(['Account #{id}', { id }]);
+
+const table = recordTable<Schedule>('Recurring journal entries', [
+  {
+    title: 'Schedule Title',
+    cell: ({ title }) => safeHtml(html`<b>${ownText(title)}</b>`),
+    below: { title: 'Memo', cell: ({ memo }) => memo ?? '' },
+  },
+  {
+    title: 'Frequency',
+    cell(schedule) {
+      const { frequency, max_runs: limit, run_count: count } = schedule;
+      const runs =
+        limit && html`<div class="cell-below">${inMarkup(['{count} / {limit} occurrences', { count, limit }])}</div>`;
+      return safeHtml(html`${badge(frequency, 'info')}${safeHtml(runs || '')}`);
+    },
+  },
+  { title: 'Amount', cell: ({ amount, currency }) => fmt.money(amount, currency), isFigure: true },
+  {
+    title: 'Debit Account',
+    cell: ({ debit_code, debit_name, debit_account_id }) => accountCell(debit_code, debit_name, debit_account_id),
+    isExtra: true,
+  },
+  {
+    title: 'Credit Account',
+    cell: ({ credit_code, credit_name, credit_account_id }) => accountCell(credit_code, credit_name, credit_account_id),
+    isExtra: true,
+  },
+  {
+    title: 'Next Run Date',
+    cell(schedule) {
+      const { next_run_date: day, problem } = schedule;
+      if (isCompleted(schedule)) return '—';
+      const reason =
+        problem && html`<div class="cell-below">${inMarkup(['Not posted: {reason}', { reason: say(problem) }])}</div>`;
+      return safeHtml(html`<b>${dateMarkup(day)}</b>${safeHtml(reason || '')}`);
+    },
+  },
+  { title: 'Last Run Date', cell: ({ last_run_date: day }) => (day ? dateMarkup(day) : '—') },
+  {
+    title: 'Status',
+    cell: (schedule) =>
+      isCompleted(schedule)
+        ? badge('Completed')
+        : badge(schedule.status, schedule.status === 'active' ? 'ok' : undefined),
+  },
+  {
+    title: 'Actions',
+    cell(schedule) {
+      const isActive = schedule.status === 'active';
+      const isOver = isCompleted(schedule);
+      return rowActions(
+        rowAction('run', 'Run Now', { icon: 'refresh', isOff: !isActive || isOver, posts: '/recurring' }),
+        rowAction('toggle', '', {
+          icon: isActive ? 'x' : 'check',
+          hint: isActive ? 'Pause' : 'Activate',
+          isOff: isOver,
+          posts: '/recurring',
+        }),
+        rowAction('delete', '', { icon: 'trash', hint: 'Delete Schedule', posts: '/recurring' }),
+      );
+    },
+  },
+]);
+
+function pageMarkup(): string {
+  const head = pageHead({
+    title: 'Recurring journal entries',
+    about: 'Schedule repeat business expenses, rent, utilities, and subscriptions for automated journal entry posting.',
+    buttons: actionButton('new', 'New Recurring Schedule', { icon: 'plus', isMain: true, posts: '/recurring' }),
+  });
+  return html`${safeHtml(head)}
+    <div class="tiles dashboard-figures">
+      <div class="tile"><small>${inMarkup('Active Schedules')}</small><b class="num" data-active>—</b>
+        <small>${inMarkup('Automated recurring posts')}</small></div>
+      <div class="tile"><small>${inMarkup('Monthly Commitment')}</small><b class="num" data-commitment>—</b>
+        <small>${inMarkup('Total estimated recurring expense')}</small></div>
+      <div class="tile"><small>${inMarkup('Automated Ledger Engine')}</small>
+        <p class="muted">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</p></div>
+    </div>
+    <section class="card" data-list></section>`;
+}

@@ -1,0 +1,123 @@
+import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
+import { definePage, fromServer, type Page } from '../components/page.ts';
+import { pageHead } from '../components/page-head.ts';
+import { recordCards } from '../components/record-cards.ts';
+import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { dateMarkup } from '../core/date-markup.ts';
+import { part } from '../core/part.ts';
+import { inMarkup, tell } from '../core/phrases.ts';
+import { html, isOffline, safeHtml } from '../core.ts';
+import {
+  type RecurringKind,
+  type RecurringSchedule,
+  recurringDay,
+  recurringList,
+} from '../services/recurring-billing-values.ts';
+import { fieldsOf, isList } from '../services/values/answer-reading.ts';
+import { KINDS, type KindNames } from './recurring-billing/kinds.ts';
+import { openSchedule } from './recurring-billing/schedule.ts';
+import { openScheduleForm } from './recurring-billing/schedule-form.ts';
+
+const PAGE_SIZE = 20;
+
+/** Invoices and bills that come again. Here their drafts are made; posting and payment are separate. */
+export const recurringBillingPage = definePage(async (page) => {
+  const { root } = page;
+  const rights = await readRights(page);
+  const kinds = KINDS.filter(({ view }) => rights.has(view));
+  if (kinds.length === 0) throw new Error('Your role cannot view recurring billing.');
+  root.innerHTML = pageMarkup(kinds);
+
+  const wasOffline = isOffline();
+  const chosen = (): KindNames => kinds.find(({ kind }) => kind === filters().kind) ?? (kinds[0] as KindNames);
+  const mayWrite = ({ create }: KindNames) => !wasOffline && rights.has(create);
+  const schedules: Register = openRegister<Listed<RecurringSchedule>>(page, part(root, '[data-list]'), {
+    async read(number) {
+      const { kind, path } = chosen();
+      showSetup();
+      const { status = '' } = filters();
+      const asked = new URLSearchParams({ limit: String(PAGE_SIZE), offset: String((number - 1) * PAGE_SIZE) });
+      if (status) asked.set('status', status);
+      const rows = recurringList(await page.get(`${path}/reviews?${asked}`), kind);
+      return { rows, hasMore: rows.length === PAGE_SIZE };
+    },
+    draw: (place, list) => cardsOf[chosen().kind].draw(place, list),
+    empty: () => ({ icon: 'receipt', title: 'No schedules on this page.' }),
+    failure: unavailable('receipt', 'Recurring schedules unavailable'),
+    actions: {
+      open({ id }) {
+        const names = chosen();
+        return openSchedule(page, names, id, { mayWrite: mayWrite(names), changed: schedules.reload });
+      },
+    },
+  });
+  const filters = watchFilters(part(root, 'form'), () => schedules.load());
+
+  function showSetup(): void {
+    const maySetUp = mayWrite(chosen()) && rights.has('account.manage');
+    part<HTMLButtonElement>(root, '[data-act="new"]').disabled = !maySetUp;
+    tell(part(root, '[data-help]'), maySetUp ? DRAFTS_ONLY : NO_SETUP);
+  }
+
+  serveActions(page, root, {
+    new: () => openScheduleForm(page, chosen(), schedules.reload),
+    refresh: () => schedules.reload(),
+  });
+  await schedules.load();
+}, fromServer);
+
+const DRAFTS_ONLY = 'Saved schedules create drafts only. Review each draft before posting it.';
+const NO_SETUP = 'Schedule setup requires access to accounts and permission to create the document.';
+
+/** What the person's role may do. */
+async function readRights(page: Page): Promise<ReadonlySet<unknown>> {
+  const [me, roles] = await Promise.all([page.get('/auth/me'), page.get('/roles')]);
+  const own = (isList(roles) ? roles : []).map(fieldsOf).find(({ role }) => role === fieldsOf(me).role);
+  if (!isList(own?.permissions)) throw new Error('Your current permissions are unavailable. Sign in again.');
+  return new Set(own.permissions);
+}
+
+const cardsFor = (template: KindNames['template']) =>
+  recordCards<RecurringSchedule>((schedule) => ({
+    title: String(schedule[template]),
+    lines: [
+      [
+        inMarkup(schedule.status),
+        inMarkup(schedule.recurrence_type),
+        dateMarkup(recurringDay(schedule.next_generation_date)),
+      ],
+      [inMarkup(['Generated drafts: {count}', { count: schedule.generation_count }])],
+    ],
+    buttons: rowAction('open', 'Open schedule', {
+      hint: ['Open schedule {number}', { number: String(schedule[template]) }],
+    }),
+  }));
+
+const cardsOf: Readonly<Record<RecurringKind, ReturnType<typeof cardsFor>>> = {
+  invoices: cardsFor('invoice_number_template'),
+  bills: cardsFor('bill_number_template'),
+};
+
+function pageMarkup(kinds: readonly KindNames[]): string {
+  const head = pageHead({
+    title: 'Recurring billing',
+    about: 'Create invoice and supplier-bill drafts from saved schedules. Posting and payment are separate.',
+    buttons: actionButton('new', 'New schedule', { icon: 'plus', isMain: true }),
+  });
+  const filters = filterBar(
+    filterChoice(
+      'kind',
+      'Schedule type',
+      kinds.map(({ kind, label }) => [kind, label]),
+    ),
+    filterChoice('status', 'Schedule status', [
+      ['', 'All statuses'],
+      ['active', 'Active'],
+      ['paused', 'Paused'],
+      ['cancelled', 'Cancelled'],
+    ]),
+    actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+  );
+  return html`${safeHtml(head)}${safeHtml(filters)}<p class="muted" data-help></p><section data-list></section>`;
+}

@@ -1,0 +1,210 @@
+import { insert } from '../../packages/database/insert.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Migration } from '../store/migrations.ts';
+import { isClosed } from './accounts/periods.ts';
+import type { LedgerCall } from './feed.ts';
+import { keptDay, nextDay, type Rhythm } from './recurrence.ts';
+import { addDraft, type TradeDraft, type TradeKind } from './trade-documents.ts';
+import { needLatest, withRevision } from './versions.ts';
+
+/** Invoices and bills that come again. A person makes each draft, looks it through and posts it. */
+
+export const recurringBilling: Migration = {
+  id: '2026-12-28 recurring invoices and bills',
+  sql: `
+    CREATE TABLE server_recurring_billing (
+      id TEXT PRIMARY KEY,
+      kind TEXT NOT NULL CHECK (kind IN ('invoice', 'bill')),
+      -- From which each draft gets its number.
+      template TEXT NOT NULL,
+      party_id TEXT NOT NULL REFERENCES parties (id),
+      currency TEXT NOT NULL,
+      recurrence_type TEXT NOT NULL,
+      start_date TEXT NOT NULL,
+      end_date TEXT,
+      due_days_offset INTEGER NOT NULL,
+      notes TEXT NOT NULL,
+      -- The lines as they were entered, as JSON.
+      items TEXT NOT NULL,
+      status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ('active', 'paused', 'cancelled')),
+      next_generation_date TEXT NOT NULL,
+      generation_count INTEGER NOT NULL DEFAULT 0
+    );`,
+};
+
+export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
+
+const RHYTHMS: Readonly<Record<string, Rhythm>> = {
+  daily: { days: 1 },
+  weekly: { days: 7 },
+  monthly: { months: 1 },
+  quarterly: { months: 3 },
+  yearly: { months: 12 },
+};
+
+/** A line as it is kept. */
+export interface BillingLine {
+  readonly id: string;
+  readonly account_id: string;
+  readonly description: string;
+  readonly quantity: string;
+  readonly unit_price_minor: string;
+  readonly tax_percent: string;
+  readonly discount_percent: string;
+}
+
+export interface BillingTerms {
+  readonly id: string;
+  readonly template: string;
+  readonly party_id: string;
+  readonly recurrence_type: (typeof RECURRENCES)[number];
+  readonly start_date: string;
+  readonly end_date: string | null;
+  readonly due_days_offset: number;
+  readonly notes: string;
+}
+
+export function addBillingSchedule(
+  { book, tenant }: LedgerCall,
+  kind: TradeKind,
+  terms: BillingTerms,
+  lines: readonly Omit<BillingLine, 'id'>[],
+): void {
+  insert(book, 'server_recurring_billing', {
+    ...terms,
+    kind,
+    currency: tenant.currency,
+    items: JSON.stringify(lines.map((line) => ({ id: uuidv7(), ...line }))),
+    next_generation_date: terms.start_date,
+  });
+}
+
+/** The schedules of a kind, the next one first. */
+export const listBilling = (
+  { book }: LedgerCall,
+  kind: TradeKind,
+  {
+    status,
+    limit = 20,
+    offset = 0,
+  }: { status?: string | undefined; limit?: number | undefined; offset?: number | undefined },
+) =>
+  book
+    .all(
+      `SELECT * FROM server_recurring_billing WHERE kind = ?1 AND (?2 IS NULL OR status = ?2)
+       ORDER BY status, next_generation_date, rowid LIMIT ?3 OFFSET ?4`,
+      [kind, status ?? null, limit, offset],
+    )
+    .map((row) => summaryOf(kind, row));
+
+const summaryOf = (kind: TradeKind, row: SqlRow) => ({
+  id: String(row.id),
+  [`${kind}_number_template`]: row.template,
+  status: String(row.status),
+  recurrence_type: row.recurrence_type,
+  next_generation_date: String(row.next_generation_date),
+  generation_count: Number(row.generation_count),
+});
+
+/** The whole schedule, with the revision that a change names as what was seen. */
+export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
+  const row = find(call, kind, id);
+  return withRevision({
+    ...summaryOf(kind, row),
+    party_id: row.party_id,
+    party_name: call.book.get('SELECT display_name FROM parties WHERE id = ?', [row.party_id ?? null])?.display_name,
+    currency: row.currency,
+    start_date: row.start_date,
+    end_date: row.end_date,
+    due_days_offset: row.due_days_offset,
+    notes: row.notes,
+    items: linesOf(row).map((line) => {
+      const account = call.book.get('SELECT code, name FROM accounts WHERE id = ?', [line.account_id]);
+      return { ...line, account_code: account?.code, account_name: account?.name };
+    }),
+  });
+}
+
+/** Nobody changes a schedule that somebody else has changed meanwhile. A cancelled one stays so. */
+export function setBillingStatus(
+  call: LedgerCall,
+  kind: TradeKind,
+  id: string,
+  status: 'active' | 'paused' | 'cancelled',
+  seen: string,
+): void {
+  const row = find(call, kind, id);
+  needLatest(row.template, readBilling(call, kind, id).revision, seen);
+  if (row.status === 'cancelled') refuseCancelled(row);
+  // What would have come due during a pause is left out.
+  let next = String(row.next_generation_date);
+  while (row.status === 'paused' && status === 'active' && next < call.today) next = after(row, next);
+  call.book.run('UPDATE server_recurring_billing SET status = ?, next_generation_date = ? WHERE id = ?', [
+    status,
+    next,
+    id,
+  ]);
+}
+
+/** Makes the draft that is due, and gives its id. */
+export function generateDraft(
+  call: LedgerCall,
+  kind: TradeKind,
+  id: string,
+  seen: string,
+  draftOf: (
+    terms: Pick<TradeDraft, 'partyId' | 'date' | 'notes'> & { due: string },
+    lines: BillingLine[],
+  ) => TradeDraft,
+): string {
+  const row = find(call, kind, id);
+  needLatest(row.template, readBilling(call, kind, id).revision, seen);
+  if (row.status === 'cancelled') refuseCancelled(row);
+  const day = String(row.next_generation_date);
+  const isOver = row.end_date !== null && day > String(row.end_date);
+  if (row.status !== 'active' || day > call.today || isOver) {
+    refuse(409, 'NOTHING_DUE', `Nothing is due of ${row.template}.`);
+  }
+  // Books that were closed meanwhile stay as they are.
+  const date = isClosed(call, day) ? call.today : day;
+  const due = nextDay(date, { days: Number(row.due_days_offset) }, 0);
+  const count = Number(row.generation_count) + 1;
+  const documentId = uuidv7();
+  const draft = draftOf({ partyId: String(row.party_id), date, notes: String(row.notes) || null, due }, linesOf(row));
+  addDraft(call, kind, documentId, draft, numberOf(call, kind, String(row.template), { date, count }));
+  call.book.run('UPDATE server_recurring_billing SET next_generation_date = ?, generation_count = ? WHERE id = ?', [
+    after(row, day),
+    count,
+    id,
+  ]);
+  return documentId;
+}
+
+const find = ({ book }: LedgerCall, kind: TradeKind, id: string): SqlRow =>
+  book.get('SELECT * FROM server_recurring_billing WHERE id = ? AND kind = ?', [id, kind]) ??
+  refuse(404, 'SCHEDULE_NOT_FOUND', 'There is no such recurring schedule.');
+
+const refuseCancelled = ({ template }: SqlRow) =>
+  refuse(409, 'SCHEDULE_CANCELLED', `${template} is cancelled. Write a new schedule instead.`);
+
+const linesOf = ({ items }: SqlRow): BillingLine[] => JSON.parse(String(items));
+
+const after = ({ recurrence_type, start_date }: SqlRow, day: string) =>
+  nextDay(day, RHYTHMS[String(recurrence_type)] ?? {}, keptDay(String(start_date)));
+
+/** The template with its day and its count. Where another document has that number already, one more is counted behind it. */
+function numberOf(
+  { book }: LedgerCall,
+  kind: TradeKind,
+  template: string,
+  { date, count }: { date: string; count: number },
+): string {
+  const number = template.replaceAll('{date}', date.replaceAll('-', '')).replaceAll('{count}', String(count));
+  const isTaken = (one: string) =>
+    book.get('SELECT 1 FROM server_documents WHERE kind = ? AND number = ?', [kind, one]) !== undefined;
+  let free = number;
+  for (let next = 2; isTaken(free); next += 1) free = `${number}-${next}`;
+  return free;
+}

@@ -1,0 +1,87 @@
+import { expect } from 'vitest';
+import { businessDay, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+
+const pictures = process.env.PICTURES;
+
+test('rent is entered once, posted on its day, paused and stopped', async ({ shop }) => {
+  const { owner } = shop;
+  shop.expectError(/ERR_FAILED/);
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const page = await shop.open({ path: '/app.html#/recurring' });
+  const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png`, fullPage: true });
+  page.setDefaultTimeout(8000);
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const listed = () => owner.get('/recurring').then(({ rows }) => rows);
+
+  await page.getByText('No recurring invoice schedules').waitFor();
+  await press('New Recurring Schedule');
+  await page.locator('[name="title"]').fill('Office rent');
+  await page.locator('[name="amount"]').fill('25000');
+  const rent = await page
+    .locator('[name="debit_account_id"] option', { hasText: 'Rent' })
+    .first()
+    .getAttribute('value');
+  await page.locator('[name="debit_account_id"]').selectOption(rent);
+  await picture('recurring-form');
+  // The answer gets lost: the same schedule is sent again, and is one.
+  await cutFirstAnswer(page, '**/api/recurring');
+  await press('Save Recurring Schedule');
+  await press('Retry same schedule');
+  const row = page.locator('[data-record]');
+  await expect.poll(() => row.innerText()).toContain('Office rent');
+
+  await picture('recurring');
+  expect(await listed()).toMatchObject([{ amount: '25000.00', run_count: 1, last_run_date: businessDay() }]);
+
+  await press('Run Now');
+  await expect.poll(async () => (await listed())[0].run_count).toBe(2);
+  await press('Pause');
+  await row.getByText('paused').waitFor();
+  expect(await page.locator('[data-commitment]').innerText()).toBe('No active commitments');
+  await press('Activate');
+  await row.getByText('active', { exact: true }).waitFor();
+  await press('Delete Schedule');
+  await press('Delete');
+  await page.getByText('No recurring invoice schedules').waitFor();
+  expect(await owner.get('/journal?source_type=recurring_journal')).toHaveLength(2);
+});
+
+test('a subscription is written down, and its draft made once though the answer is lost', async ({ shop }) => {
+  const { owner } = shop;
+  shop.expectError(/ERR_FAILED/);
+  await owner.post('/customers', { name: 'Ayesha' });
+  const page = await shop.open({ path: '/app.html#/recurring-billing', width: 360 });
+  page.setDefaultTimeout(8000);
+  const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+  await page.getByText('No schedules on this page.').waitFor();
+  await picture('billing-empty');
+  await press('New schedule');
+  await page.locator('[name="template"]').fill('CARE-{count}');
+  await page.locator('[name="party_id"]').selectOption({ label: 'Ayesha' });
+  const line = page.getByRole('group', { name: 'Schedule line 1' });
+  await line.getByLabel('Description').fill('Monthly care');
+  await line.getByLabel('Account').selectOption({ index: 1 });
+  await line.getByLabel('Unit price').fill('1500');
+  await picture('billing-form');
+  await cutFirstAnswer(page, '**/api/recurring-invoices');
+  await press('Review schedule');
+  await picture('billing-question');
+  await press('Save schedule');
+  await press('Retry same schedule');
+  await press('Open schedule CARE-{count}');
+  await page.getByText('Monthly care').waitFor();
+  await picture('billing-schedule');
+  await cutFirstAnswer(page, '**/api/recurring-invoices/*/generate');
+  await press('Generate draft');
+  await press('Generate draft');
+  await page.getByRole('button', { name: 'Retry same action' }).click();
+  await page.getByText('Draft generated. Review it before posting.').waitFor();
+  await picture('billing-draft');
+  expect(await owner.get('/recurring-invoices/reviews')).toMatchObject([{ generation_count: 1 }]);
+  await page.getByRole('link', { name: 'Open generated draft' }).click();
+  await page.getByText('Edit Invoice CARE-1').waitFor();
+  await picture('billing-invoice');
+});
