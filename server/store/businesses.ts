@@ -5,7 +5,7 @@ import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.t
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
-import { budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
+import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
@@ -251,6 +251,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   mastersMigration,
   accountGroups,
   budgetsMigration,
+  accountMonthsMigration,
   documentsMigration,
   stockLayersMigration,
   entryAuthors,

@@ -120,8 +120,8 @@ export function activityOf(call: LedgerCall, id: string) {
     .all(
       `SELECT e.id AS entry_id, e.entry_date, e.reference, e.source_type, COALESCE(l.memo, e.memo) AS memo,
          CAST(l.debit_minor - l.credit_minor AS TEXT) AS actual
-       FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
-       WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date BETWEEN ? AND ?
+       FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+       WHERE e.tenant_id = ? AND e.state = 'final' AND +l.account_id = ? AND e.entry_date BETWEEN ? AND ?
        ORDER BY e.entry_date DESC, e.rowid DESC, l.line_no`,
       [call.tenant.id, String(account_id), start, end],
     )

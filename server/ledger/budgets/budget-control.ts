@@ -1,4 +1,3 @@
-import { monthDays } from '../../../packages/shared/calendar-day.ts';
 import { refuse } from '../../http/refusal.ts';
 import { majorText } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -37,13 +36,10 @@ export function checkBudgets(call: LedgerCall, entryId: string): void {
 }
 
 /** What was posted to an expense account in a month, less what was taken back. */
-export function spentOn({ book, tenant }: LedgerCall, accountId: string, month: string): bigint {
-  const { start = '', end = '' } = monthDays(month) ?? {};
+export function spentOn({ book }: LedgerCall, accountId: string, month: string): bigint {
   const row = book.get(
-    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS spent
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
-     WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date BETWEEN ? AND ?`,
-    [tenant.id, accountId, start, end],
+    'SELECT CAST(net_minor AS TEXT) AS spent FROM server_account_months WHERE account_id = ? AND month = ?',
+    [accountId, month],
   );
   return BigInt(String(row?.spent ?? 0));
 }

@@ -28,3 +28,32 @@ export const budgetsMigration: Migration = {
     );
     CREATE INDEX server_budget_caps_of_account ON server_budget_caps (account_id, month);`,
 };
+
+/**
+ * What every account came to in each month. A final entry never changes, so it is counted once, and a budget is held without
+ * adding up a whole account at each posting.
+ */
+export const accountMonthsMigration: Migration = {
+  id: '2026-12-28 account months',
+  sql: `
+    CREATE TABLE server_account_months (
+      account_id TEXT NOT NULL,
+      -- Such as 2026-03.
+      month TEXT NOT NULL,
+      -- Debits less credits.
+      net_minor INTEGER NOT NULL,
+      PRIMARY KEY (account_id, month)
+    ) WITHOUT ROWID;
+    INSERT INTO server_account_months
+      SELECT l.account_id, substr(e.entry_date, 1, 7), SUM(l.debit_minor - l.credit_minor)
+      FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+      WHERE e.state = 'final' GROUP BY 1, 2;
+    CREATE TRIGGER server_entry_is_final AFTER UPDATE OF state ON journal_entries
+    WHEN NEW.state = 'final' AND OLD.state <> 'final'
+    BEGIN
+      INSERT INTO server_account_months
+        SELECT account_id, substr(NEW.entry_date, 1, 7), SUM(debit_minor - credit_minor)
+        FROM journal_lines WHERE journal_entry_id = NEW.id GROUP BY account_id
+        ON CONFLICT (account_id, month) DO UPDATE SET net_minor = net_minor + excluded.net_minor;
+    END;`,
+};
