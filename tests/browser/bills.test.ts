@@ -193,3 +193,18 @@ test('an instruction becomes one draft under its review, which is found again wh
   expect(bills).toMatchObject([{ po_reference: 'PO 9', status: 'draft' }]);
   expect(page.url()).toContain(`#/bills?id=${bills[0].id}`);
 });
+
+test('whoever posts a bill for goods that were entered as a purchase is told so', async ({ shop }) => {
+  const { owner } = shop;
+  const { page, landlord: party_id, idOf } = await openBills(shop, { width: 360 });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  await owner.post('/purchases', { supplier_id: party_id, items: [{ product_id, qty: '1', unit_cost: '100' }] });
+  const items = [{ description: 'Rice', quantity: '1', unit_price: '100', account_id: idOf('6000') }];
+  const { id } = await owner.post('/bills', { party_id, issue_date: businessDay(), due_date: businessDay(), items });
+  await page.getByLabel('Bill status').selectOption('draft');
+  await page.getByRole('button', { name: 'Post bill' }).click();
+  await page.getByRole('button', { name: 'Post', exact: true }).last().click();
+  await page.getByText('There is a purchase of the same amount.').waitFor();
+  await page.getByRole('button', { name: 'I will check' }).click();
+  expect(await owner.get(`/bills/${id}`)).toMatchObject({ status: 'received' });
+});

@@ -4,6 +4,7 @@ import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
+import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
@@ -171,10 +172,13 @@ export function openHeldForm<Request extends ReviewedRequest>(
   options?: ModalOptions,
 ): Modal {
   let after: Saved['after'];
+  /** The server may advise something about what it has saved, such as that it stands in the books already. */
+  let answered: unknown;
   const modal = place.open(formMarkup(form), {
     ...options,
     onClose() {
       options?.onClose?.();
+      showServerWarnings(answered);
       void goOn(after);
     },
   });
@@ -287,8 +291,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
     });
     if (!active()) return;
     if (waiting) conclude(waiting);
-    else if (result.end === 'saved' && sent) conclude(endOf(result.answer, sent));
-    else if (result.end === 'approval') finish(result.message);
+    else if (result.end === 'saved' && sent) {
+      answered = result.answer;
+      conclude(endOf(result.answer, sent));
+    } else if (result.end === 'approval') finish(result.message);
     else if (result.end === 'invalid') last = { sentences: [result.message], isFailure: true };
     else if (result.end === 'refused') {
       isOver = form.endsWithRefusal ?? false;
