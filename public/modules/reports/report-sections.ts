@@ -133,7 +133,10 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
       html`<progress value="${chartFraction(magnitude(minor), most)}" max="1" data-use="${minor < 0n ? 'over' : ''}" aria-hidden="true"></progress>`,
     );
   drawTable(host, 'Ledger revenue trend', rows, 'No revenue entries in this range.', [
-    { title: 'Period', cell: ({ period, minor }) => safeHtml(html`${longDate(period)}<div>${bar(minor)}</div>`) },
+    {
+      title: 'Period',
+      cell: ({ period, minor }) => safeHtml(html`${ownText(longDate(period))}<div>${bar(minor)}</div>`),
+    },
     { title: 'Revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
   ]);
 }

@@ -30,7 +30,7 @@ export function noteCard(note: ListedNote, at: number, mayWrite: boolean): strin
   const buttons = buttonsOf(note, mayWrite);
   return html`<section class="card" data-record="${note.key}" data-state="${note.state}">
     <div class="card__head"><h2>${noteTitle(note, at)}</h2>${badge(state, tone)}</div>
-    <p class="muted">${inMarkup('Paragraphs')} ${ownText(note.paragraphs)}</p>
+    <p class="muted">${inMarkup('Paragraphs')} ${inMarkup(note.paragraphs)}</p>
     ${safeHtml(note.issues.map((issue) => html`<p class="report-error">${inMarkup(issue)}</p>`).join(''))}
     ${safeHtml(contentOf(note))}
     ${safeHtml(buttons && html`<div class="toolbar">${safeHtml(buttons)}</div>`)}

@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import type { ScheduleLine, StatementNote } from './statement-package.ts';
 
 /** The headings of schedules by the fields of their lines. */
@@ -59,7 +59,7 @@ function noteMarkup(note: StatementNote, at: number): string {
   const { key, paragraphs, issues = [] } = note;
   return html`<section class="statement-document__note" data-note-key="${key}">
     <h3>${noteTitle(note, at)}</h3>
-    <p class="statement-document__paragraphs">${inMarkup('Paragraphs')} ${ownText(paragraphs)}</p>
+    <p class="statement-document__paragraphs">${inMarkup('Paragraphs')} ${inMarkup(paragraphs)}</p>
     ${safeHtml(bodyOf(note))}
     ${safeHtml(issues.map((issue) => html`<p class="statement-document__missing">${inMarkup(issue)}</p>`).join(''))}
   </section>`;
