@@ -9,10 +9,13 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import { customerLanguage, wordsIn } from '../../services/messages/customer-language.ts';
 import { manualMessages } from '../../services/messages/manual-message.ts';
+import { buildMessage } from '../../services/messages/reminder-template.ts';
 import { partyStatementContent } from '../../services/papers/party-statement.ts';
 import {
   type PartyDocument,
@@ -25,6 +28,7 @@ import { historyHtml } from '../../services/record-history.ts';
 import { reportSources } from '../../services/report-document-access.ts';
 import { fieldsOf, isCount, isIdentityText, isOneOf, isText, refuse } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { type AdjustmentLine, moneyActionModal, reverseAdjustment } from './party-adjustment.ts';
@@ -220,18 +224,34 @@ async function showChanges({ root, active }: Page, id: string): Promise<void> {
   section.hidden = false;
 }
 
-async function readMessage(
-  { get }: Place,
-  kind: PartyKind,
-  { id, phone, email }: PartyProfile,
-  message: string,
-): Promise<Prepared> {
+async function readMessage(place: Place, kind: PartyKind, party: PartyProfile, message: string): Promise<Prepared> {
   if (isOffline()) refuse('Connect to prepare a current message.');
-  const answer = await get(`/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`);
+  const { id, phone, email } = party;
+  const answer = await place.get(`/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`);
   const { message: text, url } = fieldsOf(answer);
   if (!isText(text) || !isText(url)) return refuse('The message draft is incomplete');
   manualMessages.whatsAppUrl(url, text);
-  return { text, destination: url, phone: phone ?? undefined, email: email ?? undefined };
+  const own = message === 'payment-reminder' ? await reminderOf(place, party) : undefined;
+  return { text: own ?? text, destination: url, phone: phone ?? undefined, email: email ?? undefined };
+}
+
+/** The server writes English. Whoever reads another language is reminded in the words of the shell's reminders. */
+async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<string | undefined> {
+  const language = customerLanguage(browserPlatform());
+  if (language === 'en') return undefined;
+  const currency = summaryCurrency() ?? '';
+  const [{ closing_balance: amount }, me, settings] = await Promise.all([
+    readStatement(place, 'customers', id),
+    place.get('/auth/me'),
+    // Without the settings it only doesn't say how to pay.
+    place.get('/settings').catch(() => null),
+  ]);
+  const { shop_name: business } = fieldsOf(me);
+  const model = {
+    ...{ name, amount, currency, asOf: fiscalToday(), business: isText(business) ? business : null },
+    paymentDetails: (asked: string) => payBlockOf(settings as PaymentSettings | null, asked, currency),
+  };
+  return buildMessage(model, 'friendly', wordsIn(language), language);
 }
 
 async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow): Promise<void> {
