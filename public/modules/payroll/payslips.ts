@@ -52,7 +52,9 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
     ...{ gross: money(run.gross_minor), tax: money(run.tax_withheld_minor) },
     ...{ recovered: money(run.advances_recovered_minor), net: money(run.net_pay_minor) },
   };
-  const paid = { paid: money(run.net_paid_minor), left: money(run.net_remaining_minor) };
+  // Nobody is owed wages that were taken back.
+  const left = status === 'reversed' ? 0n : run.net_remaining_minor;
+  const paid = { paid: money(run.net_paid_minor), left: money(left) };
   const documents = payrollDocuments(dialog, async () => [{ run: await read(), summary: row }]);
   const { el, close } = openRecordView(dialog, {
     title: ['Payroll review · {run}', { run: row.run_no }],
