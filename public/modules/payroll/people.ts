@@ -1,5 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import type { Page } from '../../components/page.ts';
+import type { Dialog, Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRecordView } from '../../components/record-view.ts';
@@ -12,11 +12,12 @@ import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { BASES } from './payslips.ts';
-import { majorText } from './run-rows.ts';
+import { majorText, money } from './run-rows.ts';
 import { typedMinor } from './schedule.ts';
 import { percentToBps } from './typed-amounts.ts';
 
@@ -92,7 +93,13 @@ const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/c
 const readHistory = (answer: unknown): Fields[] =>
   must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
 
-export async function openCompensation(page: Page, employee: Employee): Promise<void> {
+/** What an instruction says: from which day on, and what its review sends the change through. */
+interface Instructed {
+  readonly date?: unknown;
+  readonly dialog?: Dialog;
+}
+
+export async function openCompensation(page: Page, employee: Employee, instructed: Instructed = {}): Promise<void> {
   const dialog = page.dialog();
   const history = readHistory(await dialog.get(compensationPath(employee.id)));
   const { close } = openRecordView(dialog, {
@@ -113,7 +120,7 @@ export async function openCompensation(page: Page, employee: Employee): Promise<
     actions: {
       set() {
         close();
-        setCompensation(page, employee, history);
+        setCompensation(page, employee, history, instructed);
       },
     },
   });
@@ -131,8 +138,13 @@ const CHOICES = [
   ['hourly', 'Hourly rate — recorded regular minutes'],
 ] as const;
 
-function setCompensation(page: Page, employee: Employee, history: readonly Fields[]): void {
-  const today = fiscalToday();
+function setCompensation(
+  page: Page,
+  employee: Employee,
+  history: readonly Fields[],
+  { date, dialog = page.dialog() }: Instructed,
+): void {
+  const today = isFilledText(date) ? date : fiscalToday();
   const now =
     history.find(
       ({ effective_from: from, effective_to: to }) => String(from) <= today && (!to || String(to) >= today),
@@ -141,12 +153,11 @@ function setCompensation(page: Page, employee: Employee, history: readonly Field
     {};
   const total = (field: string) => majorText(String(fieldsOf(now[field]).total_minor ?? 0));
   const rate = Number(fieldsOf(now.employer_contribution_defaults).rate_bps ?? 0);
-  const dialog = page.dialog();
   openRecordDialog(dialog, {
     isNew: history.length === 0,
     title: 'Set compensation',
     fields: html`<p>${ownText(employee.name)}</p><div class="grid2">
-      ${dayField('effective_from', 'Effective from', now.effective_from ?? today, true)}
+      ${dayField('effective_from', 'Effective from', date ?? now.effective_from ?? today, true)}
       ${dayField('effective_to', 'Effective until (optional)', now.effective_to)}
       ${choiceField('pay_basis', 'Pay basis', CHOICES, now.pay_basis)}
       ${amountField('base', 'Base pay or daily/hourly rate', now.base_salary_minor === undefined ? '' : majorText(now.base_salary_minor))}
@@ -183,7 +194,22 @@ function setCompensation(page: Page, employee: Employee, history: readonly Field
         },
       };
     },
-    save: (body) => dialog.post(compensationPath(employee.id), body),
+    async save(body) {
+      const isSure = await confirmReviewedAction(dialog.active, {
+        title: 'Save compensation configuration?',
+        message: [
+          'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.',
+          {
+            date: fmt.date(body.effective_from),
+            base: money(body.base_salary_minor),
+            deductions: money(body.deduction_defaults.total_minor),
+          },
+        ],
+        confirmText: 'Save compensation',
+      });
+      if (!isSure) throw new Error('Compensation was not saved');
+      await dialog.post(compensationPath(employee.id), body);
+    },
     saved: 'Compensation saved',
     changed: () => openCompensation(page, employee),
   });

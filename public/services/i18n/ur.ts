@@ -8434,6 +8434,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ تنخواہیں {date} کی ہیں اور وہ مالی مدت بند ہے۔ انہیں درج کرنے کے لیے وہ مدت دوبارہ کھولیں۔',
   'A monthly salary is paid whole, also for the month in which somebody joins or leaves. To pay by days, choose that under Compensation.':
     'ماہانہ تنخواہ پوری ادا ہوتی ہے، اس مہینے کی بھی جس میں کوئی آئے یا جائے۔ دنوں کے حساب سے ادا کرنے کے لیے معاوضے میں وہ طریقہ چنیں۔',
+  'Save compensation configuration?': 'معاوضے کی یہ ترتیب محفوظ کریں؟',
+  'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.':
+    '{date} سے · بنیادی {base} · کٹوتیاں {deductions}۔ سب رقمیں دیکھ لیں۔ اس سے آئندہ حساب بدلتے ہیں، درج شدہ تنخواہیں یا نقدی نہیں۔',
+  'Compensation was not saved': 'معاوضہ محفوظ نہیں ہوا',
   'There is no such payroll run. If it was calculated again meanwhile, open the list again.':
     'تنخواہ کا یہ حساب موجود نہیں۔ اگر اس دوران حساب دوبارہ لگایا گیا ہے تو فہرست دوبارہ کھولیں۔',
   'Somebody else changed the withholding schedules meanwhile.': 'اس دوران کسی اور نے ٹیکس کٹوتی کا شیڈول بدل دیا۔',
