@@ -74,6 +74,7 @@ import { readQuotations } from '../../public/services/parties/quotation-contract
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { readSchedules, recurringCommitments } from '../../public/services/recurring-values.ts';
 import { readBankAttention } from '../../public/services/reports/business-checks.ts';
 import { readDailyBriefing } from '../../public/services/reports/daily-briefing.ts';
 import { dashboardExpenses } from '../../public/services/reports/dashboard-expenses.ts';
@@ -90,6 +91,7 @@ import {
   readTaxRates,
   readTaxRuleReviews,
 } from '../../public/services/values/tax-settings-contract.ts';
+import { pageMoney } from '../../public/shared/money.ts';
 import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
@@ -208,6 +210,7 @@ const READERS: Readonly<Record<string, Reader>> = {
       ...quotationContent(answer, { id, partyId: shop['/customers'] ?? '', party: 'Ayesha' }),
       business: 'Corner shop',
     }),
+  '/recurring': (answer) => [...recurringCommitments(readSchedules(answer).rows, pageMoney())],
   '/reminders': (answer) => reminderContract.queue(answer, 'PKR'),
   '/reports/customer-aging': (answer) => readAging(answer, { kind: 'customer', day: answer.as_of, currency: 'PKR' }),
   '/reports/supplier-aging': (answer) => readAging(answer, { kind: 'supplier', day: answer.as_of, currency: 'PKR' }),

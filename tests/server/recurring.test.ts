@@ -81,6 +81,14 @@ test('a closed month stays as it is, and a run is posted once however often some
   server.pass({ days: 27 });
   expect(await daysOf(owner, 'Old')).toEqual([]);
   expect(await daysOf(owner, 'Rent')).toHaveLength(2);
+
+  // No day is open for it yet: it stays due, and the list says why.
+  await owner.post(`/fiscal-periods/${(await periodOf(owner, '2026-04-01')).id}/close`, {});
+  const late = await plan('Late', 'Yearly', '2026-04-30');
+  const listed = async () => (await owner.get('/recurring')).rows.find((row: Answer) => row.id === late.id);
+  expect(await listed()).toMatchObject({ run_count: 0, problem: expect.stringContaining('is closed') });
+  server.pass({ days: 1 });
+  expect(await listed()).toMatchObject({ run_count: 1, problem: null, next_run_date: '2027-04-30' });
 });
 
 test('each draft of a subscription is made once, with its own number, and only while it is due', async ({ server }) => {

@@ -4,7 +4,7 @@ import { recordCards } from '../../components/record-cards.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -49,14 +49,11 @@ export async function openSchedule(
   const held = ACTIONS.filter((action) => heldRecord(heldAs(names, id, action)).intent);
   const offered = held.length > 0 ? held : actionsFor(schedule);
   const buttons = offered.map((action) =>
-    actionButton(
-      action,
-      held.length > 0 ? ['Retry same action: {action}', { action: LABELS[action] }] : LABELS[action],
-      {
-        isMain: held.length > 0 || action === 'generate',
-        isOff: action === 'generate' && held.length === 0 && !isDue(schedule),
-      },
-    ),
+    actionButton(action, held.length > 0 ? 'Retry same action' : LABELS[action], {
+      ...(held.length > 0 && { hint: ['Retry same action: {action}', { action: say(LABELS[action]) }] }),
+      isMain: held.length > 0 || action === 'generate',
+      isOff: action === 'generate' && held.length === 0 && !isDue(schedule),
+    }),
   );
   const { close } = openRecordView(dialog, {
     title: ownPhrase(number),
