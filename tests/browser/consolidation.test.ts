@@ -8,7 +8,7 @@ const WHY = 'Both belong to the same family in full.';
 test('two businesses are added up without what they have between themselves, and the paper is kept once though answers are lost', async ({
   shop,
 }) => {
-  shop.expectError(/net::ERR_FAILED/);
+  shop.expectError(/net::ERR_FAILED|status of 409/);
   const { owner, server } = shop;
   const { functional_currency: currency } = await owner.get('/settings');
   const factory = await server.signUp({ currency, shop_name: 'Factory' });
@@ -18,14 +18,13 @@ test('two businesses are added up without what they have between themselves, and
 
   const page = await shop.open();
   const groups = await cutFirstAnswer(page, '**/api/consolidation/groups');
-  const papers = await cutFirstAnswer(page, '**/api/consolidation/groups/*/papers');
   const dialog = page.getByRole('dialog').first();
   const press = (name: string) => dialog.getByRole('button', { name }).click();
   /** The first answer is lost. */
-  const saveTwice = async () => {
-    await press('Review action');
+  const saveTwice = async (form = dialog) => {
+    await form.getByRole('button', { name: 'Review action' }).click();
     await page.getByRole('button', { name: 'Confirm action' }).click();
-    await press('Retry same action');
+    await form.getByRole('button', { name: 'Retry same action' }).click();
     await dialog.waitFor({ state: 'detached' });
   };
 
@@ -59,9 +58,24 @@ test('two businesses are added up without what they have between themselves, and
   await dialog.getByLabel('Elimination title').fill('Rent');
   expect(await save.isDisabled()).toBe(true);
   await press('Preview actual group report');
+  // Somebody posts meanwhile: the paper is refused, and what was eliminated isn't written again.
+  await dialog.getByText(`${currency} -130.50`).first().waitFor();
+  await owner.post('/expenses', { amount: '1', payment_method: 'cash' });
+  const paper = page.getByRole('dialog', { name: 'Save reviewed working paper' });
   await save.click();
-  await dialog.getByLabel('Review reason').fill(WHY);
-  await saveTwice();
+  await paper.getByLabel('Review reason').fill(WHY);
+  await paper.getByRole('button', { name: 'Review action' }).click();
+  await page.getByRole('button', { name: 'Confirm action' }).click();
+  await paper.getByText('have changed since the preview').waitFor();
+  await paper.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await paper.waitFor({ state: 'detached' });
+  await press('Preview actual group report');
+  await dialog.getByText(`${currency} -131.50`).first().waitFor();
+  const papers = await cutFirstAnswer(page, '**/api/consolidation/groups/*/papers');
+  await save.click();
+  await paper.getByLabel('Review reason').fill(WHY);
+  await saveTwice(paper);
   for (const sent of [groups, papers]) expect(new Set(sent).size).toBe(1);
   expect(await owner.get('/consolidation/groups')).toHaveLength(1);
 

@@ -119,8 +119,11 @@ export function reportEditor(
   keep.addEventListener('click', () => {
     if (!reviewed || !dialog.active()) return;
     const { input, report } = reviewed;
-    close();
-    savePaper(page, group, input, report, kept);
+    // What was written stays until the paper is kept: when a book has changed meanwhile, it is previewed again.
+    savePaper(page, group, input, report, () => {
+      close();
+      return kept();
+    });
   });
 }
 
