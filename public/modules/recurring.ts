@@ -131,8 +131,10 @@ const accountCell = (code: unknown, name: unknown, id: string) =>
 const table = recordTable<Schedule>('Recurring journal entries', [
   {
     title: 'Schedule Title',
-    cell: ({ title }) => safeHtml(html`<b>${ownText(title)}</b>`),
-    below: { title: 'Memo', cell: ({ memo }) => memo ?? '' },
+    cell({ title, memo }) {
+      const note = memo && html`<div class="cell-below">${ownText(memo)}</div>`;
+      return safeHtml(html`<b>${ownText(title)}</b>${safeHtml(note || '')}`);
+    },
   },
   {
     title: 'Frequency',
@@ -199,12 +201,11 @@ function pageMarkup(): string {
   });
   return html`${safeHtml(head)}
     <div class="tiles dashboard-figures">
-      <div class="tile"><small>${inMarkup('Active Schedules')}</small><b class="num" data-active>—</b>
-        <small>${inMarkup('Automated recurring posts')}</small></div>
-      <div class="tile"><small>${inMarkup('Monthly Commitment')}</small><b class="num" data-commitment>—</b>
-        <small>${inMarkup('Total estimated recurring expense')}</small></div>
-      <div class="tile"><small>${inMarkup('Automated Ledger Engine')}</small>
-        <p class="muted">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</p></div>
+      <div class="tile"><div>${inMarkup('Active Schedules')}<div class="cell-below">${inMarkup('Automated recurring posts')}</div></div>
+        <b class="num" data-active>—</b></div>
+      <div class="tile"><div>${inMarkup('Monthly Commitment')}<div class="cell-below">${inMarkup('Total estimated recurring expense')}</div></div>
+        <b class="num" data-commitment>—</b></div>
+      <div class="tile"><div>${inMarkup('Automated Ledger Engine')}<div class="cell-below">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</div></div></div>
     </div>
     <section class="card" data-list></section>`;
 }
