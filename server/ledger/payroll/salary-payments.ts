@@ -126,7 +126,7 @@ export interface Remittance {
   readonly source: SourceChoice;
 }
 
-/** Passes withheld tax on to the tax office, up to what was withheld until that day. */
+/** Passes withheld tax on to the tax office, never more than is held. */
 export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Remittance): void {
   const held = call.book.get(
     `SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS held FROM journal_lines l
