@@ -21,6 +21,7 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/staff-dashboard.css';
 import { newSchedule } from './recurring/schedule-form.ts';
 
@@ -64,21 +65,21 @@ export const recurringPage = definePage(async (page) => {
   });
 
   let isBusy = false;
-  /** One at a time: the next one is decided by what this one leaves. */
+  /** One at a time. What is done before the new list comes names what was seen, and so does nothing twice. */
   async function change(done: string, send: () => Promise<unknown>): Promise<void> {
     if (isBusy) return;
     isBusy = true;
     try {
       await send();
       page.toast(done);
-      await schedules.reload();
     } catch (error) {
-      // It may have been done all the same.
-      if (!definiteRefusal(error)) await schedules.reload();
-      throw error;
+      if (definiteRefusal(error)) throw error;
+      // It may have been done all the same: the list tells.
+      page.toast(reasonOf(error), 'error');
     } finally {
       isBusy = false;
     }
+    await schedules.reload();
   }
 
   serveActions(page, root, { new: () => newSchedule(page, schedules.reload) });

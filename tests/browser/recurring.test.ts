@@ -35,7 +35,8 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   expect(await listed()).toMatchObject([{ amount: '25000.00', run_count: 1, last_run_date: businessDay() }]);
 
   await press('Run Now');
-  await expect.poll(async () => (await listed())[0].run_count).toBe(2);
+  await page.getByText('Recurring journal entry posted').waitFor();
+  expect((await listed())[0].run_count).toBe(2);
   await press('Pause');
   await row.getByText('paused').waitFor();
   expect(await page.locator('[data-commitment]').innerText()).toBe('No active commitments');
