@@ -23,6 +23,7 @@ import { fieldsOf, isList, isText } from '../services/values/answer-reading.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { pageMoney } from '../shared/money.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
+import { DATE_FORMATS } from '../shared/statement-dates.ts';
 
 export { commitBody, importBody, importSucceeded };
 
@@ -33,17 +34,6 @@ interface ImportPlace {
   readonly currency: () => string | undefined;
 }
 
-const DATE_FORMATS = [
-  'YYYY-MM-DD',
-  'DD/MM/YYYY',
-  'MM/DD/YYYY',
-  'DD-MM-YYYY',
-  'DD.MM.YYYY',
-  'YYYY/MM/DD',
-  'DD-MMM-YYYY',
-  'DD MMM YYYY',
-  'DD/MMM/YYYY',
-];
 const ENCODINGS = [
   ['utf-8', 'UTF-8 (most banks)'],
   ['windows-1252', 'Windows (Excel, older exports)'],

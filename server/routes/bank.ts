@@ -1,3 +1,4 @@
+import { DATE_FORMATS } from '../../public/shared/statement-dates.ts';
 import { day, digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
@@ -5,7 +6,6 @@ import { bankingMigration } from '../ledger/banking/banking-migration.ts';
 import { allocate, listStatements, statementLines, suggestMatches, unmatch } from '../ledger/banking/matches.ts';
 import { reconciliationSummary } from '../ledger/banking/reconciliations.ts';
 import { COLUMNS } from '../ledger/banking/statement-file.ts';
-import { DATE_FORMATS } from '../ledger/banking/statement-values.ts';
 import { importStatement, previewStatement } from '../ledger/banking/statements.ts';
 import { minor } from '../ledger/read-amounts.ts';
 

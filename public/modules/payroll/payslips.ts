@@ -5,6 +5,7 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { PAY_LINES } from '../../services/papers/payroll-document.ts';
 import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf, isFilledText, isList } from '../../services/values/answer-reading.ts';
@@ -18,19 +19,6 @@ const MEANING: Readonly<Record<string, string>> = {
   posted: 'Wages are accrued. Posting this run has not paid employees.',
   paid: 'This run is marked paid.',
 };
-
-const PAY = [
-  ['Base salary', 'base_salary_minor'],
-  ['Overtime', 'overtime_minor'],
-  ['Allowances', 'allowances_minor'],
-  ['Bonuses', 'bonuses_minor'],
-  ['Gross pay', 'gross_minor'],
-  ['Employee tax', 'tax_minor'],
-  ['Other deductions', 'deductions_minor'],
-  ['Advance recovery', 'advances_recovered_minor'],
-  ['Net pay', 'net_pay_minor'],
-  ['Employer contributions', 'employer_contributions_minor'],
-] as const;
 
 export const BASES: Readonly<Record<string, string>> = {
   period: 'Fixed period pay',
@@ -82,7 +70,7 @@ function slipMarkup(slip: Fields): string {
   const basis = fieldsOf(slip.pay_basis_snapshot);
   const hasContract = basis.contract_minor !== null && basis.contract_minor !== undefined;
   const facts = [
-    ...PAY.map(([label, field]) => [label, money(slip[field])] as const),
+    ...PAY_LINES.map(([label, field]) => [label, money(slip[field])] as const),
     ['Pay basis', basis.basis ? say(BASES[String(basis.basis)] ?? 'Basis unavailable') : say(NO_BASIS)] as const,
     ...(hasContract
       ? [

@@ -20,7 +20,8 @@ export { printAccountingDocumentModel as printPayrollModel } from './print-state
 /** Asks the server for a path. */
 export type PayrollRead = (path: string) => Promise<unknown>;
 
-const PAY = [
+/** What a payslip lists, in its order. */
+export const PAY_LINES = [
   ['Base salary', 'base_salary_minor'],
   ['Overtime', 'overtime_minor'],
   ['Allowances', 'allowances_minor'],
@@ -62,7 +63,7 @@ export function payrollSlipModel(
     date: say(['{from} to {to}', { from: period.start, to: period.end }]),
     columns: ['Pay component', 'Amount'],
     amountColumns: [1],
-    rows: PAY.map(([name, field]) => [say(name), amount(slip[field])]),
+    rows: PAY_LINES.map(([name, field]) => [say(name), amount(slip[field])]),
     totals: [],
     notes: [
       say(MEANING[status]),

@@ -2,8 +2,9 @@ import { exponentOf } from '../../../packages/shared/currency.ts';
 import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
+import type { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
 import { refuse } from '../../http/refusal.ts';
-import { amountReader, type DATE_FORMATS, dayReader } from './statement-values.ts';
+import { amountReader, dayReader } from './statement-values.ts';
 
 export const COLUMNS = ['date', 'amount', 'debit', 'credit', 'description', 'reference', 'transaction_id'] as const;
 type Column = (typeof COLUMNS)[number];

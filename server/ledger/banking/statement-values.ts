@@ -1,18 +1,7 @@
 /** How banks write days and amounts. Nothing is guessed: what doesn't fit the chosen layout is no value. */
 
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
-
-export const DATE_FORMATS = [
-  'YYYY-MM-DD',
-  'DD/MM/YYYY',
-  'MM/DD/YYYY',
-  'DD-MM-YYYY',
-  'DD.MM.YYYY',
-  'YYYY/MM/DD',
-  'DD-MMM-YYYY',
-  'DD MMM YYYY',
-  'DD/MMM/YYYY',
-] as const;
+import type { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
 
 const MONTHS = 'janfebmaraprmayjunjulaugsepoctnovdec';
 
