@@ -100,6 +100,21 @@ test.each<[string, ReportKey, Known, unknown]>([
     ]),
   ],
   [
+    'stock that was found in a count adds to the profit',
+    'pl',
+    {
+      heads: [],
+      rows: [posted('4000', 'Income', '0', '1000', '-1000'), posted('5100', 'Expense', '0', '200', '-200')],
+    },
+    [
+      ['row', 'Revenue', '10.00', '100.0%'],
+      ['row', 'Cost of Goods Sold', '—', '0.0%'],
+      ['total', 'Gross Profit', '10.00', '100.0%'],
+      ['row', 'Account 5100', '2.00', '-20.0%'],
+      ['total', 'Net Profit', '12.00', '120.0%'],
+    ],
+  ],
+  [
     'a payment whose purpose is not proven only takes the cash flow',
     'cf',
     { cashFlow: fail('Two payments need review.', 'CASH_FLOW_CLASSIFICATION_REQUIRED') },

@@ -32,7 +32,7 @@ const ICONS: Readonly<Record<ReportCard['i'], string>> = {
   tax: icons.tag,
   fa: icons.archive,
   pr: icons.users,
-  star: icons.copy,
+  star: icons.star,
 };
 
 export function installReportHub(shell: Shell): ReportHubFunctions {
