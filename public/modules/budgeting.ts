@@ -90,6 +90,8 @@ export const budgetingPage = definePage(async (page) => {
     actions: {
       details: ({ id }) => openActivity(page, id, currency),
       async remove({ id }) {
+        // Another month is being read, and this limit isn't one of it.
+        if (!plan) return;
         const isMeant = await confirmReviewedAction(page.active, {
           title: 'Remove Budget Limit?',
           message: ['This will remove the spending cap for this account in {month}', { month }],
