@@ -109,7 +109,7 @@ test('Back from a record brings the search back, but not to whoever signs in nex
 });
 
 test.for([
-  [`#/customers?id=${ID}`, `p-selectedrecord #/customers?id=${ID}`, '/customers'],
+  [`#/customers?id=${ID}`, `p-selectedrecord #/customers?id=${ID}`, 'There is no such customer or supplier.'],
   [
     `#/services?job=${ID}&booking=${ID}`,
     `p-selectedrecord #/services?job=${ID}&booking=${ID}`,
@@ -118,9 +118,10 @@ test.for([
   ['#/workspace/bills', BILLS, 'Bills'],
   ['#/workspace/nowhere', 'p-dashboard #/workspace/nowhere', ''],
 ])('the address %s opens after the sign-in', async ([address, expected, text], { shop }) => {
+  shop.expectError(/status of 404 .*\/api\/parties\//);
   const page = await openShell(shop, { path: `/app.html${address}` });
   await expect.poll(() => where(page)).toBe(expected);
-  expect(await page.locator('.page.on').innerText()).toContain(text);
+  await expect.poll(() => page.locator('.page.on').innerText()).toContain(text);
   // There is nothing to go back to: the person gets on all the same.
   await go(page, 'stock');
   expect(await back(page)).toBe(expected);
