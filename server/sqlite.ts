@@ -79,7 +79,8 @@ export function openSqlite(path: string, enter?: () => void): SqliteLike {
       if (!file.open) return;
       statements.clear();
       try {
-        file.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+        // A snapshot leaves the log to those who write. Left open, its transaction would hold the log until memory is cleared.
+        file.exec(file.inTransaction ? 'ROLLBACK' : 'PRAGMA wal_checkpoint(TRUNCATE)');
       } catch {
         // On a full disk, for example. Nothing is lost: the next opening reads the log beside the file.
       }
@@ -91,7 +92,7 @@ export function openSqlite(path: string, enter?: () => void): SqliteLike {
 /** Reads a file as it is at this moment, whatever is written to it until `close`. Nothing can be written through it. */
 export function openSnapshot(path: string): SqliteLike {
   const file = openSqlite(path);
-  // The open transaction also keeps `close` from moving the log into the file, for which others would have to wait.
+  // The open transaction also tells `close` not to move the log into the file, for which others would have to wait.
   file.exec('PRAGMA query_only = ON; BEGIN');
   file.get('SELECT 1 FROM sqlite_schema');
   return file;

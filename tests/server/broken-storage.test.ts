@@ -1,7 +1,7 @@
 import { access, copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect } from 'vitest';
-import { openSqlite } from '../../server/sqlite.ts';
+import { openSnapshot, openSqlite } from '../../server/sqlite.ts';
 import { startServer } from '../../server/start.ts';
 import { createPeople } from '../../server/store/people.ts';
 import { isReadable, mendIndexes } from '../../server/store/readable.ts';
@@ -101,4 +101,16 @@ test('a damaged letter is found where a record holds it, and mended where an ind
   const damaged = openSqlite(path);
   expect(isReadable(damaged)).toBe(false);
   damaged.close();
+});
+
+test('a report that was read holds up nobody: the log can be emptied behind it', ({ server }) => {
+  const path = join(server.dataDir, 'read.sqlite');
+  const file = openSqlite(path);
+  file.exec('CREATE TABLE sales (total INTEGER); INSERT INTO sales VALUES (5)');
+  const snapshot = openSnapshot(path);
+  expect(snapshot.get('SELECT total FROM sales')).toEqual({ total: 5 });
+  snapshot.close();
+  file.exec('INSERT INTO sales VALUES (6)');
+  expect(file.get('PRAGMA wal_checkpoint(TRUNCATE)')).toMatchObject({ busy: 0 });
+  file.close();
 });
