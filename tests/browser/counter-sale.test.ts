@@ -208,7 +208,7 @@ const setStorage = (page: Page, works: boolean) =>
   }, works);
 
 test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {
-  shop.expectError(/durable persistence failed|Nothing was uploaded/);
+  shop.expectError(/durable persistence failed|(Nothing|Not everything) was uploaded/);
   await stockShop(shop);
   const till = await openCounter(shop);
   await ringUp(till);

@@ -109,6 +109,9 @@ test('a closing sheet is out of reach, and leaves at once when its business does
 
 test('the shell keeps above the on-screen keyboard', async ({ shop }) => {
   const page = await openPhone(shop);
+  // The dashboard grows while it is scrolled.
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await page.locator('#p-settings.on').waitFor();
   const measured = (height: number, scale = 1) =>
     page.evaluate(
       async ([visible, zoom]) => {
