@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { barsOf } from './barcode.ts';
 import { type Shop, test, type View } from './harness.ts';
 
 const BARCODE = '8961006010016';
@@ -25,29 +26,7 @@ declare global {
 }
 
 /** Runs in the page: cameras before which a packet of tea lies. */
-function bringCamera(barcode: string): void {
-  const LEFT = [
-    '0001101',
-    '0011001',
-    '0010011',
-    '0111101',
-    '0100011',
-    '0110001',
-    '0101111',
-    '0111011',
-    '0110111',
-    '0001011',
-  ];
-  const PARITY = ['000000', '001011', '001101', '001110', '010011', '011001', '011100', '010101', '010110', '011010'];
-  const flip = (bars: string) => [...bars].map((bar) => (bar === '1' ? '0' : '1')).join('');
-  const [first = 0, ...digits] = [...barcode].map(Number);
-  const bars = digits.map((digit, at) => {
-    const left = LEFT[digit] ?? '';
-    if (at >= 6) return flip(left);
-    return PARITY[first]?.[at] === '1' ? [...flip(left)].reverse().join('') : left;
-  });
-  const code = `101${bars.slice(0, 6).join('')}01010${bars.slice(6).join('')}101`;
-
+function bringCamera(bars: string): void {
   globalThis.openedCameras = [];
   navigator.mediaDevices.getUserMedia = async (wanted) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 480 });
@@ -57,7 +36,7 @@ function bringCamera(barcode: string): void {
       picture.fillStyle = '#fff';
       picture.fillRect(0, 0, 640, 480);
       picture.fillStyle = '#000';
-      for (const [at, bar] of [...code].entries()) if (bar === '1') picture.fillRect(130 + at * 4, 140, 4, 200);
+      for (const [at, bar] of [...bars].entries()) if (bar === '1') picture.fillRect(130 + at * 4, 140, 4, 200);
     };
     draw();
     setInterval(draw, 50);
@@ -74,7 +53,7 @@ const cameras = (page: Page) =>
 
 test('a packet before the camera is on the bill, and the camera is off once the scanner closes', async ({ shop }) => {
   const page = await openTill(shop, { width: 360 });
-  await page.evaluate(bringCamera, BARCODE);
+  await page.evaluate(bringCamera, barsOf(BARCODE));
   await page.locator('#posCamBtn').click();
   const scanner = page.getByRole('dialog', { name: 'Scan Barcode for POS Cart' });
   await scanner.getByText(`Scanned: ${BARCODE}`).waitFor();
@@ -106,7 +85,7 @@ test('without a camera the code is typed, and one that comes too late is turned 
   await page.locator('.till .cart-row', { hasText: 'Tea' }).waitFor();
   await scanner.getByText('Camera unavailable: Busy').waitFor();
 
-  await page.evaluate(bringCamera, BARCODE);
+  await page.evaluate(bringCamera, barsOf(BARCODE));
   await page.evaluate(() => {
     const open = navigator.mediaDevices.getUserMedia;
     navigator.mediaDevices.getUserMedia = async (wanted) => {

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { barsOf } from './barcode.ts';
 import { type Shop, test } from './harness.ts';
 
 const NAMES = ['Rice', 'Tea', 'Sugar', 'Oil', 'Milk', 'Soap', 'Bread', 'Eggs', 'Salt', 'Flour'];
@@ -86,7 +87,7 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
 test('the camera reads a barcode', async ({ shop }) => {
   const till = await openTill(shop);
   // This machine has no camera: it sees a drawn barcode.
-  await till.evaluate(showBarcode, barcodeOf(3));
+  await till.evaluate(showBarcode, barsOf(barcodeOf(3)));
   await till.locator('#posScan').click();
   await till.getByRole('button', { name: 'Continue' }).click();
   await till.locator('#posCart .cart-row', { hasText: 'Oil' }).waitFor();
@@ -95,28 +96,7 @@ test('the camera reads a barcode', async ({ shop }) => {
 });
 
 /** Runs in the page. */
-function showBarcode(code: string) {
-  const LEFT = [
-    '0001101',
-    '0011001',
-    '0010011',
-    '0111101',
-    '0100011',
-    '0110001',
-    '0101111',
-    '0111011',
-    '0110111',
-    '0001011',
-  ];
-  const PARITY = ['LLLLLL', 'LLGLGG', 'LLGGLG', 'LLGGGL', 'LGLLGG', 'LGGLLG', 'LGGGLL', 'LGLGLG', 'LGLGGL', 'LGGLGL'];
-  const flip = (bars: string) => bars.replace(/./g, (bar) => (bar === '1' ? '0' : '1'));
-  const [first = 0, ...digits] = [...code].map(Number);
-  const encoded = digits.map((digit, at) => {
-    const bars = LEFT[digit] ?? '';
-    if (at > 5) return flip(bars);
-    return PARITY[first]?.[at] === 'G' ? [...flip(bars)].reverse().join('') : bars;
-  });
-  const bars = `101${encoded.slice(0, 6).join('')}01010${encoded.slice(6).join('')}101`;
+function showBarcode(bars: string) {
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
   const pen = canvas.getContext('2d');
   if (!pen) throw new Error('Nothing can be drawn');
