@@ -1,0 +1,52 @@
+import { divRound, scaleDecimal, sum } from '../../packages/shared/decimal.ts';
+
+/** How far a restaurant's order has come. The last two are final; "settled" means paid at the till. */
+export const ORDER_STATUSES = ['open', 'sent', 'preparing', 'ready', 'served', 'settled', 'cancelled'] as const;
+export type OrderStatus = (typeof ORDER_STATUSES)[number];
+
+/** What people may turn an order into, first the step that usually comes. Only payment settles one. */
+export const NEXT: Readonly<Record<OrderStatus, readonly OrderStatus[]>> = {
+  open: ['sent', 'cancelled'],
+  sent: ['preparing', 'cancelled'],
+  preparing: ['ready', 'cancelled'],
+  ready: ['served', 'cancelled'],
+  served: ['cancelled'],
+  settled: [],
+  cancelled: [],
+};
+
+/** The steps that the kitchen takes; the others are the waiters'. */
+export const KITCHEN_STEPS: ReadonlySet<string> = new Set<OrderStatus>(['preparing', 'ready']);
+
+export interface OrderProgress {
+  status: string;
+  /** The payment that a device has noted down for it while offline. */
+  settle?: unknown;
+  /** How far such an order's upload has come. */
+  state?: string;
+}
+
+/** An order that is paid or uploaded moves no more on the device that kept it. */
+export function nextStatuses({ status, settle, state }: OrderProgress): readonly OrderStatus[] {
+  if (settle || state === 'done') return [];
+  return isOrderStatus(status) ? NEXT[status] : [];
+}
+
+export function isOrderStatus(value: unknown): value is OrderStatus {
+  return ORDER_STATUSES.some((status) => status === value);
+}
+
+const QUANTITY_SCALE = 10_000n;
+
+/**
+ * What a line costs, as digits. Server and device round it alike, half a minor unit upwards: an order whose sums differ
+ * counts as one whose prices have changed. The quantity is one that `saleQuantity` has read.
+ */
+export function lineNetMinor(quantity: string, unitMinor: string | number | bigint): string {
+  return String(divRound(scaleDecimal(quantity, QUANTITY_SCALE) * BigInt(unitMinor), QUANTITY_SCALE));
+}
+
+/** The sum of the rounded lines; the order as a whole is never rounded again. */
+export function netMinor(lines: readonly { net_minor: string }[]): string {
+  return String(sum(lines.map((line) => BigInt(line.net_minor))));
+}
