@@ -18,6 +18,7 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/login': async () => (await import('./auth.ts')).loginPage,
   '/signup': async () => (await import('./auth.ts')).signupPage,
   '/pos': async () => (await import('./pos.ts')).posPage,
+  '/settings': async () => (await import('./settings.ts')).settingsPage,
   '/users': async () => (await import('./users.ts')).usersPage,
   '/conflicts': async () => (await import('./conflicts.ts')).conflictsPage,
   '/purchases': async () => (await import('./purchases.ts')).purchasesPage,

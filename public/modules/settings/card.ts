@@ -1,0 +1,42 @@
+import type { Page } from '../../components/page.ts';
+import type { Settings } from '../../core/state.ts';
+
+/**
+ * One card of the settings page, in a file of its own. `settings.ts` lists them in the order of the page:
+ *
+ *   export const counterCard: SettingsCard = {
+ *     title: 'Counter',
+ *     async open(desk) {
+ *       const rules = await readUnlessRefused(desk.page, '/counter/rules', readRules);
+ *       return {
+ *         markup: html`<form>…</form>`,
+ *         serve: (card) => serveForm(desk.page, part(card, 'form'), (typed) => desk.save({ … })),
+ *       };
+ *     },
+ *   };
+ */
+export interface SettingsCard {
+  /** By its words the card finds its section, see `settings-hub/groups.ts`. */
+  readonly title: string;
+  readonly id?: string;
+  /** Reads what the card shows. All cards read at the same time; one that fails fails the page. */
+  open(desk: SettingsDesk): ShownCard | Promise<ShownCard>;
+}
+
+export interface ShownCard {
+  /** What stands below the title. */
+  readonly markup: string;
+  /** Gets the card once all of them are on the page. */
+  serve?(card: HTMLElement): void;
+}
+
+/** The settings of the business, as one opening of the page has them. */
+export interface SettingsDesk {
+  readonly page: Page;
+  /** As the server has them now. */
+  readonly now: () => Settings;
+  /** One of them as text, empty while it has none. */
+  readonly value: (name: string) => string;
+  /** Changes these and leaves the others. What the server keeps then holds on every screen. */
+  readonly save: (changes: Readonly<Record<string, string>>) => Promise<void>;
+}
