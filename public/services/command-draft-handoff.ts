@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { listen } from '../shared/events.ts';
+import { handoffRoute } from '../shared/instructions/workflows.ts';
 import { onRelease } from '../shared/release-events.ts';
 import { getFromServer } from './api.ts';
 import { type DocumentLease, documentLease } from './document-delivery.ts';
@@ -18,24 +19,6 @@ interface Handoff {
   readonly route: string;
 }
 
-/** The screens whose forms take an instruction. */
-const ROUTES: Readonly<Record<string, string>> = {
-  'sale.create': '/sales/new',
-  'service.create': '/sales/new',
-  'purchase.create': '/purchases',
-  'service.purchase': '/purchases',
-  'purchase.order': '/purchases',
-  'purchase.receive': '/purchases',
-  'inventory.transfer': '/stock-transfers',
-};
-
-function routeFor(operation: string): string | undefined {
-  if (Object.hasOwn(ROUTES, operation)) return ROUTES[operation];
-  return ['payroll', 'manufacturing']
-    .map((area) => `/${area}`)
-    .find((route) => operation.startsWith(`${route.slice(1)}.`));
-}
-
 const MOST_IN_MEMORY = 8;
 const EXPIRED = 'This command draft expired. Re-enter the instruction in the current business.';
 
@@ -48,7 +31,7 @@ export async function handoffCommandDraft(operation: string, draft: CommandDraft
   bind();
   const lease = documentLease();
   const id = draft.command_review_id;
-  if (!lease() || !isDocumentId(id) || routeFor(operation) !== route) {
+  if (!lease() || !isDocumentId(id) || handoffRoute(operation) !== route) {
     throw new Error('Review an actual supported command in the current business.');
   }
   const handoff: Handoff = { operation, draft: structuredClone(draft), route };
@@ -80,7 +63,7 @@ export async function takeCommandDraft(
   const known = handed.get(id);
   const handoff = known?.handoff ?? (await drafts().loadCommandState(`handoff:${id}`));
   const isOurs = isHandoff(handoff) && operations.includes(handoff.operation) && (known?.lease() ?? true) && lease();
-  const isHere = isHandoff(handoff) && handoff.route === routeFor(handoff.operation) && isOpen(handoff.route);
+  const isHere = isHandoff(handoff) && handoff.route === handoffRoute(handoff.operation) && isOpen(handoff.route);
   if (!isOurs || !isHere) throw new Error(EXPIRED);
 
   const { draft, operation } = handoff;

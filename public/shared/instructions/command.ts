@@ -1,0 +1,84 @@
+/** What a sentence says, as far as it was understood. It names records and amounts in the person's words, and no ids. */
+export interface Command {
+  /** What is to be done, such as `sale.create`. The workflow that finishes it stands in `workflowOf`. */
+  operation: string;
+  /** YYYY-MM-DD; null while the sentence names no day. */
+  date: string | null;
+  /** Amounts, quantities and percentages are decimal text, as they were said. */
+  total: string | null;
+  party_name: string | null;
+  /** The number of the document that is meant: an invoice to return, a journal to reverse. */
+  reference: string | null;
+  /** What has to be asked back before anything can be prepared. */
+  question: string | null;
+  memo: string | null;
+  lines: CommandLine[];
+  discount?: string | null;
+  tax_percent?: string | null;
+  payment_method?: 'cash' | 'bank' | 'credit' | 'split' | null;
+  /** What is paid at once of a sale or purchase. */
+  paid?: string | null;
+  settlement?: { method: 'cash' | 'bank'; source_name: string | null } | null;
+  payments?: { amount: string | null; source_name: string | null; method: 'cash' | 'bank' }[];
+  /** Of a receipt or payment: the documents that it settles. */
+  payment?: {
+    document_reference: string | null;
+    documents?: { document_reference: string | null; amount: string | null }[];
+  };
+  /** Each workflow has its own part. */
+  administration?: Terms<'period_name' | 'month' | 'account_name' | 'side'>;
+  report?: Terms<'from' | 'to' | 'as_of' | 'preset' | 'month' | 'type'>;
+  manufacturing?: Terms<
+    | 'bom_name'
+    | 'location_name'
+    | 'quantity'
+    | 'planned_end'
+    | 'order_name'
+    | 'product_name'
+    | 'minutes'
+    | 'rate'
+    | 'basis'
+  >;
+  payroll?: Terms<'period_start' | 'period_end' | 'employee_name' | 'run_name' | 'installment' | 'source'>;
+  /** `kind`: `interest`, `repay` or `borrow`. */
+  liability?: Terms<'kind' | 'account_name' | 'source_name' | 'interest' | 'interest_account_name'>;
+  asset?: Terms<'name' | 'residual' | 'useful_life_months' | 'category' | 'source_name'>;
+  bank?: Terms<'transfer_fee'>;
+  /** `mode`: `transfer`, `opening`, `increase`, `decrease` or `count`. */
+  stock?: Terms<'mode' | 'from_location_name' | 'to_location_name'>;
+  recurrence?: Terms<'frequency' | 'occurrences'>;
+  service?: Terms<'title' | 'staff_name' | 'starts_at' | 'duration_minutes' | 'status'>;
+}
+
+export interface CommandLine {
+  item_name: string | null;
+  quantity: string | null;
+  unit_price: string | null;
+  account_name: string | null;
+  debit: string | null;
+  credit: string | null;
+}
+
+/** What the person says of it; what they left out is null or missing. */
+type Terms<Name extends string> = { [name in Name]?: string | null };
+
+export const blankCommandLine = (): CommandLine => ({
+  item_name: null,
+  quantity: null,
+  unit_price: null,
+  account_name: null,
+  debit: null,
+  credit: null,
+});
+
+/** A command that says no more than what is to be done. */
+export const blankCommand = (operation: string): Command => ({
+  operation,
+  date: null,
+  total: null,
+  party_name: null,
+  reference: null,
+  question: null,
+  memo: null,
+  lines: [],
+});
