@@ -1,0 +1,244 @@
+import { plainDigits } from '../search-text.ts';
+import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
+
+/**
+ * Amounts as people write and say them: "Rs 1,00,000", "dhai hazar", "2.5 lakh", "one thousand and fifty". What can be read
+ * in two ways stays two numbers, so that whoever reads the sentence asks for one.
+ */
+
+export interface SpokenNumbers {
+  /** The sentence, with decimal numbers for the number words. */
+  text: string;
+  /** The last words that were read as a number; empty when none were. */
+  heard: string;
+  fromWords: boolean;
+}
+
+export interface ReadAmount {
+  /** Without grouping and above zero, or null. */
+  amount: string | null;
+  /** What was read for it, with its currency. */
+  raw: string | null;
+}
+
+export const CURRENCY_CODES = 'pkr inr usd aed sar eur gbp jpy kwd cad aud cny chf bhd omr'.split(' ');
+
+/** Digits in groups of three or, from the thousands on, of two. */
+export const NUMBER = String.raw`(?:\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)(?:\.\d+)?`;
+/** No part of a longer run, so that "12,50" isn't 12. */
+const WHOLE = `(?<![\\d.,])${NUMBER}(?!,?\\d|\\.\\d)`;
+const CURRENCY = String.raw`(?:(?<![a-z])(?:rs\b\.?|rs(?=\d)|rupees?\b|(?:${CURRENCY_CODES.join('|')})(?![a-z]))|\$)`;
+
+const AMOUNTS = [
+  new RegExp(String.raw`${CURRENCY}\s*(${NUMBER})(?!,?\d|\.\d)`, 'i'),
+  new RegExp(String.raw`(${WHOLE})\s*${CURRENCY}`, 'i'),
+  new RegExp(String.raw`(?<=^|\s)(${NUMBER})(?=\s|$|[,.;](?:\s|$))`),
+];
+
+/** Lower case, one blank between words, and digits that every keyboard writes. */
+export const plainSentence = (text: string): string =>
+  plainDigits(text)
+    .toLowerCase()
+    .replace(/[،؛]/g, ' ')
+    .replace(/(\d)\s*\/-(?=\s|$|[.,;])/g, '$1')
+    .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
+    .replace(/(?<=^|\s)(\d+(?:\.\d+)?)(k|lakhs?|lacs?|crores?|hazaa?r|rs|rupees|rupay|pkr)(?![a-z\d])/g, splitUnit)
+    .replace(/\s+/g, ' ')
+    .trim();
+
+const splitUnit = (_: string, digits: string, unit: string) => `${digits} ${unit === 'k' ? 'thousand' : unit}`;
+
+/** The marked amount wins over a bare number, wherever it stands. */
+export function readAmount(text: string): ReadAmount {
+  for (const pattern of AMOUNTS) {
+    const [raw, number = ''] = pattern.exec(text) ?? [];
+    if (raw !== undefined) return { amount: positive(number), raw };
+  }
+  return { amount: null, raw: null };
+}
+
+/** Every number of a sentence, also of a date or a document: more than one, and none of them is simply the amount. */
+export const numbersIn = (text: string): string[] => text.match(new RegExp(NUMBER, 'g')) ?? [];
+
+export function positive(number: string): string | null {
+  const plain = number.replaceAll(',', '');
+  return /^(?:0|[1-9]\d*)(?:\.\d+)?$/.test(plain) && /[1-9]/.test(plain) ? plain : null;
+}
+
+// Number words
+
+const JOINERS = new Set(['and', 'aur', 'اور']);
+/** They mean something else as often: a name, and "together with". */
+const HOMONYMS = new Set(['sattar', 'saath']);
+const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pkr', 'روپے', 'روپیہ']);
+/** After these "so" goes on with an English sentence; otherwise it is how many write "sau". */
+const AFTER_SO = new Set(['i', 'we', 'he', 'she', 'they', 'it', 'you', 'that', 'please', 'the', 'is', 'was', 'my']);
+
+const DIGITS = /^\d+(?:\.\d+)?$/;
+
+interface Token {
+  word: string;
+  /** A comma or a full stop, which ends the number. */
+  tail: string;
+  number: NumberWord | 'digits' | undefined;
+}
+
+/** Takes a plain sentence. */
+export function spokenNumbers(text: string): SpokenNumbers {
+  const tokens = tokensOf(text);
+  const out: string[] = [];
+  let heard = '';
+  for (let at = 0; at < tokens.length; ) {
+    const end = Math.max(endOfRun(tokens, at), at + 1);
+    const numbers = numbersOf(tokens.slice(at, end));
+    const isAmong = numbers.some((number) => number.isSpoken());
+    for (const number of numbers) {
+      const { words, joiners, tail } = number;
+      // A small one beside another counts as well: "ek do hazar" is no amount.
+      const isRead = number.isSpoken() || (isAmong && !words.some((word) => HOMONYMS.has(word)));
+      out.push(...joiners, (isRead ? number.write() : words.join(' ')) + tail);
+      if (number.isSpoken()) heard = words.join(' ');
+    }
+    at = end;
+  }
+  return { text: out.join(' '), heard, fromWords: heard !== '' };
+}
+
+function tokensOf(text: string): Token[] {
+  const parts = text.split(' ').map((token) => /^(.*?)([.,;:!?۔]*)$/s.exec(token)?.slice(1) ?? [token, '']);
+  return parts.map(([word = '', tail = ''], at) => {
+    const [before = '', next = ''] = [parts[at - 1]?.[0], tail ? '' : parts[at + 1]?.[0]];
+    return { word, tail, number: numberWord(word, before, next) };
+  });
+}
+
+function numberWord(word: string, before: string, next: string): Token['number'] {
+  if (DIGITS.test(word)) return 'digits';
+  if (word === 'so') {
+    const isCounted = /^\d{1,2}$/.test(before) || NUMBER_WORDS.get(before)?.kind === 'value';
+    return isCounted && !AFTER_SO.has(next) ? { kind: 'hundred' } : undefined;
+  }
+  // "5 hazar do" asks to give them.
+  const mayAsk = (word === 'do' || word === 'دو') && (DIGITS.test(before) || NUMBER_WORDS.has(before));
+  return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word);
+}
+
+const isMultiplier = (word: string) => ['hundred', 'scale'].includes(NUMBER_WORDS.get(word)?.kind ?? '');
+
+/** The first token behind the number words that begin at `start`. */
+function endOfRun(tokens: readonly Token[], start: number): number {
+  let end = start;
+  while (tokens[end]?.number) {
+    end += 1;
+    if (tokens[end - 1]?.tail) break;
+    if (JOINERS.has(tokens[end]?.word ?? '') && tokens[end + 1]?.number) end += 1;
+  }
+  return end;
+}
+
+/** The numbers that stand side by side. A word that is none stands for itself. */
+function numbersOf(tokens: readonly Token[]): SpokenNumber[] {
+  const numbers: SpokenNumber[] = [];
+  let joiners: string[] = [];
+  for (const [at, { word, tail, number }] of tokens.entries()) {
+    if (!number && at > 0) {
+      joiners.push(word);
+      continue;
+    }
+    let last = numbers.at(-1);
+    if (!last?.take(word, number)) {
+      last = new SpokenNumber(joiners);
+      last.take(word, number);
+      numbers.push(last);
+    }
+    last.tail = tail;
+    joiners = [];
+  }
+  return numbers;
+}
+
+/** One number, built word by word. It refuses the word that belongs to the next. */
+class SpokenNumber {
+  readonly words: string[] = [];
+  tail = '';
+  /** Values are counts of 10^-12. */
+  private total = 0n;
+  private group = 0n;
+  private pending = 0n;
+  /** What is added to the group must stay below this; null while the group is empty. */
+  private room: bigint | null = null;
+  /** The last multiplier: all that follows stays below it. */
+  private limit: bigint | null = null;
+  private isStrong = false;
+
+  constructor(readonly joiners: readonly string[]) {}
+
+  take(word: string, number: Token['number']): boolean {
+    if (number && !this.grow(word, number)) return false;
+    this.words.push(word);
+    const isWeak = !number || number === 'digits' || number.kind === 'quarter';
+    this.isStrong ||= !isWeak && !(number.kind === 'value' && number.language === 'roman');
+    return true;
+  }
+
+  isSpoken(): boolean {
+    return this.isStrong;
+  }
+
+  write(): string {
+    const value = this.total + this.group;
+    const fraction = String(value % ONE)
+      .padStart(PLACES, '0')
+      .replace(/0+$/, '');
+    return `${value / ONE}${fraction && `.${fraction}`}`;
+  }
+
+  private grow(word: string, number: NumberWord | 'digits'): boolean {
+    if (number === 'digits') return this.room !== TENS_ROOM && this.add(scaled(word), 0n);
+    if (number.kind === 'value') {
+      const isTens = number.language === 'en' && number.value >= 20;
+      return this.add(BigInt(number.value) * ONE, isTens ? TENS_ROOM : 0n);
+    }
+    if (number.kind === 'half') return this.room === null && this.add((BigInt(number.quarters) * ONE) / 4n, 0n);
+    if (number.kind === 'quarter') {
+      if (this.room !== null || this.pending !== 0n) return false;
+      this.pending = (BigInt(number.quarters) * ONE) / 4n;
+      return true;
+    }
+    return this.multiply(number.kind === 'hundred' ? null : BigInt(number.value));
+  }
+
+  private add(value: bigint, room: bigint): boolean {
+    const isTooMuch = (most: bigint | null) => most !== null && value >= most;
+    if (isTooMuch(this.room) || isTooMuch(this.limit)) return false;
+    this.group += value + this.pending;
+    this.pending = 0n;
+    this.room = room;
+    return true;
+  }
+
+  /** Null: by a hundred, within the group. */
+  private multiply(scale: bigint | null): boolean {
+    const group = (this.room === null ? ONE : this.group) + this.pending;
+    const value = group * (scale ?? 100n);
+    if (scale === null ? group >= 100n * ONE : this.limit !== null && value >= this.limit) return false;
+    this.pending = 0n;
+    this.group = scale === null ? value : 0n;
+    this.room = scale === null ? 100n * ONE : null;
+    if (scale !== null) {
+      this.total += value;
+      this.limit = scale * ONE;
+    }
+    return true;
+  }
+}
+
+const PLACES = 12;
+const ONE = 10n ** BigInt(PLACES);
+/** After "twenty" only a unit can follow. */
+const TENS_ROOM = 10n * ONE;
+
+function scaled(digits: string): bigint {
+  const [whole = '', fraction = ''] = digits.split('.');
+  return BigInt(whole + fraction.slice(0, PLACES).padEnd(PLACES, '0'));
+}
