@@ -36,6 +36,24 @@ export interface RegisterParts<List extends Listed<Identified>> {
   actions?: Actions<List['rows'][number]>;
 }
 
+const PAGE_SIZE = 20;
+
+/**
+ * Reads one page of a list that the server gives by `limit` and `offset` and doesn't count:
+ *
+ *   read: (number) => readListPage(page, `/rentals?status=${filters().status}`, number, readAssets),
+ */
+export async function readListPage<Row>(
+  place: Pick<Place, 'get'>,
+  path: string,
+  page: number,
+  readRows: (answer: unknown) => readonly Row[],
+): Promise<Listed<Row>> {
+  const asked = `${path.includes('?') ? '&' : '?'}limit=${PAGE_SIZE}&offset=${(page - 1) * PAGE_SIZE}`;
+  const rows = readRows(await place.get(path + asked));
+  return { rows, hasMore: rows.length === PAGE_SIZE };
+}
+
 /** Both end when the list has been drawn. */
 export interface Register {
   /** Asks for the first page: the question has changed. */

@@ -1,35 +1,25 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
+import { type Permits, readPermissions } from '../components/permissions.ts';
 import { recordCards } from '../components/record-cards.ts';
 import { factList, openRecordView } from '../components/record-view.ts';
-import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
-import { fieldsOf } from '../services/values/answer-reading.ts';
-import {
-  readEntities,
-  readGroup,
-  readGroups,
-  readPaper,
-  readPapers,
-  readPermissions,
-} from './consolidation/group-rows.ts';
+import { readEntities, readGroup, readGroups, readPaper, readPapers } from './consolidation/group-rows.ts';
 import { chooseEntities } from './consolidation/new-group.ts';
 import { drawReport } from './consolidation/report-view.ts';
 import { reportEditor } from './consolidation/working-paper.ts';
 
-/** What the person may do. The server decides; here it saves them from writing what it would refuse. */
-type Permissions = ReadonlySet<unknown>;
-
-const PAGE_SIZE = 20;
-
 /** Businesses whose books are added up, and what was made of them. Nothing here posts to any of them. */
 export const consolidationPage = definePage(async (page) => {
   const { root } = page;
-  const permissions = await permissionsOf(page);
+  const held = await readPermissions(page);
+  // Without a connection everything can be read, and nothing written.
+  const may: Permits = isOffline() ? () => false : held;
   root.innerHTML = pageHead({
     title: 'Entity consolidation',
     about: 'Separate entity books, reviewed group mappings and explicit elimination working papers.',
@@ -37,34 +27,21 @@ export const consolidationPage = definePage(async (page) => {
       actionButton('new', 'New consolidation group', {
         icon: 'plus',
         isMain: true,
-        isOff: !permissions.has('settings.manage'),
+        isOff: !may('settings.manage'),
       }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
   });
   const host = element('section', {});
   root.append(host);
   const groups: Register = openRegister(page, host, {
-    read: async (number) => paged(readGroups(await page.get(`/consolidation/groups?${pageQuery(number)}`))),
+    read: (number) => readListPage(page, '/consolidation/groups', number, readGroups),
     draw: groupCards.draw,
     empty: () => ({ icon: 'receipt', title: 'No consolidation groups on this page.' }),
     failure: unavailable('receipt', 'Consolidation groups are unavailable.'),
-    actions: { open: ({ id }) => groupDetail(page, id, permissions, groups.reload) },
+    actions: { open: ({ id }) => groupDetail(page, id, may, groups.reload) },
   });
   serveActions(page, root, { new: () => chooseEntities(page, groups.load), refresh: groups.reload });
   await groups.load();
 }, fromServer);
-
-async function permissionsOf(page: Page): Promise<Permissions> {
-  const [me, roles] = await Promise.all([page.get('/auth/me'), page.get('/roles')]);
-  const own = readPermissions(roles)
-    .map(fieldsOf)
-    .find(({ role }) => role === fieldsOf(me).role);
-  // Without a connection everything can be read, and nothing written.
-  return new Set(isOffline() ? [] : readPermissions(own?.permissions));
-}
-
-const pageQuery = (number: number) => `limit=${PAGE_SIZE}&offset=${(number - 1) * PAGE_SIZE}`;
-
-const paged = <Row>(rows: readonly Row[]): Listed<Row> => ({ rows, hasMore: rows.length === PAGE_SIZE });
 
 const POLICY_NAME = 'Wholly owned, same currency';
 
@@ -77,7 +54,7 @@ const groupCards = recordCards<ReturnType<typeof readGroups>[number]>(({ title, 
 }));
 
 /** A group as it was made, and what was reviewed with it. */
-async function groupDetail(page: Page, id: string, permissions: Permissions, changed: () => unknown): Promise<void> {
+async function groupDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const [answer, entities] = await Promise.all([
     dialog.get(`/consolidation/groups/${encodeURIComponent(id)}`),
@@ -97,7 +74,7 @@ async function groupDetail(page: Page, id: string, permissions: Permissions, cha
         <h3>${inMarkup('Saved working papers')}</h3>
         <div data-papers></div>`;
       const papers = openRegister(dialog, part(body, '[data-papers]'), {
-        read: async (number) => paged(readPapers(await dialog.get(`${path}?${pageQuery(number)}`))),
+        read: (number) => readListPage(dialog, path, number, readPapers),
         draw: paperCards.draw,
         empty: () => ({ icon: 'receipt', title: 'No reviewed working papers on this page.' }),
         failure: unavailable('receipt', 'Consolidation data is unavailable.'),
@@ -122,7 +99,7 @@ async function groupDetail(page: Page, id: string, permissions: Permissions, cha
     actions: {
       paper() {
         close();
-        reportEditor(page, group, { mayKeep: permissions.has('account.manage'), kept: changed });
+        reportEditor(page, group, { mayKeep: may('account.manage'), kept: changed });
       },
     },
   });

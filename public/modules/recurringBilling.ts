@@ -1,9 +1,10 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
-import { definePage, fromServer, type Page } from '../components/page.ts';
+import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
+import { readPermissions } from '../components/permissions.ts';
 import { recordCards } from '../components/record-cards.ts';
-import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
+import { type Listed, openRegister, type Register, readListPage, unavailable } from '../components/register.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
@@ -14,33 +15,28 @@ import {
   recurringDay,
   recurringList,
 } from '../services/recurring-billing-values.ts';
-import { fieldsOf, isList } from '../services/values/answer-reading.ts';
 import { KINDS, type KindNames } from './recurring-billing/kinds.ts';
 import { openSchedule } from './recurring-billing/schedule.ts';
 import { openScheduleForm } from './recurring-billing/schedule-form.ts';
 
-const PAGE_SIZE = 20;
-
 /** Invoices and bills that come again. Here their drafts are made; posting and payment are separate. */
 export const recurringBillingPage = definePage(async (page) => {
   const { root } = page;
-  const rights = await readRights(page);
-  const kinds = KINDS.filter(({ view }) => rights.has(view));
+  const may = await readPermissions(page);
+  const kinds = KINDS.filter(({ view }) => may(view));
   if (kinds.length === 0) throw new Error('Your role cannot view recurring billing.');
   root.innerHTML = pageMarkup(kinds);
 
   const wasOffline = isOffline();
   const chosen = (): KindNames => kinds.find(({ kind }) => kind === filters().kind) ?? (kinds[0] as KindNames);
-  const mayWrite = ({ create }: KindNames) => !wasOffline && rights.has(create);
+  const mayWrite = ({ create }: KindNames) => !wasOffline && may(create);
   const schedules: Register = openRegister<Listed<RecurringSchedule>>(page, part(root, '[data-list]'), {
     async read(number) {
       const { kind, path } = chosen();
       showSetup();
       const { status = '' } = filters();
-      const asked = new URLSearchParams({ limit: String(PAGE_SIZE), offset: String((number - 1) * PAGE_SIZE) });
-      if (status) asked.set('status', status);
-      const rows = recurringList(await page.get(`${path}/reviews?${asked}`), kind);
-      return { rows, hasMore: rows.length === PAGE_SIZE };
+      const list = `${path}/reviews${status && `?status=${status}`}`;
+      return readListPage(page, list, number, (answer) => recurringList(answer, kind));
     },
     draw: (place, list) => cardsOf[chosen().kind].draw(place, list),
     empty: () => ({ icon: 'receipt', title: 'No schedules on this page.' }),
@@ -55,7 +51,7 @@ export const recurringBillingPage = definePage(async (page) => {
   const filters = watchFilters(part(root, 'form'), () => schedules.load());
 
   function showSetup(): void {
-    const maySetUp = mayWrite(chosen()) && rights.has('account.manage');
+    const maySetUp = mayWrite(chosen()) && may('account.manage');
     part<HTMLButtonElement>(root, '[data-act="new"]').disabled = !maySetUp;
     tell(part(root, '[data-help]'), maySetUp ? DRAFTS_ONLY : NO_SETUP);
   }
@@ -69,14 +65,6 @@ export const recurringBillingPage = definePage(async (page) => {
 
 const DRAFTS_ONLY = 'Saved schedules create drafts only. Review each draft before posting it.';
 const NO_SETUP = 'Schedule setup requires access to accounts and permission to create the document.';
-
-/** What the person's role may do. */
-async function readRights(page: Page): Promise<ReadonlySet<unknown>> {
-  const [me, roles] = await Promise.all([page.get('/auth/me'), page.get('/roles')]);
-  const own = (isList(roles) ? roles : []).map(fieldsOf).find(({ role }) => role === fieldsOf(me).role);
-  if (!isList(own?.permissions)) throw new Error('Your current permissions are unavailable. Sign in again.');
-  return new Set(own.permissions);
-}
 
 const cardsFor = (template: KindNames['template']) =>
   recordCards<RecurringSchedule>((schedule) => ({

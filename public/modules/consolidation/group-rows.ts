@@ -3,7 +3,6 @@ import { type ConsolidationGroup, readConsolidationReport } from '../../services
 import { isDocumentId } from '../../services/document-identity.ts';
 import { validators } from '../../services/response-validators.ts';
 import {
-  type Check,
   type FieldTable,
   fieldsOf,
   isCurrencyCode,
@@ -94,7 +93,3 @@ export function readPaper(answer: unknown, of: Group) {
   const { reason } = recordOf({ reason: must(isText, UNAVAILABLE) }, UNAVAILABLE)(paper);
   return { reason, report: readReport(report, of) };
 }
-
-/** Only the role's own entry says what the person may do. */
-export const readPermissions: Check<readonly unknown[]> = (answer) =>
-  must(isList, 'Permissions are unavailable.')(answer);

@@ -1,0 +1,82 @@
+import { part } from '../../core/part.ts';
+import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
+import { html } from '../../core.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { majorText, minorMoney } from './amounts.ts';
+
+/** What is billed before its tax. */
+export interface Billed {
+  readonly currency: string;
+  /** In minor units. It may follow what is chosen in the form. */
+  net(form: HTMLFormElement): bigint | string;
+}
+
+/** The part of a bill's request that its fields fill. The server bills nothing but the net that was reviewed. */
+export type BillTerms = {
+  readonly invoice_date: string;
+  readonly tax_code: string;
+  readonly tax_amount: string;
+  readonly expected_net: string;
+};
+
+/**
+ * What every bill for work asks: its day, its tax code and the reviewed tax. The total follows what is typed:
+ *
+ *   const bill = billFields({ currency: order.currency, net: () => order.net_minor });
+ *   reviewedOperationForm(dialog, {
+ *     …
+ *     fields: bill.fields,
+ *     preview: bill.preview,
+ *     body: (typed) => ({ expected_version: order.version, ...bill.termsOf(typed) }),
+ *     describe: (body) => [order.title, bill.phraseOf(body), 'Post one sale. No payment is collected.'],
+ *   });
+ */
+export function billFields({ currency, net }: Billed) {
+  let netMinor = 0n;
+  const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
+  const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
+  return {
+    fields: html`<div class="grid2">
+        <label class="f">${inMarkup('Invoice date')}<input type="date" name="invoice_date" required value="${fiscalToday()}"></label>
+        <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="STD" autocomplete="off"></label>
+        <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off"></label>
+      </div>
+      <p class="num" data-bill-total></p>`,
+
+    /** Writes the total. False while there is none. */
+    preview(form: HTMLFormElement): boolean {
+      netMinor = BigInt(net(form));
+      const place = part(form, '[data-bill-total]');
+      // Fields that are frozen have no value in form data.
+      const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
+      try {
+        const [tax, day] = [moneyString(written('tax_amount'), { currency }), written('invoice_date')];
+        const total = netMinor + pageMoney().toMinorExact(tax, currency, day);
+        const shown = { net: minorMoney(netMinor, currency, day), total: minorMoney(total, currency, day) };
+        tell(place, ['Net {net} · Total {total}', shown]);
+      } catch {
+        // What is wrong with the tax is said when the bill is sent.
+        tell(place, ['Net {net}', { net: minorMoney(netMinor, currency) }]);
+      }
+      return true;
+    },
+
+    termsOf(typed: FormData): BillTerms {
+      const day = dayIn(typed);
+      return {
+        invoice_date: day,
+        tax_code: String(typed.get('tax_code')).trim(),
+        tax_amount: checked('tax_amount', () => taxIn(typed)),
+        expected_net: majorText(netMinor, currency, day),
+      };
+    },
+
+    phraseOf: ({ expected_net: sum, tax_amount: tax, invoice_date: day }: BillTerms): Phrase => [
+      '{currency} net {net} + tax {tax} · {date}',
+      { currency, net: sum, tax, date: day },
+    ],
+  };
+}

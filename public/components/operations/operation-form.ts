@@ -1,0 +1,136 @@
+/**
+ * The pages of a trade: jobs, bookings, restaurant, rental, pharmacy, workshop, projects. Each is written as every page is
+ * (`components/page.ts`), and each of its changes is one call of `reviewedOperationForm`:
+ *
+ *   export const rentalAssetsPage = definePage(async (page) => {
+ *     const may = await readPermissions(page);
+ *     page.root.innerHTML = …pageHead, filterBar, <section data-list>…
+ *     const assets: Register = openRegister(page, part(page.root, '[data-list]'), {
+ *       read: (number) => readListPage(page, '/rentals', number, readAssets),
+ *       …
+ *       actions: { archive: (asset) => archiveAsset(page, asset, assets.reload) },
+ *     });
+ *     …
+ *   });
+ *
+ *   const archiveAsset = (page: Page, { id, version, identity }: Asset, saved: () => unknown) =>
+ *     reviewedOperationForm(page.dialog(), {
+ *       title: 'Archive rental asset',
+ *       key: `archive-rental:${id}`,
+ *       path: `/rentals/${id}/archive`,
+ *       terms: html`<p>${ownText(identity)}</p>`,
+ *       reason: { label: 'Archive reason', refusal: 'Give a reason.' },
+ *       body: (_typed, reason) => ({ expected_version: version, reason }),
+ *       describe: ({ reason }) => [`${identity} · ${reason}`, 'Retain saved history.'],
+ *       saved,
+ *     });
+ *
+ * - What the answer must prove stands in `services/recovery/submission-results/operations.ts`, by path: the id, the next
+ *   version, the terms. Without it nothing counts as saved, so a form checks nothing of that again. For a path that isn't
+ *   there, it gives `accepts`.
+ * - Which changes can wait for the connection stands in `services/offline/offline-commands-routes.ts`. The others don't open
+ *   without one.
+ * - Fields with a name show a held request by themselves. What they can't show, such as lines, begins with `heldBody`.
+ * - Customers, services, accounts and goods are chosen by `recordChoice` (`components/choices.ts`), lines are a `lineEditor`, one
+ *   record is shown by `openRecordView`, and work is billed with `billFields` beside this file.
+ */
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { toast } from '../../core/toast.ts';
+import { html, isOffline, safeHtml } from '../../core.ts';
+import { offlineRoute } from '../../services/offline-commands.ts';
+import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { type Choice, choicesOf, recordChoice } from '../choices.ts';
+import type { Dialog } from '../page.ts';
+
+type Body = Readonly<Record<string, unknown>>;
+
+interface OperationRequest<Sent extends Body> extends ReviewedRequest {
+  readonly body: Sent;
+}
+
+type FormParts = 'terms' | 'reason' | 'fields' | 'note' | 'danger' | 'ready' | 'preview' | 'verify';
+
+export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationRequest<Sent>>, FormParts> {
+  readonly title: string;
+  /** Names the action and its record. Whoever opens it again finds what was sent and is still open. */
+  readonly key: string;
+  readonly method?: 'POST' | 'PATCH' | 'PUT';
+  readonly path: string;
+  /** Makes the request of what was typed. What it refuses is said in the form, best by a `WrongField`. */
+  body(typed: FormData, reason: string): Sent;
+  /** Says line by line what is about to happen, before anything is sent. */
+  describe(body: Sent): readonly Phrase[];
+  /** Whether the answer shows that this was saved, where no table judges it. */
+  accepts?(answer: unknown, body: Sent): boolean;
+  /** Said when the answer doesn't show it. */
+  readonly unconfirmed?: string;
+  /** The change is saved, and the form has closed. */
+  saved(answer: unknown): unknown;
+}
+
+const NEEDS_CONNECTION = 'This needs a connection: it changes the books or stock.';
+
+/** One change of a trade's records: entered, described, confirmed, and then sent once. */
+export function reviewedOperationForm<Sent extends Body>(dialog: Dialog, operation: Operation<Sent>): void {
+  const { title, key, method = 'POST', path, body, describe, accepts = () => true, saved } = operation;
+  const mayWait = offlineRoute(method, path) !== null;
+  if (isOffline() && !mayWait) {
+    toast(NEEDS_CONNECTION, 'warn');
+    return;
+  }
+  openHeldForm(dialog, recordOf<Sent>(key), {
+    ...operation,
+    texts: {
+      send: 'Review action',
+      retry: 'Retry same action',
+      saving: 'Saving…',
+      unconfirmed: operation.unconfirmed ?? 'The result is unconfirmed. Retry the same action.',
+      ...(!mayWait && { offline: 'Reconnect before saving. Nothing was queued.' }),
+    },
+    request: (typed, reason) => ({ method, path, body: body(typed, reason) }),
+    question: (request) => ({
+      title: `${say(title)}?`,
+      message: describe(request.body).map(say).join('\n'),
+      confirmText: 'Confirm action',
+    }),
+    ...(mayWait && {
+      waits: () => ({
+        label: title,
+        notice: ['{action}: saved on this device. It is sent when the connection returns.', { action: say(title) }],
+      }),
+    }),
+    accepts: (answer, request) => accepts(answer, request.body),
+    saved: (answer) => ({ notice: 'Saved successfully.', after: () => saved(answer) }),
+  });
+}
+
+/** What was sent by the form of this key and may be saved. A form that opens for it shows that, not what was pressed now. */
+export const heldBody = <Sent extends Body>(key: string): Sent | undefined => recordOf<Sent>(key).intent?.body;
+
+const recordOf = <Sent extends Body>(key: string) => heldRecord<OperationRequest<Sent>>(`operations:${key}`);
+
+/** Markup of a field with its label. */
+export const operationField = (label: Phrase, control: string): string =>
+  html`<label class="f">${inMarkup(label)}${safeHtml(control)}</label>`;
+
+const PARTIES = {
+  customers: { name: 'customer_id', label: 'Customer', none: 'Choose customer' },
+  suppliers: { name: 'supplier_id', label: 'Supplier', none: 'Choose supplier' },
+} as const;
+
+/** Markup of the field that chooses a customer or supplier, however many there are. */
+export async function operationalPartyPicker(
+  dialog: Dialog,
+  kind: keyof typeof PARTIES = 'customers',
+): Promise<{ readonly field: string; nameOf(id: unknown): string }> {
+  const parties = await choicesOf(dialog, kind);
+  const { name, label, none } = PARTIES[kind];
+  return { field: recordChoice(name, label, parties, { none, isRequired: true }), nameOf: namesIn(parties) };
+}
+
+/** What people call a record that was chosen. */
+export const namesIn =
+  (choices: readonly Choice[]) =>
+  (id: unknown): string =>
+    choices.find((choice) => choice.id === id)?.name ?? '—';
