@@ -41,6 +41,10 @@ const NAMES: Readonly<Record<string, string>> = {
   bom: 'code AS name FROM boms',
   production_order: 'order_no AS name FROM production_orders',
   practitioner: 'name FROM server_practitioners',
+  cashier_session: 'session_no AS name FROM server_cashier_sessions',
+  dining_table: 'name FROM server_dining_tables',
+  menu_item: 'name FROM server_menu_items',
+  restaurant_order: 'title AS name FROM server_restaurant_orders',
 };
 const NUMBER = 'number AS name FROM server_documents';
 

@@ -1,0 +1,41 @@
+import type { Migration } from '../../store/migrations.ts';
+
+/** An order keeps its lines as they were when it was taken. */
+export const restaurantMigration: Migration = {
+  id: '2026-12-28 restaurant',
+  sql: `
+    CREATE TABLE server_dining_tables (
+      id TEXT PRIMARY KEY,
+      version INTEGER NOT NULL DEFAULT 1,
+      name TEXT NOT NULL,
+      seats INTEGER NOT NULL,
+      active INTEGER NOT NULL DEFAULT 1,
+      archive_reason TEXT
+    );
+    CREATE TABLE server_menu_items (
+      id TEXT PRIMARY KEY,
+      version INTEGER NOT NULL DEFAULT 1,
+      name TEXT NOT NULL,
+      product_id TEXT NOT NULL REFERENCES products (id),
+      unit_minor INTEGER NOT NULL,
+      active INTEGER NOT NULL DEFAULT 1,
+      archive_reason TEXT
+    );
+    CREATE TABLE server_restaurant_orders (
+      id TEXT PRIMARY KEY,
+      version INTEGER NOT NULL DEFAULT 1,
+      title TEXT NOT NULL,
+      table_id TEXT REFERENCES server_dining_tables (id),
+      status TEXT NOT NULL DEFAULT 'open',
+      status_reason TEXT,
+      terms TEXT NOT NULL,
+      net_minor INTEGER NOT NULL,
+      created_at TEXT NOT NULL,
+      session_id TEXT REFERENCES server_cashier_sessions (id),
+      payment_method TEXT,
+      tendered_minor INTEGER
+    );
+    CREATE INDEX restaurant_orders_by_status ON server_restaurant_orders (status);
+    CREATE UNIQUE INDEX one_order_a_table ON server_restaurant_orders (table_id)
+      WHERE status NOT IN ('settled', 'cancelled');`,
+};

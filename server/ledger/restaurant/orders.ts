@@ -1,0 +1,236 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../../public/shared/restaurant-orders.ts';
+import { recordChange } from '../../business/audit.ts';
+import { listOf } from '../../http/list.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { majorText, minorOf, priceOf } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { tell } from '../record.ts';
+import { billingsOf, billSource } from '../sales/billing.ts';
+import { needSession } from '../sales/cashier-sessions.ts';
+import { askedBefore, changeVersion, needLatest } from '../versions.ts';
+import { freeTable, liveMenuItem } from './sources.ts';
+
+/** An order posts nothing until it is paid: then it is billed as one sale, which issues its goods. */
+interface Term {
+  readonly menu_id: string;
+  readonly product_id: string;
+  readonly name: string;
+  readonly quantity: string;
+  readonly preparation_note: string;
+  readonly unit_minor: string;
+  readonly net_minor: string;
+}
+
+interface NewOrder {
+  readonly title: string;
+  readonly table_id?: string | undefined;
+  readonly lines: readonly {
+    readonly menu_id: string;
+    readonly quantity: string | number;
+    readonly preparation_note?: string | undefined;
+  }[];
+}
+
+const columns = 'r.*, t.name AS table_name';
+const join = 'LEFT JOIN server_dining_tables t ON t.id = r.table_id';
+const tellRow = () => (row: SqlRow) => tell(row, 'id version title table_name status created_at');
+
+/** Those that somebody still has to do with come first. */
+export const ORDERS = listOf(
+  'server_restaurant_orders',
+  { columns, join, search: ['r.title', 't.name'], order: "r.status IN ('settled', 'cancelled'), r.rowid DESC" },
+  tellRow,
+);
+
+/** What is to be cooked, in the order in which it was taken. */
+export const KITCHEN = listOf(
+  'server_restaurant_orders',
+  { columns, join, where: "r.status IN ('sent', 'preparing', 'ready')", order: 'r.rowid' },
+  tellRow,
+);
+
+const findOrder = (call: LedgerCall, id: string): SqlRow =>
+  ORDERS.find(call, id) ?? refuse(404, 'ORDER_NOT_FOUND', 'There is no such order.');
+
+const termsOf = (order: SqlRow): Term[] => JSON.parse(String(order.terms));
+
+export function readOrder(call: LedgerCall, id: string) {
+  const order = findOrder(call, id);
+  const sale = saleOf(call, order);
+  return {
+    ...tell(order, 'id version title status status_reason table_id net_minor created_at'),
+    currency: call.tenant.currency,
+    ...(order.table_id && { table: { name: order.table_name } }),
+    terms: termsOf(order),
+    ...(sale && {
+      settlement: {
+        sale_id: sale.id,
+        invoice_no: sale.invoice_no,
+        status: sale.status,
+        total_minor: String(sale.total_minor),
+        payment_method: order.payment_method,
+        change_minor: changeOf(order, sale),
+      },
+    }),
+  };
+}
+
+const sourceOf = (order: SqlRow) => ({ kind: 'restaurant_order', id: String(order.id), name: String(order.title) });
+const saleOf = (call: LedgerCall, order: SqlRow) => billingsOf(call, sourceOf(order)).at(-1);
+const changeOf = (order: SqlRow, sale: SqlRow) => String(Number(order.tendered_minor) - Number(sale.total_minor));
+
+/** Takes an order at the prices of the menu as it stands. */
+export function takeOrder(call: Call, { title, table_id, lines }: NewOrder) {
+  if (table_id) freeTable(call, table_id);
+  const terms = lines.map((line) => termOf(call, line));
+  const id = uuidv7();
+  insert(call.book, 'server_restaurant_orders', {
+    id,
+    title,
+    table_id: table_id ?? null,
+    terms: JSON.stringify(terms),
+    net_minor: exactToNumber(BigInt(netMinor(terms)), 'The order'),
+    created_at: call.now.toISOString(),
+  });
+  recordChange(call, { entity: 'restaurant_order', id, action: 'create' });
+  // Pages prove the answer by the lines in the order of the menu's ids.
+  return { ...readOrder(call, id), terms: terms.sort((one, other) => one.menu_id.localeCompare(other.menu_id)) };
+}
+
+function termOf(call: Call, { menu_id, quantity, preparation_note = '' }: NewOrder['lines'][number]): Term {
+  const item = liveMenuItem(call, menu_id);
+  const scaled = qtyToScaled(quantity);
+  if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
+  const qty = writeShortDecimal(scaled, QTY_DECIMALS);
+  return {
+    menu_id,
+    product_id: String(item.product_id),
+    name: String(item.name),
+    quantity: qty,
+    preparation_note,
+    unit_minor: String(item.unit_minor),
+    net_minor: lineNetMinor(qty, Number(item.unit_minor)),
+  };
+}
+
+interface Change {
+  readonly expected_version: number;
+  readonly reason: string;
+}
+
+/** Takes an order one step further, or cancels it. */
+export function moveOrder(
+  call: Call,
+  id: string,
+  { expected_version: seen, status, reason }: Change & { readonly status: OrderStatus },
+) {
+  const order = latestOrder(call, id, seen);
+  const present = String(order.status);
+  if (!nextStatuses({ status: present }).includes(status)) {
+    refuse(409, 'ORDER_STEP', `${order.title} is ${present} and can't be set to ${status}.`);
+  }
+  changeOrder(call, order, { status, status_reason: reason });
+  return readOrder(call, id);
+}
+
+/** Seats the guests elsewhere. */
+export function changeTable(
+  call: Call,
+  id: string,
+  { expected_version: seen, table_id, reason }: Change & { readonly table_id: string },
+) {
+  const order = latestOrder(call, id, seen);
+  if (nextStatuses({ status: String(order.status) }).length === 0) {
+    refuse(409, 'ORDER_FINAL', `${order.title} is ${order.status}.`);
+  }
+  freeTable(call, table_id);
+  changeOrder(call, order, { table_id, status_reason: reason });
+  return readOrder(call, id);
+}
+
+interface Payment {
+  readonly expected_version: number;
+  readonly session_id: string;
+  readonly sale_date: string;
+  /** What the person, or the device, knew the order to cost. */
+  readonly expected_net: string;
+  readonly payment_method: 'cash' | 'bank';
+  readonly tendered: string;
+  readonly tax_code: string;
+  readonly tax_amount: string;
+}
+
+/** Bills a served order as one sale that is paid at once. */
+export function settleOrder(call: Call, id: string, payment: Payment) {
+  if (!askedBefore(call, id, payment)) {
+    const order = latestOrder(call, id, payment.expected_version);
+    if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', `${order.title} is ${order.status}, not served.`);
+    needSession(call, payment.session_id);
+    payOrder(call, order, payment);
+  }
+  const settled = findOrder(call, id);
+  const sale = saleOf(call, settled) ?? {};
+  return {
+    order_id: id,
+    sale_id: sale.id,
+    invoice_no: sale.invoice_no,
+    ...tell(settled, 'session_id payment_method net_minor tendered_minor'),
+    currency: call.tenant.currency,
+    total_minor: String(sale.total_minor),
+    change_minor: changeOf(settled, sale),
+  };
+}
+
+function payOrder(call: Call, order: SqlRow, payment: Payment): void {
+  const { session_id, payment_method, tax_code: taxCode } = payment;
+  const billed = billSource(
+    call,
+    sourceOf(order),
+    {
+      saleDate: payment.sale_date,
+      paymentMethod: payment_method,
+      notes: String(order.title),
+      taxCode,
+      taxMinor: priceOf(call, payment.tax_amount),
+      items: termsOf(order).map(({ product_id, quantity, unit_minor }) => ({
+        productId: product_id,
+        qty: quantity,
+        unitPriceMinor: Number(unit_minor),
+      })),
+    },
+    minorOf(call, payment.expected_net),
+  );
+  const tendered_minor = minorOf(call, payment.tendered);
+  const change = tendered_minor - Number(billed.total_minor);
+  if (change < 0 || (change > 0 && payment_method === 'bank')) {
+    const total = majorText(call, billed.total_minor);
+    refuse(
+      422,
+      'TENDER_MISMATCH',
+      change < 0 ? `The order comes to ${total}. Less was tendered.` : `A bank payment must be exactly ${total}.`,
+    );
+  }
+  changeOrder(call, order, { status: 'settled', session_id, payment_method, tendered_minor });
+}
+
+function latestOrder(call: LedgerCall, id: string, seen: number): SqlRow {
+  const order = findOrder(call, id);
+  needLatest(order.title, Number(order.version), seen);
+  return order;
+}
+
+const changeOrder = (call: Call, order: SqlRow, terms: Parameters<typeof changeVersion>[3]) =>
+  changeVersion(
+    call,
+    { entity: 'restaurant_order', table: 'server_restaurant_orders', name: String(order.title) },
+    order,
+    terms,
+    { seen: undefined },
+  );

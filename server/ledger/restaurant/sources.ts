@@ -1,0 +1,102 @@
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { recordChange } from '../../business/audit.ts';
+import { listOf } from '../../http/list.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
+import type { LedgerCall } from '../feed.ts';
+import { liveProduct } from '../products.ts';
+import { tell } from '../record.ts';
+import { changeVersion } from '../versions.ts';
+
+/** What orders are taken with: the dining tables, and the menu, whose items are prices of stocked products. */
+
+export const TABLES = listOf(
+  'server_dining_tables',
+  {
+    columns: `r.*, (SELECT o.id FROM server_restaurant_orders o
+      WHERE o.table_id = r.id AND o.status NOT IN ('settled', 'cancelled')) AS order_id`,
+    search: ['r.name'],
+    // People know their room in the order in which they set it up.
+    order: 'r.active DESC, r.rowid',
+  },
+  () => tellTable,
+);
+
+export const MENU = listOf(
+  'server_menu_items',
+  { search: ['r.name'], order: 'r.active DESC, r.name COLLATE NOCASE, r.rowid' },
+  (call) => (row) => tellMenuItem(call, row),
+);
+
+const tellTable = (row: SqlRow) => tell(row, 'id version name seats active order_id archive_reason');
+
+const tellMenuItem = ({ tenant }: ReadCall, row: SqlRow) => ({
+  ...tell(row, 'id version name product_id unit_minor active archive_reason'),
+  currency: tenant.currency,
+});
+
+export function addTable(call: Call, terms: { readonly name: string; readonly seats: number }) {
+  const id = uuidv7();
+  insert(call.book, 'server_dining_tables', { id, ...terms });
+  recordChange(call, { entity: 'dining_table', id, action: 'create', after: terms });
+  return tellTable(findTable(call, id));
+}
+
+export function addMenuItem(
+  call: Call,
+  terms: { readonly name: string; readonly product_id: string; readonly unit_minor: number },
+) {
+  const product = liveProduct(call, terms.product_id);
+  if (product.active !== 1) refuse(409, 'PRODUCT_INACTIVE', `${product.name} is no longer sold.`);
+  const id = uuidv7();
+  insert(call.book, 'server_menu_items', { id, ...terms });
+  recordChange(call, { entity: 'menu_item', id, action: 'create', after: terms });
+  return tellMenuItem(call, findMenuItem(call, id));
+}
+
+interface Archiving {
+  readonly expected_version: number;
+  readonly reason: string;
+}
+
+export function archiveTable(call: Call, id: string, archiving: Archiving) {
+  archive(call, { entity: 'dining_table', table: 'server_dining_tables' }, freeTable(call, id), archiving);
+  return tellTable(findTable(call, id));
+}
+
+/** Orders that were taken before keep its price. */
+export function archiveMenuItem(call: Call, id: string, archiving: Archiving) {
+  archive(call, { entity: 'menu_item', table: 'server_menu_items' }, liveMenuItem(call, id), archiving);
+  return tellMenuItem(call, findMenuItem(call, id));
+}
+
+function archive(
+  call: Call,
+  source: { readonly entity: string; readonly table: string },
+  row: SqlRow,
+  { expected_version: seen, reason }: Archiving,
+): void {
+  changeVersion(call, { ...source, name: String(row.name) }, row, { active: 0, archive_reason: reason }, { seen });
+}
+
+/** A table at which somebody can be seated. */
+export function freeTable(call: LedgerCall, id: string): SqlRow {
+  const table = findTable(call, id);
+  if (table.active !== 1) refuse(409, 'TABLE_ARCHIVED', `${table.name} is archived.`);
+  if (table.order_id) refuse(409, 'TABLE_OCCUPIED', `${table.name} has an open order.`);
+  return table;
+}
+
+export function liveMenuItem(call: LedgerCall, id: string): SqlRow {
+  const item = findMenuItem(call, id);
+  if (item.active !== 1) refuse(409, 'MENU_ITEM_ARCHIVED', `${item.name} is no longer on the menu.`);
+  return item;
+}
+
+const findTable = (call: LedgerCall, id: string) =>
+  TABLES.find(call, id) ?? refuse(404, 'TABLE_NOT_FOUND', 'There is no such table.');
+
+const findMenuItem = (call: LedgerCall, id: string) =>
+  MENU.find(call, id) ?? refuse(404, 'MENU_ITEM_NOT_FOUND', 'There is no such item on the menu.');

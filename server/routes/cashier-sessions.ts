@@ -1,0 +1,18 @@
+import { defineRoutes, get, post } from '../http/route.ts';
+import {
+  cashierSessionsMigration,
+  closeSession,
+  openSession,
+  startSession,
+  tellSession,
+} from '../ledger/sales/cashier-sessions.ts';
+
+/** When somebody takes money at the till. */
+
+export const migrations = [cashierSessionsMigration];
+
+export default defineRoutes(
+  get('/cashier-sessions/current', (call) => tellSession(openSession(call))),
+  post('/cashier-sessions', (call) => tellSession(startSession(call))),
+  post('/cashier-sessions/:id/close', (call) => tellSession(closeSession(call, call.params.id))),
+);

@@ -1,0 +1,144 @@
+import { expect } from 'vitest';
+import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
+import { type Answer, type Client, type TestServer, test } from './harness.ts';
+import { balances, expectAgreement } from './proved.ts';
+
+/** Tea at 80.50 and biryani, two tables, and the people of the house. */
+async function openRestaurant(server: TestServer, tables = 2) {
+  const owner = await server.signUp({ currency: 'PKR' });
+  await owner.post('/modules/enable', { modules: ['restaurant'] });
+  const [cashier, waiter] = [await server.hire(owner, 'cashier'), await server.hire(owner, 'employee')];
+  const dish = async (name: string, unit_price: string) => {
+    const goods = { name, opening_qty: '100', purchase_price: '50', selling_price: '1' };
+    const { id: product_id } = await owner.post('/products', goods);
+    return (await done(owner, '/menu', { name, product_id, unit_price })).id as string;
+  };
+  const menu = { tea: await dish('Tea', '80.5'), biryani: await dish('Biryani', '450') };
+  const seats: string[] = [];
+  for (let no = 1; no <= tables; no++) seats.push((await done(owner, '/tables', { name: `T${no}`, seats: 4 })).id);
+  return { owner, cashier, waiter, menu, tables: seats };
+}
+
+/** Asks as the pages do, which want the answer to prove it. */
+async function done(client: Client, path: string, body: object): Promise<Answer> {
+  const answer = await client.post(path, body);
+  confirmResult(answer, { path, body }, () => '');
+  return answer;
+}
+
+const lunch = (menu: Record<'tea' | 'biryani', string>, table_id?: string) => ({
+  title: 'Lunch',
+  ...(table_id && { table_id }),
+  lines: [
+    { menu_id: menu.tea, quantity: '1.50', preparation_note: 'No sugar' },
+    { menu_id: menu.biryani, quantity: '2' },
+    { menu_id: menu.tea, quantity: '1' },
+  ],
+});
+
+async function serve(waiter: Client, id: string) {
+  for (const [at, status] of ['sent', 'preparing', 'ready', 'served'].entries()) {
+    const road = ['preparing', 'ready'].includes(status) ? 'kitchen' : 'status';
+    await done(waiter, `/orders/${id}/${road}`, { expected_version: at + 1, status, reason: 'Next' });
+  }
+}
+
+const payment = (session_id: string, terms: object = {}) => ({
+  ...{ expected_version: 5, session_id, sale_date: '2026-03-10', expected_net: '1101.25' },
+  ...{ payment_method: 'cash', tendered: '1300', tax_code: 'STD', tax_amount: '100', ...terms },
+});
+
+test('an evening: every order of twelve tables is cooked, billed and paid once', async ({ server }) => {
+  const { owner, cashier, waiter, menu, tables } = await openRestaurant(server, 12);
+  const { id: till } = await cashier.post('/cashier-sessions');
+  const orders: string[] = [];
+  for (const [at, table] of tables.entries()) {
+    orders.push((await done(at % 2 ? waiter : cashier, '/orders', lunch(menu, table))).id);
+  }
+  expect((await waiter.get('/tables?limit=20&offset=0')).map((row: Answer) => row.order_id)).toEqual(orders);
+  expect(await waiter.get('/kitchen')).toEqual([]);
+  await Promise.all(orders.map((id) => serve(waiter, id)));
+  expect(await balances(owner, '1000', '4000'), 'nothing is posted before the till').toEqual(['0', '0']);
+
+  for (const id of orders) {
+    const answer = await done(cashier, `/orders/${id}/settle`, payment(till));
+    expect(answer).toMatchObject({ total_minor: '120125', change_minor: '9875', invoice_no: expect.any(String) });
+    expect(await done(cashier, `/orders/${id}/settle`, payment(till)), 'asked again').toEqual(answer);
+  }
+  expect(await balances(owner, '1000', '4000')).toEqual(['14415.00', '-13215.00']);
+  const stock = (await owner.get('/products')).map(({ name, stock_qty }: Answer) => [name, stock_qty]);
+  expect(stock).toEqual([
+    ['Biryani', '76'],
+    ['Tea', '70'],
+  ]);
+  await expectAgreement(owner);
+  expect(await owner.get('/sales')).toHaveLength(12);
+  expect((await waiter.get('/tables')).every((row: Answer) => row.order_id === null)).toBe(true);
+  expect(await owner.get(`/orders/${orders[0]}`)).toMatchObject({
+    ...{ status: 'settled', version: 6, net_minor: '110125', table: { name: 'T1' } },
+    terms: [
+      { name: 'Tea', quantity: '1.5', unit_minor: '8050', preparation_note: 'No sugar' },
+      { name: 'Biryani', quantity: '2', unit_minor: '45000', preparation_note: '' },
+      { name: 'Tea', quantity: '1' },
+    ],
+    settlement: { status: 'posted', total_minor: '120125', payment_method: 'cash', change_minor: '9875' },
+  });
+});
+
+test('an order is paid as it was reviewed, into an open till, by whom the till is for', async ({ server }) => {
+  const { owner, cashier, waiter, menu } = await openRestaurant(server);
+  const { id } = await done(waiter, '/orders', lunch(menu));
+  expect(await cashier.get('/cashier-sessions/current')).toMatchObject({ id: null });
+  const { id: till } = await cashier.post('/cashier-sessions');
+  expect(await cashier.post('/cashier-sessions')).toMatchObject({ id: till, session_no: 'TILL-000001' });
+  const settle = (terms?: object, client = cashier) => client.post(`/orders/${id}/settle`, payment(till, terms));
+  await expect(settle({ expected_version: 1 })).rejects.toMatchObject({ code: 'ORDER_NOT_SERVED' });
+  await serve(waiter, id);
+
+  for (const [terms, code] of [
+    [{ expected_version: 4 }, 'RECORD_CHANGED'],
+    [{ expected_net: '1101.24' }, 'AMOUNT_CHANGED'],
+    [{ tendered: '1201.24' }, 'TENDER_MISMATCH'],
+    [{ payment_method: 'bank' }, 'TENDER_MISMATCH'],
+    [{ tax_amount: '-1' }, 'INVALID_AMOUNT'],
+  ] as const) {
+    await expect(settle(terms), code).rejects.toMatchObject({ code });
+  }
+  await expect(settle({}, waiter)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  await expect(settle({}, owner), "another one's till").rejects.toMatchObject({ code: 'SESSION_CLOSED' });
+  await cashier.post(`/cashier-sessions/${till}/close`);
+  await expect(settle()).rejects.toMatchObject({ code: 'SESSION_CLOSED' });
+  expect(await owner.get('/sales')).toEqual([]);
+
+  const { id: next } = await cashier.post('/cashier-sessions');
+  const bank = { session_id: next, payment_method: 'bank', tendered: '1201.25' };
+  const { sale_id } = await done(cashier, `/orders/${id}/settle`, payment(till, bank));
+  await owner.post(`/sales/${sale_id}/reverse`, {});
+  expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'void' } });
+  await expect(settle({ session_id: next })).rejects.toMatchObject({ status: 409 });
+});
+
+test('one order a table, each step once, and nothing from the menu of yesterday', async ({ server }) => {
+  const { owner, waiter, menu, tables } = await openRestaurant(server);
+  const [first = '', second = ''] = tables;
+  const { id } = await done(waiter, '/orders', lunch(menu, first));
+  await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+  const archiving = { expected_version: 1, reason: 'Broken' };
+  await expect(owner.post(`/tables/${first}/archive`, archiving)).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+
+  const move = { expected_version: 1, table_id: second, reason: 'Draught' };
+  await done(waiter, `/orders/${id}/move`, move);
+  await expect(waiter.post(`/orders/${id}/move`, move)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
+  await done(owner, `/tables/${first}/archive`, archiving);
+  await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_ARCHIVED' });
+
+  const step = (road: string, status: string) =>
+    waiter.post(`/orders/${id}/${road}`, { expected_version: 2, status, reason: 'Now' });
+  await expect(step('kitchen', 'ready')).rejects.toMatchObject({ code: 'ORDER_STEP' });
+  await expect(step('status', 'preparing')).rejects.toMatchObject({ code: 'INVALID_FIELD' });
+  await step('status', 'cancelled');
+  expect(await waiter.get('/tables')).toMatchObject([{ id: second, order_id: null }, { id: first }]);
+
+  await done(owner, `/menu/${menu.tea}/archive`, archiving);
+  await expect(waiter.post('/orders', lunch(menu))).rejects.toMatchObject({ code: 'MENU_ITEM_ARCHIVED' });
+});
