@@ -11,7 +11,15 @@ import { passReviewed } from './command-reviews.ts';
 import { refusalOf } from './errors.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
-import { type Call, type CallHeaders, type DailyWork, type OpenCall, Reply, type Route } from './route.ts';
+import {
+  type ApartFrom,
+  type Call,
+  type CallHeaders,
+  type DailyWork,
+  type OpenCall,
+  Reply,
+  type Route,
+} from './route.ts';
 import { acceptedAnswer, bindAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
 
 export interface Services {
@@ -45,7 +53,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 
   const tenant = services.businesses.openBusiness(session.tenantId);
   const today = businessDay(open.now, tenant.timezone);
-  services.beginDay({ book: tenant.book, tenant, now: open.now, today });
+  const apart = readerApart(services, open.now);
+  services.beginDay({
+    ...{ book: tenant.book, tenant, now: open.now, today },
+    readApart: (path) => apart(path, {}, { tenant, role: session.role, query: undefined }),
+  });
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
   const known = submission && acceptedAnswer(tenant.book, submission);
@@ -68,12 +80,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     if (route.stepUp) checkProof(session, open.now);
     const readApart: Call['readApart'] = (path, other) => {
       const { params, query } = contentOf(route, request);
-      const { tenant: read, ...asked } = other ?? { tenant, role: session.role, query };
-      const { book: _, ...profile } = read;
-      return services.readsApart.read({
-        ...{ path, now: open.now, today: businessDay(open.now, read.timezone), params, ...asked },
-        ...{ tenant: profile, file: services.businesses.fileToRead(read.id) },
-      });
+      return apart(path, params, other ?? { tenant, role: session.role, query });
     };
     if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });
     const call: Call = {
@@ -101,6 +108,22 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     throw error;
   });
 }
+
+const readerApart =
+  ({ readsApart, businesses }: Services, now: Date) =>
+  (path: string, params: unknown, { tenant, ...asked }: ApartFrom): Promise<Buffer> => {
+    const { book: _, ...profile } = tenant;
+    const today = businessDay(now, tenant.timezone);
+    return readsApart.read({
+      path,
+      now,
+      today,
+      params,
+      ...asked,
+      tenant: profile,
+      file: businesses.fileToRead(tenant.id),
+    });
+  };
 
 /** A question for the password is no refusal: the page asks, and sends the write again. */
 const isFinal = (refusal: Refusal) => definiteRefusal(refusal) && refusal.code !== 'STEP_UP_REQUIRED';

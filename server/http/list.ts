@@ -216,4 +216,5 @@ export type Condition = readonly [sql: string, ...values: SqlValue[]];
 
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;
-const ALL = -1;
+/** For a list with a day that is wanted whole. */
+export const ALL = -1;

@@ -101,7 +101,7 @@ export interface Call extends PersonCall {
   readApart(path: string, other?: ApartFrom): Promise<Buffer>;
 }
 
-interface ApartFrom {
+export interface ApartFrom {
   readonly tenant: Tenant;
   readonly role: string;
   readonly query: unknown;
@@ -159,7 +159,9 @@ export interface Family {
 }
 
 /** Nobody has asked for it, so it has neither a session nor an answer. */
-export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today'>) => unknown;
+export type DailyWork = (
+  call: Pick<Call, 'book' | 'tenant' | 'now' | 'today'> & { readApart(path: string): Promise<Buffer> },
+) => unknown;
 
 export const get = verb('GET');
 export const post = verb('POST');

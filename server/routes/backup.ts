@@ -1,9 +1,10 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { flag, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { defineRoutes, get, post, type Reader, Reply } from '../http/route.ts';
 import { checkBackup, restoreBackup } from '../ledger/backup/backup.ts';
 import { makeBackup } from '../ledger/backup/backup-file.ts';
+import { CSV_TABLES, csvOf } from '../ledger/backup/csv-tables.ts';
 
 /** The books of years in one file: some 150,000 sales, and nearly as long as a text can be. */
 const WHOLE_BOOKS = 480 * 1024 * 1024;
@@ -24,6 +25,16 @@ const restore = record({
 /** A business's books as a file, and back. */
 export default defineRoutes(
   get('/backup', { apart: true }, makeBackup),
+  // The name that the settings page has for it.
+  get('/backup/export', { apart: true }, makeBackup),
+
+  ...CSV_TABLES.flatMap((table) => [
+    get(`/backup/csv/${table}`, { ownWrites: true }, async (call) => {
+      const text = await call.readApart(`/backup/csv/${table}/text`);
+      return new Reply(JSON.parse(text.toString()), { headers: { 'content-type': 'text/csv; charset=utf-8' } });
+    }),
+    get(`/backup/csv/${table}/text`, { apart: true }, (call) => csvOf(call, table)),
+  ]),
 
   post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, body: file }, (call) =>
     checkBackup(call, call.body),

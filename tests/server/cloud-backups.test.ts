@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
-import { test } from './harness.ts';
+import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
 
 test('a backup that the server keeps outlives a fresh start, and can be restored', async ({ server }) => {
   const owner = await server.signUp();
@@ -18,4 +19,50 @@ test('a backup that the server keeps outlives a fresh start, and can be restored
   expect(await owner.post('/backup/verify', backup)).toMatchObject({ valid: true });
   const cashier = await server.hire(owner, 'cashier');
   await expect(cashier.get(`/cloud-backups/${stored.id}`)).rejects.toMatchObject({ status: 403 });
+});
+
+test('with daily backups on, the server keeps one with the first call of each day', async ({ server }) => {
+  const owner = await server.signUp();
+  const originsOf = async () => {
+    // It is made beside the call that began the day.
+    await new Promise((done) => setTimeout(done, 300));
+    const { backups } = await owner.get('/backup/history');
+    return backups.map(({ origin }: Answer) => origin);
+  };
+  server.pass({ days: 1 });
+  expect(await originsOf()).toEqual([]);
+  await owner.put('/settings', { auto_backup: '1' });
+  await owner.post('/customers', { name: 'Ali' });
+  server.pass({ days: 1 });
+  await owner.get('/settings');
+  await owner.get('/settings');
+  expect(await originsOf()).toEqual(['automatic']);
+  expect(await owner.post('/backup/snapshot', {})).toMatchObject({
+    filename: expect.stringMatching(/^backup-.*json$/),
+  });
+  await server.restart();
+  expect(await originsOf()).toEqual(['manual', 'automatic']);
+  const { backups } = await owner.get('/backup/history');
+  const daily = await owner.get(`/cloud-backups/${backups[1].id}`);
+  expect(JSON.stringify(daily.data.parties)).toContain('Ali');
+});
+
+test('lists leave for a spreadsheet as they are, letters and all', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  await owner.post('/customers', { name: 'عائشہ, "Lahore"', phone: '0300 1234567' });
+  const fileOf = async (table: string) => {
+    const answer = await owner.send('GET', `/backup/csv/${table}`);
+    expect(answer.headers.get('content-type')).toBe('text/csv; charset=utf-8');
+    return Buffer.from(await answer.arrayBuffer()).toString();
+  };
+  expect(await fileOf('customers')).toContain('\r\n"عائشہ, ""Lahore""",0300 1234567,');
+  const sales = await fileOf('sales');
+  expect(sales.split('\r\n')).toHaveLength(2);
+  expect(sales).toMatch(/^\uFEFFinvoice_no,sale_date,.*\r\nINV/);
+  expect(await fileOf('products')).toMatch(/^\uFEFFsku,name,barcode,category,/);
+  expect(await fileOf('suppliers')).toMatch(/^\uFEFFname,phone,/);
+  const cashier = await server.hire(owner, 'cashier');
+  expect((await cashier.send('GET', '/backup/csv/sales')).status).toBe(403);
 });

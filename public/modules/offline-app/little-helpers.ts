@@ -1,6 +1,6 @@
 import { html } from '../../core/markup.ts';
 import { say, tell } from '../../core/phrases.ts';
-import { csvCell, toCSV } from '../../services/files/csv-cell.ts';
+import { csvCell, toCSV } from '../../shared/csv-cell.ts';
 import type { Party, StockItem } from '../../shared/shell-records.ts';
 import type { Shell } from './context.ts';
 

@@ -1,6 +1,6 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { toCSV } from '../../shared/csv-cell.ts';
 import type { Fields } from '../values/answer-reading.ts';
-import { toCSV } from './csv-cell.ts';
 import { type ExportRow, handOverExport } from './export-file.ts';
 import {
   auditLogCsvRows,

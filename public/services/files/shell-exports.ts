@@ -1,8 +1,8 @@
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
+import { toCSV } from '../../shared/csv-cell.ts';
 import type { DrawnReport } from '../../shared/drawn-report.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from '../papers/letterhead.ts';
-import { toCSV } from './csv-cell.ts';
 
 /** For whom a report was made. */
 export interface ReportOwner {

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest';
-import { toCSV } from '../../../public/services/files/csv-cell.ts';
 import { financialDate } from '../../../public/services/financial-summary.ts';
 import { parseProductCsv } from '../../../public/services/imports/product-csv-import.ts';
 import { inventoryAmount } from '../../../public/services/inventory-values.ts';
 import { quantityTotal } from '../../../public/services/pos-cart-values.ts';
+import { toCSV } from '../../../public/shared/csv-cell.ts';
 import { csvRecords } from '../../../public/shared/csv-records.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 

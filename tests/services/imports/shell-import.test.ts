@@ -3,7 +3,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Phrase } from '../../../public/core/phrases.ts';
 import { installImports } from '../../../public/modules/offline-app/book/imports.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
-import { toCSV } from '../../../public/services/files/csv-cell.ts';
 import { installChartShapedFile } from '../../../public/services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
 import { refusedFile } from '../../../public/services/imports/shell-import/refusals.ts';
@@ -11,6 +10,7 @@ import { installImport } from '../../../public/services/imports/shell-import.ts'
 import { installImportOpeningBalances } from '../../../public/services/imports/shell-import-opening-balances.ts';
 import { installOpeningBalanceLine } from '../../../public/services/imports/shell-opening-balance-line.ts';
 import { installPartyShapedFile } from '../../../public/services/imports/shell-party-shaped-file.ts';
+import { toCSV } from '../../../public/shared/csv-cell.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell, type TestShell } from '../../modules/offline-app/shell.ts';

@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import { startDownload } from '../../../core/save-file.ts';
-import { csvCell } from '../../files/csv-cell.ts';
+import { csvCell } from '../../../shared/csv-cell.ts';
 import type { ImportProgress, RefusedRow } from './parts.ts';
 
 /** Shows how far an import is, along the foot of the shell, and lets the person stop it. */
