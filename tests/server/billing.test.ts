@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { day, id, record } from '../../server/http/read.ts';
+import { id, record } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
-import { billSource } from '../../server/ledger/sales/billing.ts';
+import { minorOf } from '../../server/ledger/amounts.ts';
+import { BILL, billSource, billTerms } from '../../server/ledger/sales/billing.ts';
 import { saleBody, saleFromBody } from '../../server/ledger/sales/sale-body.ts';
 import { type Answer, startTestServer } from './harness.ts';
 
@@ -11,12 +12,12 @@ const works = {
   default: defineRoutes(
     post(
       '/test/jobs/:id/invoice',
-      { who: 'session', body: record({ customer_id: id, service_id: id, invoice_date: day }) },
+      { who: 'session', body: record({ customer_id: id, service_id: id, ...BILL }) },
       (call) => {
-        const { customer_id: customerId, service_id: serviceId, invoice_date: saleDate } = call.body;
+        const { customer_id: customerId, service_id: serviceId, expected_net: net } = call.body;
         const serviceLines = [{ serviceId, qty: '2', unitPriceMinor: 500_00 }];
-        const terms = { customerId, saleDate, serviceLines, discountMinor: 50_00, taxMinor: 161_50 };
-        return billSource(call, { kind: 'job', id: call.params.id, name: 'JOB-000001' }, terms, 950_00);
+        const terms = { customerId, serviceLines, discountMinor: 50_00, ...billTerms(call, call.body, 950_00) };
+        return billSource(call, { kind: 'job', id: call.params.id, name: 'JOB-000001' }, terms, minorOf(call, net));
       },
     ),
     post('/test/orders/:id/invoice', { who: 'session', body: saleBody }, (call) => {
@@ -34,9 +35,21 @@ test('a source becomes one sale, however often it is billed', async () => {
     await owner.post('/modules/enable', { modules: ['services'] });
     const { id: service_id } = await owner.post('/services', { name: 'Repair' });
     const path = `/test/jobs/${randomUUID()}/invoice`;
-    const job = { customer_id, service_id, invoice_date: '2026-03-09' };
+    const bill = { invoice_date: '2026-03-09', tax_code: 'STD', tax_amount: '161.5', expected_net: '950.00' };
+    const job = { customer_id, service_id, ...bill };
     const owed = async () => (await owner.get('/customers'))[0].balance;
 
+    await owner.post('/tax/rates', {
+      tax_code: 'STD',
+      rate_percent: '17',
+      valid_from: '2026-03-09',
+      mode: 'exclusive',
+    });
+    await expect(owner.post(path, { ...job, tax_amount: '0' })).rejects.toMatchObject({
+      code: 'TAX_MISMATCH',
+      message: 'STD on 950.00 comes to 161.50 on 2026-03-09. Enter that tax.',
+    });
+    await expect(owner.post(path, { ...job, expected_net: '900' })).rejects.toMatchObject({ code: 'AMOUNT_CHANGED' });
     const billed = await owner.post(path, job);
     expect(billed).toMatchObject({ currency: 'PKR', net_minor: '95000', total_minor: '111150', replayed: false });
     expect(await owner.get(`/sales/${billed.sale_id}`)).toMatchObject({

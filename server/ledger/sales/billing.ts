@@ -2,15 +2,18 @@ import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
+import { day, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { confirmDate } from '../accounts/periods.ts';
-import { majorText } from '../amounts.ts';
+import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { taxRateOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
 import { SALES } from './sales.ts';
 
@@ -34,7 +37,8 @@ interface BillingSource {
  * }),
  * ```
  *
- * With `expectedNetMinor` only what the person reviewed is billed. What is billed in parts names the id of each sale. How much
+ * With `expectedNetMinor` only what the person reviewed is billed. Pages send it with the tax that they reviewed (`BILL`,
+ * `billTerms`). What is billed in parts names the id of each sale. How much
  * is left to bill its route knows, and asks only of a part that is new:
  *
  * ```ts
@@ -80,6 +84,35 @@ export function billSource(
     total_minor: String(totalMinor),
     replayed,
   };
+}
+
+/** What pages send of a bill for work, beside what it is for (see `components/operations/bill-fields.ts`). */
+export const BILL = {
+  invoice_date: day,
+  tax_code: text(32, { min: 1 }),
+  tax_amount: amount,
+  expected_net: amount,
+};
+
+interface BillBody {
+  readonly invoice_date: string;
+  readonly tax_code: string;
+  readonly tax_amount: string;
+}
+
+/**
+ * The day and the tax of such a bill. The tax is what its code comes to on that day, for as much as is taxable; where no rate
+ * covers the day, the bill declares its own.
+ */
+export function billTerms(call: LedgerCall, { invoice_date, tax_code, tax_amount }: BillBody, taxableMinor: number) {
+  const taxMinor = priceOf(call, tax_amount);
+  const ppm = taxRateOn(call, tax_code, invoice_date);
+  const due = ppm === undefined ? taxMinor : Number(divRound(BigInt(taxableMinor) * BigInt(ppm), 1_000_000n));
+  if (taxMinor !== due) {
+    const [taxable, tax] = [taxableMinor, due].map((minor) => majorText(call, minor));
+    refuse(422, 'TAX_MISMATCH', `${tax_code} on ${taxable} comes to ${tax} on ${invoice_date}. Enter that tax.`);
+  }
+  return { saleDate: invoice_date, taxCode: tax_code, taxMinor };
 }
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */
