@@ -65,6 +65,7 @@ import { installReminderTemplate } from './services/messages/reminder-template.t
 import { installLocalRouter } from './services/offline/local-router.ts';
 import { installOfflineCommands } from './services/offline/offline-commands-queue.ts';
 import { installOfflineSales } from './services/offline/offline-sales-registration.ts';
+import { installRestaurantOrders } from './services/offline/restaurant-orders-queue.ts';
 import { installOfflineCopies } from './services/offline-copies.ts';
 import { installOfflineDownload } from './services/offline-download.ts';
 import { installOfflineAdapter } from './services/older/local-database-adapter.ts';
@@ -158,6 +159,7 @@ installInOrder(browserPlatform(), [
   // The server's screens without a connection: dated copies, and changes that wait.
   installOfflineCopies,
   installOfflineCommands,
+  installRestaurantOrders,
   installOfflineDownload,
   installConflictApi,
   installDeviceApi,

@@ -18,6 +18,7 @@ const RECORDS = [
   ['zarlen-offline-commands', 'commands'],
   ['zarlen-offline-copies', 'copies'],
   ['zarlen-offline-storage', 'records'],
+  ['zarlen-restaurant-queue', 'orders'],
 ] as const;
 
 /** What was noted about the copy, and isn't true of the next one. */

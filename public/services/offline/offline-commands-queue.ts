@@ -8,11 +8,9 @@ import type { OfflineChange, OfflineCommand, OfflineCommandCounts, OfflineComman
 import { type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
+import { sendByItself } from './send-by-itself.ts';
 
 const MAX_LABEL = 200;
-const AFTER_RECONNECTION_MS = 1_500;
-const FIRST_CHECK_MS = 5_000;
-const CHECK_EVERY_MS = 30_000;
 
 export function createOfflineCommands(platform: Platform): OfflineCommands {
   const { clock, locks, network, page, random } = platform;
@@ -167,21 +165,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
 
 export function installOfflineCommands(platform: Platform): void {
   const commands = publish('ZarlenOfflineCommands', createOfflineCommands(platform));
-  const { network, page, timers } = platform;
-
-  async function check(): Promise<void> {
-    const isAway = !network.online() || globalThis.ZarlenOpeningBooks?.isOnline() === false;
-    if (isAway || globalThis.ZarlenUploader?.isAuthenticated() !== true) return;
-    if ((await commands.counts()).queued > 0) await commands.replay();
-  }
-
-  const look = () => void check().catch(() => {});
-  listen(page, 'online', () => timers.after(AFTER_RECONNECTION_MS, look));
-  // An application that was opened with a connection hears of none.
-  timers.after(FIRST_CHECK_MS, () => {
-    look();
-    timers.every(CHECK_EVERY_MS, look);
-  });
+  sendByItself(platform, async () => (await commands.counts()).queued > 0 && commands.replay());
 }
 
 const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;

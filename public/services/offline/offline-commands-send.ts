@@ -1,9 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import type { HttpClient } from '../../shared/http-client.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
 import type { OfflineCommand } from '../offline-commands.ts';
 import { idInPath } from './offline-commands-routes.ts';
+import { MOST_FAILURES, sendFailure } from './send-failure.ts';
 
 /** What became of one sending, as the members of the change that it alters. */
 export type Outcome = Partial<OfflineCommand> & { readonly state: OfflineCommand['state'] };
@@ -46,40 +48,21 @@ function confirmed(command: OfflineCommand, answer: unknown, at: string): Offlin
   return { id, number, total, version, replayed: replayed === true, at };
 }
 
-const NO_ANSWER: ReadonlySet<unknown> = new Set([
-  'DEVICE_OFFLINE',
-  'API_UNREACHABLE',
-  'API_TIMEOUT',
-  // There was one, but the sign-in had changed by then.
-  'API_SESSION_CHANGED',
-]);
-/** Signed out, too many calls, or a server that is down: it answers another time. */
-const LATER: ReadonlySet<unknown> = new Set([0, 401, 408, 429, 502, 503, 504]);
-/** So often the server may fail at a change before it steps out of the way of those behind it. */
-const MOST_FAILURES = 10;
-
 function judge(command: OfflineCommand, error: unknown): Outcome {
   const { status = undefined, code = '' } = error instanceof ApiError ? error : {};
-  const message = error instanceof Error ? error.message : '';
   // A refusal proves that nothing was posted only when no earlier sending may have arrived.
   const sent = command.sent || !definiteRefusal(error);
-  if (NO_ANSWER.has(code) || LATER.has(status) || isBeingAnswered(status, code, message)) {
-    return { state: 'queued', sent };
-  }
+  const failure = sendFailure(error);
+  if (failure === 'later') return { state: 'queued', sent };
 
   const failures = command.failures + 1;
-  const isFault = (status !== undefined && status >= 500) || code === 'API_PROTOCOL_ERROR';
-  if (isFault && failures < MOST_FAILURES) return { state: 'queued', sent, failures };
+  if (failure === 'fault' && failures < MOST_FAILURES) return { state: 'queued', sent, failures };
 
   const hasChanged = status === 409 && /_CHANGED$|STALE|VERSION_CONFLICT/.test(code);
   return {
     state: hasChanged ? 'conflict' : 'review',
-    error: message || 'The server refused this change.',
+    error: reasonOf(error, 'The server refused this change.'),
     attempts: command.attempts + 1,
     sent,
   };
 }
-
-/** The key is still being answered for an earlier sending. */
-const isBeingAnswered = (status: number | undefined, code: string, message: string) =>
-  status === 409 && (code === 'IDEMPOTENCY_IN_FLIGHT' || /in flight|in progress|retry shortly/i.test(message));

@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
+import { keptByPage } from '../offline/kept-by-page.ts';
 import { CREDENTIAL_KEYS } from './offline-auth.ts';
 
 /**
@@ -26,7 +27,7 @@ export function holdsUnsentWork(): boolean {
   try {
     const { ready, blocked, unsupported } = globalThis.ZarlenOpeningBooks?.syncBuckets() ?? NOTHING;
     const { pending, held } = globalThis.__ZARLEN_V6_LOCAL__?.queueSummary() ?? { pending: 0, held: 0 };
-    const inPage = globalThis.ZarlenOfflineCommands?.keptByPage() ?? 0;
+    const inPage = keptByPage();
     return ready.length + blocked.length + unsupported + pending + held + inPage > 0;
   } catch {
     return true;

@@ -1,4 +1,5 @@
 import { say } from '../../../core/phrases.ts';
+import { keptByPage } from '../../../services/offline/kept-by-page.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -29,7 +30,7 @@ export function installLeaving(shell: Shell): LeavingFunctions {
   /** What wasn't sent may be nowhere else. */
   function wouldLoseWork(): boolean {
     const queue = isKeptByPageOnly() ? callIfThere('queueSnapshot') : undefined;
-    return Boolean(queue?.pending || queue?.held || globalThis.ZarlenOfflineCommands?.keptByPage());
+    return Boolean(queue?.pending || queue?.held || keptByPage());
   }
 
   platform.page.window.addEventListener('beforeunload', (event) => {

@@ -3,6 +3,7 @@ import { type Phrase, say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { UPLOADS_HELD } from '../../../local/unconfirmed-saves.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
+import { keptByPage } from '../../../services/offline/kept-by-page.ts';
 import { send } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -201,7 +202,7 @@ export function installReconnect(shell: Shell): ReconnectFunctions {
   /** Null when nobody knows. */
   function countUnsent(): number | null {
     const { pending, held } = shell.queueSnapshot();
-    const inPage = globalThis.ZarlenOfflineCommands?.keptByPage() ?? 0;
+    const inPage = keptByPage();
     if (pending !== null && held !== null) return pending + held + inPage;
     // The device book is open in another tab, or not at all: nothing of its queue goes with this page.
     if (globalThis.__ZARLEN_V6_LOCAL__) return null;

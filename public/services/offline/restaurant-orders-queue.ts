@@ -1,0 +1,176 @@
+import type { Platform } from '../../platform/platform.ts';
+import { listen, type ReplayCounts, send } from '../../shared/events.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { publish } from '../../shared/publish.ts';
+import { lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import type { OfflineRestaurantOrder as Order, RestaurantOrders } from '../restaurant-offline-orders.ts';
+import { keeping, recordsOwner } from './offline-records.ts';
+import { createRestaurantOrderStore } from './restaurant-orders-store.ts';
+import { type Progress, refusal, sendNext } from './restaurant-orders-upload.ts';
+import { sendByItself } from './send-by-itself.ts';
+import { MOST_FAILURES, sendFailure } from './send-failure.ts';
+
+const REASONS: Readonly<Partial<Record<OrderStatus, string>>> = {
+  sent: 'Sent to kitchen while offline',
+  preparing: 'Preparation started while offline',
+  ready: 'Marked ready while offline',
+  served: 'Served while offline',
+  cancelled: 'Cancelled while offline',
+};
+
+const NOT_NOW = 'This order cannot make that change.';
+
+const isQueued = ({ state }: Order) => state === 'queued';
+
+export function createRestaurantOrders(platform: Platform): RestaurantOrders {
+  const { clock, locks, page, random } = platform;
+  const kept = createRestaurantOrderStore(platform);
+
+  const list = async () => (await kept.list()).orders;
+
+  /** An order that is no longer there takes no change, and the person must hear of it. */
+  async function change(order: Order, alter: Progress): Promise<Order> {
+    const changed = await kept.change(order, alter);
+    if (!changed) throw new Error(NOT_NOW);
+    return changed;
+  }
+
+  async function sendAll(owner: OwnerSnapshot): Promise<ReplayCounts> {
+    const mayGoOn = () => owner.holds() && keeping() !== 'none';
+    const counts = { done: 0, review: 0, waiting: 0 };
+    // Another tab may be at the same orders.
+    const release = await locks?.wait('zarlen-restaurant-queue');
+    try {
+      const waiting = async () => (mayGoOn() ? (await list()).filter(isQueued) : []);
+      let isReached = true;
+      // What is taken or retried during the pass goes with it.
+      for (let orders = await waiting(); isReached && orders.length > 0; orders = await waiting()) {
+        for (const order of orders) isReached &&= await sendOrder(order, mayGoOn);
+      }
+      for (const order of owner.holds() ? await list() : []) {
+        counts[order.state === 'queued' ? 'waiting' : order.state] += 1;
+        // Those behind it wait with it.
+        if (isQueued(order)) break;
+      }
+    } finally {
+      release?.();
+      send(page, 'zarlen:restaurant-queue', counts);
+    }
+    return counts;
+  }
+
+  /** Goes on until the order is done or needs the person. False when all others have to wait too. */
+  async function sendOrder({ owner, local_id }: Order, mayGoOn: () => boolean): Promise<boolean> {
+    const name = { owner, local_id };
+    let order = await kept.change(name, (newest) => newest);
+    while (order && isQueued(order)) {
+      if (!mayGoOn()) return false;
+      let progress: Progress;
+      let isReached = true;
+      try {
+        progress = await sendNext(order, clock);
+      } catch (error) {
+        const failure = sendFailure(error);
+        if (failure === 'later' || !mayGoOn()) return false;
+        const failures = order.failures + 1;
+        isReached = failure === 'refused' || failures >= MOST_FAILURES;
+        progress = isReached ? await refusal(order, error, random) : (newest) => ({ ...newest, failures });
+      }
+      if (!mayGoOn()) return false;
+      order = await kept.change(name, progress);
+      if (!isReached) return false;
+    }
+    return true;
+  }
+
+  let running: { readonly owner: OwnerSnapshot; readonly pass: Promise<ReplayCounts> } | null = null;
+
+  function replay(): Promise<ReplayCounts> {
+    if (running?.owner.holds()) return running.pass;
+    const owner = businessOwner();
+    const run = {
+      owner,
+      pass: sendAll(owner).finally(() => {
+        if (running === run) running = null;
+      }),
+    };
+    running = run;
+    return run.pass;
+  }
+
+  // A PIN was set: now the device may keep them.
+  listen(page, 'zarlen:book-lock', () => {
+    if (kept.remembered().length > 0) void kept.list().catch(() => {});
+  });
+
+  return {
+    list,
+    unreadable: async () => (await kept.list()).unreadable,
+    async take({ title, table, lines, currency }) {
+      if (!title || lines.length === 0) throw new Error('Add a title and at least one menu line.');
+      const priced = lines.map((line) => ({ ...line, net_minor: lineNetMinor(line.quantity, line.unit_minor) }));
+      const body = {
+        title,
+        ...(table && { table_id: table.id }),
+        lines: lines.map(({ menu_id, quantity, preparation_note }) => ({
+          menu_id,
+          quantity,
+          ...(preparation_note && { preparation_note }),
+        })),
+      };
+      return kept.add({
+        owner: recordsOwner() ?? '',
+        local_id: random.uuid(),
+        created_at: clock.iso(),
+        currency,
+        title,
+        table_id: table?.id ?? null,
+        table_name: table?.name ?? null,
+        lines: priced,
+        net_minor: netMinor(priced),
+        status: 'open',
+        steps: [],
+        settle: null,
+        create: { key: random.uuid(), body },
+        server_id: null,
+        server_lines: null,
+        price_checked: false,
+        applied: 0,
+        state: 'queued',
+        error: null,
+        failures: 0,
+        sale: null,
+      });
+    },
+    async move(order, status) {
+      const step = { status, reason: REASONS[status] ?? '', key: random.uuid(), at: clock.iso() };
+      return change(order, (newest) => {
+        if (!nextStatuses(newest).includes(status)) throw new Error(NOT_NOW);
+        return { ...newest, status, steps: [...newest.steps, step] };
+      });
+    },
+    async pay(order, { payment_method, tendered, tax_code, tax_amount }) {
+      const payment = { payment_method, tendered, tax_code, tax_amount };
+      const settle = { ...payment, key: random.uuid(), at: clock.iso(), session_id: null, sale_date: null };
+      return change(order, (newest) => {
+        if (newest.status !== 'served' || newest.settle) {
+          throw new Error('Mark the order served before taking payment.');
+        }
+        // It may have been uploaded while the money was counted.
+        return { ...newest, settle, state: newest.state === 'done' ? 'queued' : newest.state };
+      });
+    },
+    retry: (order) =>
+      change(order, (newest) =>
+        newest.state === 'review' ? { ...newest, state: 'queued', error: null, failures: 0 } : newest,
+      ),
+    forget: kept.remove,
+    replay,
+    keptByPage: () => kept.remembered().filter(({ state }) => state !== 'done').length,
+  };
+}
+
+export function installRestaurantOrders(platform: Platform): void {
+  const orders = publish('ZarlenRestaurantOrders', createRestaurantOrders(platform));
+  sendByItself(platform, async () => (await orders.list()).some(({ state }) => state === 'queued') && orders.replay());
+}
