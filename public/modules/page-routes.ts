@@ -53,6 +53,10 @@ const PAGES: Readonly<Partial<Record<PagePath, LoadPage>>> = {
   '/services': async () => (await import('./services.ts')).servicesPage,
   '/recurring': async () => (await import('./recurring.ts')).recurringPage,
   '/recurring-billing': async () => (await import('./recurringBilling.ts')).recurringBillingPage,
+  '/tables': async () => (await import('./restaurant.ts')).restaurantTablesPage,
+  '/menu': async () => (await import('./restaurant.ts')).restaurantMenuPage,
+  '/orders': async () => (await import('./restaurant.ts')).restaurantOrdersPage,
+  '/kitchen': async () => (await import('./restaurant.ts')).restaurantKitchenPage,
   '/payroll': async () => (await import('./payroll.ts')).payrollPage,
 };
 

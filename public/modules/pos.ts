@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { actionButton, serveActions } from '../components/actions.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
 import { html } from '../core.ts';
@@ -12,6 +13,7 @@ import { listen } from '../shared/events.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
+import { openCashierSession, usesCashierSessions } from './pos/cashier-session.ts';
 import { bindCheckout } from './pos/checkout.ts';
 import { createGoods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
@@ -31,8 +33,9 @@ export const posPage = definePage(async (opened) => {
   opened.root.innerHTML = tillMarkup({
     today,
     due: addCalendarDays(today, CREDIT_DAYS),
-    links: screenLink('/sales', 'Invoices'),
+    links: (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') + screenLink('/sales', 'Invoices'),
   });
+  serveActions(opened, opened.root, { session: () => openCashierSession(opened.dialog()) });
 
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'pos', signedIn()) };
   await keepBill(page, browserPlatform());

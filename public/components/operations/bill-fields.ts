@@ -1,7 +1,7 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
-import { html } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -12,6 +12,8 @@ export interface Billed {
   readonly currency: string;
   /** In minor units. It may follow what is chosen in the form. */
   net(form: HTMLFormElement): bigint | string;
+  /** What is billed today anyway, as at a till, has no field for its day. */
+  readonly day?: string;
 }
 
 /** The part of a bill's request that its fields fill. The server bills nothing but the net that was reviewed. */
@@ -34,13 +36,13 @@ export type BillTerms = {
  *     describe: (body) => [order.title, bill.phraseOf(body), 'Post one sale. No payment is collected.'],
  *   });
  */
-export function billFields({ currency, net }: Billed) {
+export function billFields({ currency, net, day: fixedDay }: Billed) {
   let netMinor = 0n;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
   return {
     fields: html`<div class="grid2">
-        <label class="f">${inMarkup('Invoice date')}<input type="date" name="invoice_date" required value="${fiscalToday()}"></label>
+        ${safeHtml(fixedDay ? html`<input type="hidden" name="invoice_date" value="${fixedDay}">` : dayField())}
         <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="STD" autocomplete="off"></label>
         <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off"></label>
       </div>
@@ -80,3 +82,6 @@ export function billFields({ currency, net }: Billed) {
     ],
   };
 }
+
+const dayField = () =>
+  html`<label class="f">${inMarkup('Invoice date')}<input type="date" name="invoice_date" required value="${fiscalToday()}"></label>`;

@@ -10,7 +10,9 @@ export const counterPage = () =>
       title: 'Point of Sale',
       subtitle: 'Select items, customer and payment',
       subtitleId: 'posSub',
-      actions: button('<span>Hold</span> <span id="posHoldN">0</span>', 'id="posHoldBtn"'),
+      actions:
+        button('Cashier session', 'id="posSession" hidden') +
+        button('<span>Hold</span> <span id="posHoldN">0</span>', 'id="posHoldBtn"'),
     },
     `<div class="pos-search">
       <input type="text" id="posQ" placeholder="Search item or scan barcode…" autocomplete="off">

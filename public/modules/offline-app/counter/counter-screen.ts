@@ -1,8 +1,11 @@
+import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import { openCashierSession, usesCashierSessions } from '../../pos/cashier-session.ts';
 import type { Shell } from '../context.ts';
 
 /** The counter page: it draws the bill and turns taps and typing into changes of it. */
@@ -123,6 +126,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   function posAll(): void {
     const isShown = page?.classList.contains('on') ?? false;
     if (isShown) callIfThere('preloadCounterReceipt');
+    $('#posSession')?.toggleAttribute('hidden', !usesCashierSessions());
     const isIdle = !isShown && D.items.length > 0 && bill.cart.length === 0 && !bill.saleReview;
     grid?.setAttribute('aria-busy', String(isIdle));
     if (isIdle) {
@@ -213,6 +217,11 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     const field = $('#posDisc');
     if (field && field === document.activeElement) field.blur();
   }
+
+  $('#posSession')?.addEventListener('click', () => {
+    shell.tap();
+    openCashierSession(anyPlace().dialog()).catch((error: unknown) => shell.toast(reasonOf(error)));
+  });
 
   $('#posToBill')?.addEventListener('click', () => {
     shell.tap();

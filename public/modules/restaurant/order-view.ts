@@ -1,0 +1,155 @@
+import { actionButton } from '../../components/actions.ts';
+import { recordChoice } from '../../components/choices.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
+import { namesIn, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import type { Page } from '../../components/page.ts';
+import type { Permits } from '../../components/permissions.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList, openRecordView } from '../../components/record-view.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { html, isOffline } from '../../core.ts';
+import { KITCHEN_STEPS, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { openCheckout } from './checkout.ts';
+import { readFreeTables } from './order-form.ts';
+import { type Order, readOrder, seatOf, stateBadge, stateWord } from './rows.ts';
+
+/** A change of an order that is shown. */
+export interface OrderChange {
+  readonly page: Page;
+  readonly order: Order;
+  /** Closes the order, once the form for the change can open. */
+  leave(): void;
+  /** Shows it anew. */
+  saved(): unknown;
+}
+
+/** What the button says that leads to a status. */
+const STEPS: Readonly<Partial<Record<OrderStatus, string>>> = {
+  sent: 'Send to kitchen',
+  preparing: 'Start preparation',
+  ready: 'Mark ready',
+  served: 'Mark served',
+  cancelled: 'Cancel restaurant order',
+};
+
+/** Shows an order, and what the person may do with it now. */
+export async function openOrder(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const order = readOrder(await dialog.get(`/orders/${encodeURIComponent(id)}`));
+  const { status } = order;
+  const change: OrderChange = {
+    page,
+    order,
+    leave: () => close(),
+    saved: () => Promise.all([changed(), openOrder(page, id, may, changed)]),
+  };
+
+  const offers: [name: string, label: string, open: (change: OrderChange) => unknown][] = [];
+  const mayMove = may('order.create');
+  for (const next of nextStatuses(order)) {
+    const isAllowed = KITCHEN_STEPS.has(next) ? may('kitchen.update') : mayMove;
+    if (isAllowed) offers.push([next, STEPS[next] ?? next, () => openStep(change, next)]);
+  }
+  const isOpen = status !== 'settled' && status !== 'cancelled';
+  if (isOpen && order.table_id && mayMove) offers.push(['move', 'Move restaurant table', openMove]);
+  if (status === 'served' && may('pos.use')) offers.unshift(['settle', 'Review restaurant checkout', openCheckout]);
+
+  const offered = isOffline() ? [] : offers;
+  const { close } = openRecordView(dialog, {
+    title: ['{name}', { name: order.title }],
+    state: stateBadge(status),
+    draw: (body) => drawOrder(body, order),
+    buttons: offered.map(([name, label], at) => actionButton(name, label, { isMain: at === 0 })).join(''),
+    actions: Object.fromEntries(offered.map(([name, , open]) => [name, () => open(change)])),
+  });
+}
+
+const terms = recordTable<Order['terms'][number] & { readonly id: string; readonly price: string }>('Ordered', [
+  {
+    title: 'Menu item',
+    cell: ({ name }) => name,
+    below: { title: 'Preparation note', cell: ({ preparation_note: note }) => note ?? '' },
+  },
+  { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
+  { title: 'Unit Price', cell: ({ price }) => price, isFigure: true },
+]);
+
+function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, ...order }: Order): void {
+  const money = (minor: string) => minorMoney(minor, currency);
+  body.innerHTML = factList([
+    ['Dining table', seatOf(table?.name)],
+    ['Saved net', money(net_minor)],
+  ]);
+  const rows = order.terms.map((term, at) => ({ ...term, id: String(at), price: money(term.unit_minor) }));
+  terms.draw(body, { rows });
+  if (settlement) {
+    const { invoice_no, status, total_minor, payment_method: method, change_minor } = settlement;
+    const facts = factList([
+      ['Invoice', invoice_no],
+      ['Status', inMarkup(status === 'void' ? 'Reversed' : 'Posted')],
+      ['Total', money(total_minor)],
+      ['Payment method', inMarkup(method === 'bank' ? 'Bank' : 'Cash')],
+      ['Change', money(change_minor)],
+    ]);
+    body.insertAdjacentHTML('beforeend', facts);
+  }
+  const note = settlement
+    ? 'Posted corrections use the existing reviewed sale and receipt reversal or return workflow. This order stays linked and does not reopen automatically.'
+    : 'Preparation does not issue stock. Cancellation does not record wastage automatically; review actual wastage through Inventory.';
+  body.insertAdjacentHTML('beforeend', html`<p class="note">${inMarkup(note)}</p>`);
+  if (!isOffline()) return;
+  const offline =
+    'Changes to this order need a connection. Orders taken on this device are listed above the saved orders.';
+  body.insertAdjacentHTML('beforeend', html`<p class="note" role="status">${inMarkup(offline)}</p>`);
+}
+
+function openStep({ page, order, leave, saved }: OrderChange, status: OrderStatus): void {
+  const { id, title, version } = order;
+  const isEnd = status === 'cancelled';
+  leave();
+  reviewedOperationForm(page.dialog(), {
+    title: 'Change restaurant order status',
+    key: `restaurant-${status}:${id}`,
+    path: `/orders/${id}/${KITCHEN_STEPS.has(status) ? 'kitchen' : 'status'}`,
+    terms: html`<p>${ownText(title)} → ${inMarkup(stateWord(status))}</p>`,
+    reason: { label: 'Reason', short: true, refusal: 'Give a reason' },
+    danger: isEnd,
+    ready(form) {
+      // The usual steps explain themselves. Why an order is cancelled only the person knows.
+      const reason = part<HTMLInputElement>(form, '[name="reason"]');
+      if (!isEnd) reason.value ||= say(STEPS[status] ?? '');
+    },
+    body: (_typed, reason) => ({ expected_version: version, status, reason }),
+    describe: ({ reason }) => [
+      `${title} → ${say(stateWord(status))} · ${reason}`,
+      'No invoice, payment or stock movement. Cancelled orders cannot resume.',
+    ],
+    saved,
+  });
+}
+
+async function openMove({ page, order, leave, saved }: OrderChange): Promise<void> {
+  const { id, title, table, version } = order;
+  const dialog = page.dialog();
+  const tables = await readFreeTables(dialog);
+  const choice = recordChoice('table_id', 'New dining table', tables, {
+    none: 'Choose unoccupied table',
+    isRequired: true,
+  });
+  leave();
+  reviewedOperationForm(dialog, {
+    title: 'Move restaurant table',
+    key: `restaurant-move:${id}`,
+    path: `/orders/${id}/move`,
+    terms: html`<p>${ownText(title)} · ${ownText(seatOf(table?.name))}</p>`,
+    fields: choice,
+    reason: { label: 'Reason', short: true, refusal: 'Give a reason' },
+    body: (typed, reason) => ({ expected_version: version, table_id: String(typed.get('table_id')), reason }),
+    describe: ({ table_id: next, reason }) => [
+      `${title} · ${table?.name} → ${namesIn(tables)(next)} · ${reason}`,
+      'Move this order without changing its saved prices.',
+    ],
+    saved,
+  });
+}

@@ -1,0 +1,105 @@
+import { isDigits } from '../../../packages/shared/exact-text.ts';
+import { type BadgeTone, badge } from '../../core/badge.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import {
+  type FieldTable,
+  isBoolean,
+  isCount,
+  isCurrencyCode,
+  isFilledText,
+  isList,
+  isText,
+  must,
+  optional,
+  recordOf,
+} from '../../services/values/answer-reading.ts';
+import { isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
+
+/** How the pages of a restaurant read the server's answers. */
+
+const UNAVAILABLE = 'Restaurant data is unavailable.';
+const NO_RECORDS = 'Restaurant records unavailable.';
+const NO_TERMS = 'Saved restaurant terms unavailable.';
+const NO_AMOUNTS = 'Restaurant amounts are unavailable.';
+
+const rowsOf = <Table extends FieldTable>(table: Table) => {
+  const row = recordOf(
+    { id: must(isDocumentId, NO_RECORDS), version: must(isCount, NO_RECORDS), ...table },
+    NO_RECORDS,
+  );
+  return (answer: unknown) => must(isList, UNAVAILABLE)(answer).map(row);
+};
+const name = must(isFilledText, NO_RECORDS);
+const active = must(isBoolean, NO_RECORDS);
+const minor = must(isDigits, NO_AMOUNTS);
+const currency = must(isCurrencyCode, NO_AMOUNTS);
+const text = optional(must(isText, NO_TERMS));
+
+export const readTables = rowsOf({ name, active, seats: must(isCount, NO_RECORDS), order_id: text });
+export type DiningTable = ReturnType<typeof readTables>[number];
+
+export const readMenu = rowsOf({ name, active, unit_minor: minor, currency });
+export type MenuItem = ReturnType<typeof readMenu>[number];
+
+export const readOrders = rowsOf({ title: name, status: must(isOrderStatus, NO_RECORDS), table_name: text });
+export type OrderRow = ReturnType<typeof readOrders>[number];
+
+const term = recordOf(
+  {
+    name: must(isFilledText, NO_TERMS),
+    quantity: must(isFilledText, NO_TERMS),
+    unit_minor: minor,
+    preparation_note: text,
+  },
+  NO_TERMS,
+);
+
+const settlement = recordOf(
+  {
+    invoice_no: must(isFilledText, NO_TERMS),
+    status: must(isFilledText, NO_TERMS),
+    payment_method: must(isFilledText, NO_TERMS),
+    total_minor: minor,
+    change_minor: minor,
+  },
+  NO_TERMS,
+);
+
+export const readOrder = recordOf(
+  {
+    id: must(isDocumentId, NO_TERMS),
+    version: must(isCount, NO_TERMS),
+    title: must(isText, NO_TERMS),
+    status: must(isOrderStatus, NO_TERMS),
+    table_id: text,
+    table: optional(recordOf({ name: must(isText, NO_TERMS) }, NO_TERMS)),
+    currency,
+    net_minor: minor,
+    terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
+    settlement: optional(settlement),
+  },
+  NO_TERMS,
+);
+export type Order = ReturnType<typeof readOrder>;
+
+const STATES: Readonly<Record<OrderStatus, readonly [word: string, tone: BadgeTone]>> = {
+  open: ['Open', 'plain'],
+  sent: ['Sent to kitchen', 'info'],
+  preparing: ['In preparation', 'warn'],
+  ready: ['Ready to serve', 'ok'],
+  served: ['Served', 'info'],
+  settled: ['Paid', 'ok'],
+  cancelled: ['Cancelled', 'plain'],
+};
+
+export const stateWord = (status: OrderStatus) => STATES[status][0];
+
+export function stateBadge(status: OrderStatus): TrustedMarkup {
+  const [word, tone] = STATES[status];
+  return badge(word, tone);
+}
+
+/** Where the guests sit: a name of the business's own. */
+export const seatOf = (table: string | null | undefined): string | TrustedMarkup => table || inMarkup('Takeaway');

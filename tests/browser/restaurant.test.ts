@@ -1,0 +1,102 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
+
+/** Somebody of the staff, on a device of their own. */
+async function worker({ owner, server, open }: Shop, role: string, width?: 360): Promise<Page> {
+  const { email, password } = await server.hire(owner, role);
+  const page = await open({ signedIn: false, ...(width && { width }) });
+  await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
+  await page.fill('#inEmail', email);
+  await page.fill('#inPass', password);
+  await page.press('#inPass', 'Enter');
+  return page;
+}
+
+const dialogOf = (page: Page) => page.getByRole('dialog').first();
+const press = (page: Page, name: string) => dialogOf(page).getByRole('button', { name, exact: true }).click();
+
+/** Reviews the form that is open, and confirms it. */
+async function confirm(page: Page): Promise<void> {
+  await press(page, 'Review action');
+  await page.getByRole('button', { name: 'Confirm action' }).click();
+}
+
+test('a waiter takes an order, the kitchen cooks it and the cashier is paid once, though an answer is lost', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|409)|ERR_FAILED/);
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['restaurant'] });
+  const goods = { name: 'Biryani', opening_qty: '40', purchase_price: '200', selling_price: '450' };
+  await owner.post('/products', goods);
+
+  const office = await shop.open();
+  await office.locator('[data-go="restaurantmenu"]').first().click();
+  await office.getByRole('button', { name: 'Add restaurant menu item' }).click();
+  await dialogOf(office).getByLabel('Menu name').fill('Chicken biryani');
+  await dialogOf(office).getByLabel('Stocked product').selectOption({ label: 'Biryani' });
+  await dialogOf(office).getByLabel('Menu unit price').fill('450');
+  await confirm(office);
+  await office.getByText('Chicken biryani').first().waitFor();
+  await office.locator('.page.on').getByRole('link', { name: 'Restaurant tables' }).click();
+  await office.getByRole('button', { name: 'Add restaurant table' }).click();
+  await dialogOf(office).getByLabel('Table name').fill('Window');
+  await confirm(office);
+  await office.getByText('Available', { exact: true }).waitFor();
+
+  const waiter = await worker(shop, 'employee', 360);
+  await waiter.getByRole('button', { name: 'New restaurant order' }).click();
+  await dialogOf(waiter).getByLabel('Order title').fill('Four guests');
+  await dialogOf(waiter).getByLabel('Dining table').selectOption({ label: 'Window' });
+  await dialogOf(waiter).getByLabel('Menu item').selectOption({ index: 1 });
+  await dialogOf(waiter).getByLabel('Quantity').fill('4');
+  await dialogOf(waiter).getByLabel('Preparation note').fill('Not too hot');
+  await confirm(waiter);
+  await waiter.getByRole('button', { name: 'Open restaurant order' }).click();
+  await dialogOf(waiter).getByText('Not too hot').waitFor();
+  await press(waiter, 'Send to kitchen');
+  await confirm(waiter);
+
+  const kitchen = await worker(shop, 'employee');
+  await kitchen.getByRole('link', { name: 'Kitchen' }).first().click();
+  for (const step of ['Start preparation', 'Mark ready']) {
+    if (step === 'Start preparation') await kitchen.getByRole('button', { name: 'Open restaurant order' }).click();
+    await press(kitchen, step);
+    await confirm(kitchen);
+  }
+  await dialogOf(kitchen).getByText('Ready to serve').waitFor();
+
+  await press(waiter, 'Close');
+  await waiter.getByRole('button', { name: 'Refresh' }).click();
+  await waiter.getByText('Ready to serve').waitFor();
+  await waiter.getByRole('button', { name: 'Open restaurant order' }).click();
+  await press(waiter, 'Mark served');
+  await confirm(waiter);
+  await dialogOf(waiter).getByText('Served', { exact: true }).waitFor();
+  expect(await dialogOf(waiter).getByRole('button', { name: 'Review restaurant checkout' }).count()).toBe(0);
+
+  const cashier = await worker(shop, 'cashier');
+  await cashier.locator('.till').waitFor();
+  await cashier.getByRole('link', { name: 'Restaurant orders' }).first().click();
+  await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
+  await press(cashier, 'Review restaurant checkout');
+  await cashier.getByText('Open a cashier session in POS before checkout.').waitFor();
+  await press(cashier, 'Close');
+  await cashier.getByRole('link', { name: 'POS' }).first().click();
+  await cashier.getByRole('button', { name: 'Cashier session' }).click();
+  await press(cashier, 'Open cashier session');
+  await dialogOf(cashier).waitFor({ state: 'detached' });
+  await cashier.getByRole('link', { name: 'Restaurant orders' }).first().click();
+  await cashier.getByRole('button', { name: 'Open restaurant order' }).click();
+  await press(cashier, 'Review restaurant checkout');
+  await dialogOf(cashier).getByLabel('Tendered amount').fill('2000');
+  const sent = await cutFirstAnswer(cashier, '**/api/orders/*/settle');
+  await confirm(cashier);
+  await press(cashier, 'Retry same action');
+  await dialogOf(cashier).getByText('INV-000001').waitFor();
+  expect(sent[1] ?? sent[0]).toBe(sent[0]);
+  expect(await owner.get('/sales')).toMatchObject([{ total: '1800.00' }]);
+  expect(await owner.get('/tables')).toMatchObject([{ name: 'Window', order_id: null }]);
+});
