@@ -30,6 +30,7 @@ import { installHydration } from './services/book/hydrate.ts';
 import { installPullBook } from './services/book/pull-book.ts';
 import { installPullOnce } from './services/book/shell-pull-once.ts';
 import { installVault } from './services/book/vault.ts';
+import { installVoiceEntry } from './services/commands/voice-entry.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
 import { installNarrowChoices } from './services/dialogs/narrow-choices.ts';
 import { installNumberKeys } from './services/dialogs/number-keys.ts';
@@ -223,6 +224,7 @@ installInOrder(browserPlatform(), [
   installWorkspace,
   installPermissions,
   installVoiceInput,
+  installVoiceEntry,
   installNarrowChoices,
   installNumberKeys,
   installSecondTap,

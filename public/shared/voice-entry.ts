@@ -1,3 +1,4 @@
+import type { Phrase } from './fill-message.ts';
 import type { AccountClass } from './shell-records.ts';
 
 /** Reads a sentence about money, such as "Paid Ahmed 1000 from petty cash", into a proposal. Nothing is posted. */
@@ -20,17 +21,24 @@ export interface SpokenSide {
   name?: string;
   /** The account that the words name and the chart lacks. */
   missing?: { name: string; kind: AccountClass; sub: string };
+  /** The accounts that the words fit equally. */
+  ambiguous?: readonly string[];
 }
 
 export interface SpokenEntry {
   kind?: 'payment' | 'receipt' | 'transfer' | null;
   amount?: string | null;
+  /** It was said in words, of which these were understood last. */
+  amountFromWords?: boolean;
+  heard?: string;
   debit?: SpokenSide | null;
   credit?: SpokenSide | null;
   payee?: string | null;
+  /** The payee, where the sentence says no more than that money went between them and the business. */
+  person?: string;
   narration?: string | null;
-  /** Sentences for the person. */
-  problems: readonly string[];
+  /** What the person has to settle first. */
+  problems: readonly Phrase[];
 }
 
 declare global {

@@ -57,7 +57,7 @@ export function guessMarkup(words: string, { accounts, currency, isOnline }: Gro
 
 const line = (phrase: Phrase) => html`<p>${inMarkup(phrase)}</p>`;
 
-const clarify = (problems: readonly string[]): Phrase => [
+const clarify = (problems: readonly Phrase[]): Phrase => [
   'Needs clarification: {problems}',
   { problems: problems.slice(0, 2).map(say).join(' · ') },
 ];

@@ -1,9 +1,20 @@
+import { CURRENCY_CODES, plainSentence } from './amounts.ts';
+import { asGiven, folded } from './clause.ts';
 import type { Command } from './command.ts';
+import { namedDays } from './days.ts';
+import { readGoods } from './goods-command.ts';
+import { readMoney } from './money-command.ts';
+import { readOther } from './other-command.ts';
+import { readQuestion } from './question-command.ts';
+import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 
 /**
  * What a typed or spoken sentence asks for, in English, Urdu or Roman Urdu. The command names records only in the person's
  * words: whoever prepares it finds the actual ones, and asks where several fit. A sentence that can be read in two ways, or
  * not at all, gives a question for the person instead.
+ *
+ * Each family of sentences has a reader: questions (`question-command.ts`), goods, money, and all the other work of a
+ * business. The first that knows the sentence answers.
  */
 export type InstructionReading = { command: Command; question?: never } | { question: string; command?: never };
 
@@ -16,8 +27,54 @@ export interface ReadingDay {
 
 const UNKNOWN =
   'This instruction is not understood. Say who, what and how much, for example "received 5000 from Bilal", or use the screen for it.';
+const NOT_DONE =
+  'Only what has happened can be recorded. Say it without "not", "or" and "will", for example "paid 5000 to Bilal".';
+const NO_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
+const ONE_DOCUMENT = 'Name one document at a time.';
+const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
-export function readInstruction(text: string, _day: ReadingDay): InstructionReading {
-  if (!text.trim()) return { question: 'Say or type the entry first.' };
-  return { question: UNKNOWN };
+export function readInstruction(text: string, day: ReadingDay): InstructionReading {
+  const original = text.replace(/["“”]/g, ' ').trim();
+  const plain = plainSentence(original).replace(/[.۔!?؟\s]+$/, '');
+  if (!plain) return { question: 'Say or type the entry first.' };
+  const answer = readQuestion(plain, original, day.today) ?? readStatement(plain, original, day) ?? UNKNOWN;
+  return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
+}
+
+function readStatement(plain: string, original: string, { today, currency }: ReadingDay): Answer {
+  const { text: undated, days } = namedDays(plain, today);
+  const text = folded(undated);
+  if (isOtherCurrency(text, currency)) {
+    return `This book uses ${currency}. The stated currency needs the existing foreign-currency form.`;
+  }
+  if (DOUBTS.test(text)) return NOT_DONE;
+  if (/\d k\b/.test(text)) return SCALE_UNCLEAR;
+  const [date = null] = days;
+  if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
+
+  const documents = documentsIn(text);
+  // "Bijli ka bill 8500" names no document: without that number no amount would be left.
+  const { references, rest } = /\d/.test(documents.rest) ? documents : { references: [], rest: text };
+  if (references.length > 1) return ONE_DOCUMENT;
+  const [reference] = references.map((number) => asGiven(original, number));
+  const sentence: Sentence = { original, text: rest };
+  const answer = readOther({ original, text }) ?? readGoods(sentence) ?? readMoney(sentence);
+  if (!answer || typeof answer === 'string') return answer;
+  const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
+  return {
+    ...answer,
+    date,
+    ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
+  };
+}
+
+const DOUBTS =
+  /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo)(?=$|\s)/;
+
+const MONEY_WORDS = /\b(?:dollars?|euros?|pounds?|dirhams?|riyals?|rials?)\b|\$/;
+
+function isOtherCurrency(text: string, currency: string): boolean {
+  const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)`, 'g')) ?? [];
+  const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
+  return isRupee || MONEY_WORDS.test(text) || codes.some((code) => code.toUpperCase() !== currency);
 }

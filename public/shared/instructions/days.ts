@@ -1,0 +1,66 @@
+import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+
+/** The days that a sentence names, and the sentence without them. The day comes before the month, as in Pakistan. */
+export interface NamedDays {
+  text: string;
+  /** YYYY-MM-DD, in the order in which they were named. An impossible one is null. */
+  days: readonly (string | null)[];
+}
+
+const MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+const MONTH =
+  '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
+const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
+const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
+
+const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
+const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.])`;
+const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
+
+const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
+  [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
+  [-1, day('(?:yesterday|kal|کل|گزشتہ روز)')],
+  [0, day('(?:today|aaj|aj|آج)')],
+];
+
+/** Takes a plain sentence. What was today or yesterday is so on the day `today`. */
+export function namedDays(sentence: string, today: string): NamedDays {
+  const found: { at: number; day: string | null }[] = [];
+  let text = sentence;
+  const take = (pattern: RegExp, read: (...groups: string[]) => string | null) => {
+    text = text.replace(pattern, (match, ...rest) => {
+      const groups = rest.slice(
+        0,
+        rest.findIndex((value) => typeof value === 'number'),
+      ) as string[];
+      found.push({ at: sentence.indexOf(match.trim()), day: read(...groups) });
+      return ' ';
+    });
+  };
+  const calendar = (date: string, month: string, year?: string): string | null => {
+    const written = (value: string) => `${value}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`;
+    if (year) return real(written(year.length === 2 ? `20${year}` : year));
+    const own = written(today.slice(0, 4));
+    // In January, "20 december" is the last one.
+    const isPast = own <= calendarShift(today, 180);
+    return real(isPast ? own : written(String(Number(today.slice(0, 4)) - 1)));
+  };
+  const numbered = (name = '') => String(MONTHS.indexOf(name.slice(0, 3)) + 1);
+
+  take(day(String.raw`(\d{4}-\d{2}-\d{2})`), (written = '') => real(written));
+  take(day(String.raw`(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})`), (date = '', month = '', year) =>
+    calendar(date, month, year),
+  );
+  take(day(`${ORDINAL}(?: of)? ${MONTH}${YEAR}`), (date = '', month, year) => calendar(date, numbered(month), year));
+  take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, numbered(month), year));
+  for (const [days, pattern] of RELATIVE) take(pattern, () => calendarShift(today, days));
+  take(day(`(?:last )?(${WEEKDAYS.join('|')})`), (name = '') => {
+    const back = (new Date(`${today}T12:00:00Z`).getUTCDay() - WEEKDAYS.indexOf(name) + 7) % 7;
+    return calendarShift(today, -(back || 7));
+  });
+  found.sort((one, other) => one.at - other.at);
+  return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
+}
+
+const real = (written: string): string | null => (isCalendarDay(written) ? written : null);

@@ -1,0 +1,97 @@
+import { asGiven, nameGiven } from './clause.ts';
+import { blankCommand, blankCommandLine, type Command } from './command.ts';
+import { type Answer, documentsIn, type Sentence } from './sentence.ts';
+import type { Operation } from './workflows.ts';
+
+const ASK_NAME = 'Say the name, for example "add customer Bilal Traders".';
+const ASK_EVEN = 'Debits and credits must come to the same amount.';
+
+/** New customers and suppliers, journal entries, and the work for which another page is opened. */
+export const readOther = (sentence: Sentence): Answer =>
+  readJournal(sentence) ?? readParty(sentence) ?? readRoute(sentence);
+
+// "Debit rent 5000 credit cash 5000"
+
+const ENTRY =
+  /\b(debit|dr|credit|cr)\b:? (.+?)(?: (?:by |with |for |rs )?(\d[\d,]*(?:\.\d+)?))?(?=[\s,;]*(?:(?:and |aur )?(?:debit|dr|credit|cr)\b|$))/g;
+
+function readJournal({ text }: Sentence): Answer {
+  if (!/\b(?:debit|dr)\b/.test(text) || !/\b(?:credit|cr)\b/.test(text)) return null;
+  const said = [...text.matchAll(ENTRY)].map(([, side = '', name = '', amount]) => ({
+    isDebit: side.startsWith('d'),
+    name: name.trim(),
+    amount: amount?.replaceAll(',', ''),
+  }));
+  const amounts = new Set(said.flatMap(({ amount }) => amount ?? []));
+  const [total] = amounts;
+  if (said.length !== 2 || said[0]?.isDebit === said[1]?.isDebit || amounts.size > 1 || !total) return ASK_EVEN;
+  const lines = said.map(({ isDebit, name }) => ({
+    ...{ ...blankCommandLine(), account_name: name },
+    ...(isDebit ? { debit: total } : { credit: total }),
+  }));
+  return { ...blankCommand('journal.create'), total, lines };
+}
+
+// Customers and suppliers
+
+const WHO = '(?<who>customer|client|gahak|buyer|supplier|vendor)';
+const NEW = '(?:add|create|make|register|open|save|new|naya|nay[ai]|nai|banao|a|an|the|please|ek)';
+const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|do|diye))*';
+const PHONE = /(?:,? (?:phone|mobile|mob|contact|cell)?(?: (?:number|no\.?))?:? ?)(\+?\d[\d -]{8,}\d)\b/;
+
+const ADDED = [
+  new RegExp(`^(?:${NEW} )+${WHO}(?: account)?(?: (?:named?|called|naam))?(?:[: ]+(?<name>.*?))?${DONE}$`),
+  new RegExp(`^(?<name>.+?) (?:naam|name) (?:ka|ki) (?:${NEW} )*${WHO}${DONE}$`),
+];
+const CHANGED = new RegExp(
+  `^(?:please )?(?<how>update|edit|change|archive|delete|remove) (?:the )?${WHO} (?<name>.+)$`,
+);
+
+function readParty({ original, text }: Sentence): Answer {
+  const plain = text.replace(PHONE, '');
+  const added = ADDED.map((words) => words.exec(plain)?.groups).find(Boolean);
+  const changed = CHANGED.exec(plain)?.groups;
+  const { who = '', name = '', how = '' } = added ?? changed ?? {};
+  if (!who) return null;
+  if (!name.trim()) return ASK_NAME;
+  const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';
+  const action = !how ? 'create' : /archive|delete|remove/.test(how) ? 'archive' : 'update';
+  return { ...blankCommand(`${kind}.${action}`), party_name: nameGiven(original, name.trim()) };
+}
+
+// What a page of its own does
+
+const ROUTES: readonly (readonly [Operation, RegExp])[] = [
+  ['payroll.advance', /\b(?:salary advance|advance salary|staff advance|tankhwah advance)\b/],
+  ['payroll.run', /\b(?:run|process|calculate|prepare|open|make)\b.*\b(?:payroll|salaries)\b|^payroll\b/],
+  ['period.close', /\bclose\b.*\b(?:period|month|year|books)\b/],
+  ['period.lock', /\block\b.*\b(?:period|month|year|books)\b/],
+  ['bank.reconcile', /\breconcil/],
+  ['sale.reverse', /\b(?:reverse|void|correct)\b.*\b(?:sale|invoice)\b/],
+  ['purchase.reverse', /\b(?:reverse|void|correct)\b.*\b(?:purchase|bill)\b/],
+  ['inventory.transferreverse', /\breverse\b.*\bstock transfer\b/],
+  ['inventory.reverse', /\breverse\b.*\bstock\b/],
+  ['bank.reverse', /\breverse\b.*\b(?:bank|transfer|deposit|withdrawal)\b/],
+  ['journal.correct', /\bcorrect\b.*\b(?:journal|entry|voucher)\b/],
+  ['journal.reverse', /\breverse\b.*\b(?:journal|entry|voucher)\b/],
+  ['purchase.return', /\breturn(?:ed)?\b.*\b(?:bill|purchase|to supplier)\b/],
+  ['sale.return', /\breturn(?:ed)?\b.*\b(?:invoice|sale|from customer)\b/],
+  ['budget.create', /\bbudget\b/],
+  ['administration.access', /\b(?:users?|permissions?|staff access)\b/],
+  ['inventory.opening', /\bopening stock\b/],
+  ['opening.account', /\bopening balances?\b/],
+  ['manufacturing.produce', /^(?:produce|manufacture|start production)\b/],
+  ['service.booking', /\b(?:appointment|booking)\b/],
+  ['service.jobcreate', /\bservice job\b/],
+  ['asset.depreciate', /\bdepreciat/],
+  ['asset.dispose', /\bdispose\b.*\basset\b/],
+  ['asset.create', /\bfixed asset\b/],
+  ['liability.journal', /\b(?:loan|qarz|qarza|borrowed)\b/],
+];
+
+function readRoute({ original, text }: Sentence): Command | null {
+  const operation = ROUTES.find(([, words]) => words.test(text))?.[0];
+  if (!operation) return null;
+  const [reference] = documentsIn(text).references;
+  return { ...blankCommand(operation), reference: reference ? asGiven(original, reference) : null };
+}

@@ -1,0 +1,108 @@
+import { NUMBER } from './amounts.ts';
+
+/**
+ * Money between the business and a named person, as in "Bilal paid 5000" or "bilal ko 5000 diye". It changes that person's
+ * balance and is neither income nor an expense. Who gave to whom decides the direction, never the word "paid" alone.
+ */
+export interface PersonMovement {
+  /** `receipt`: the person paid the business. */
+  kind: 'receipt' | 'payment';
+  /** In lower case. */
+  person: string;
+  amount: string;
+  method: 'cash' | 'bank' | null;
+}
+
+const GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
+wapis kar diye|wapas kar diye|lauta diye|lotaye|lautaye|bheje|bheja|bhejay|ada kiye|ada kiya|ada kie|payment ki|payment kar di
+payment kiya|paid`;
+const RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|liye|liya|li|wasool
+vasool|wusool|receive|received|aaye|aye|aya|aaya`;
+const AUXILIARY = 'huay|hue|huye|hua|hui|kiye|kiya|kie|hain|hai|hen|gaye|gaya|gayi|diye|diya|de|kar|di';
+
+const either = (words: string) => `(?:${words.replaceAll('\n', '|').replaceAll(' ', String.raw`\s+`)})`;
+const ending = (verbs: string, auxiliaries: string) => String.raw`${either(verbs)}(?:\s+${either(auxiliaries)})*`;
+const shape = (text: string) =>
+  new RegExp(
+    `^${text.replaceAll(' ', String.raw`\s+`).replace('A', `(?<amount>${NUMBER})`).replace('P', '(?<person>.+?)')}$`,
+    'i',
+  );
+
+/** The first that fits the whole sentence decides. P is the person, A the amount. */
+const RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
+  ['receipt', shape('P (?:has )?(?:paid|gave|sent|transferred|deposited) (?:(?:me|us|the shop|to me|to us) )?A')],
+  ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
+  ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
+  ['payment', shape(String.raw`(?:paid|gave|sent) (?!supplier\b)P A`)],
+  ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) A to P')],
+  ['receipt', shape(`P se A ${ending(RECEIVE, AUXILIARY)}`)],
+  ['receipt', shape(`P ne A ${ending(GIVE, AUXILIARY)}`)],
+  ['payment', shape(`P ko A ${ending(GIVE, AUXILIARY)}`)],
+  [
+    'receipt',
+    shape(`P سے A ${ending('مل گئے|مل گیا|آ گئے|آگئے|ملے|ملا|ملی|وصول|آئے', 'ہوئے|ہوئی|ہوا|کیے|کئے|کیا|ہیں|ہے')}`),
+  ],
+  ['receipt', shape(`P نے A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|واپس کیے|واپس کیا|ادا کیے', 'ہیں|ہے')}`)],
+  [
+    'payment',
+    shape(
+      `P کو A ${ending('دیے|دیئے|دیا|دی|بھیجے|بھیج دیے|بھیج دیا|واپس کیے|واپس کیا|ادا کیے|ادا کیا', 'ہیں|ہے|گئے')}`,
+    ),
+  ],
+];
+
+/** Money goes for them, or to them by another way. */
+const NOT_A_PERSON = new Set(
+  `rent kiraya kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax i we me us
+کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
+);
+
+const between = (words: string) => new RegExp(String.raw`(?<=^|\s)(?:${words})(?=\s|$)`, 'gi');
+
+const FIXED = /\b(?:(?:supplier|customer) (?:payment|collection)|(?:pay|paid) supplier)\b/i;
+const WALLET = 'jazz ?cash|easy ?pa[iy]sa|sada ?pay|nayapay|جاز ?کیش|ایزی ?پیسہ';
+export const WALLET_SENT = between(`(?:${WALLET}) (?:kiye hain|kiye|kiya|kie|kar diye|kar diya)`);
+const WALLET_SENT_URDU = between(`(?:${WALLET}) (?:کیے|کیا|کر دیے)`);
+export const WALLET_NAMED = between(`(?:(?:by|via|through|from) )?(?:${WALLET})(?: (?:se|سے|account|wallet))?`);
+const BANK = between(
+  'bank transfer|online transfer|bank (?:se|mein|men|me)|(?:by|through|via) bank|bank|online|بینک سے|بینک',
+);
+const CASH = between('(?:in|by) cash|cash|naqd|naqad|naqdi|نقد|کیش');
+const RUPEES = between(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
+const ELSEWHERE = between('into|in|mein|men|for|میں');
+const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;
+const ON_BEHALF = /\s+(?:kee|ki|کی)\s+(?:taraf|tarf|طرف)$/i;
+
+/** Takes a plain sentence whose number words are read, in its own order. Null when it is about anything else. */
+export function personMovement(text: string): PersonMovement | null {
+  if (FIXED.test(text)) return null;
+  // First of all: the cash in "jazz cash" is none.
+  let rest = text
+    .replace(/[.۔!?]+$/, '')
+    .replace(WALLET_SENT, 'bheje')
+    .replace(WALLET_SENT_URDU, 'بھیجے')
+    .replace(WALLET_NAMED, ' ');
+  const without = (words: RegExp): boolean => {
+    const before = rest;
+    rest = rest.replace(words, ' ');
+    return rest !== before;
+  };
+  const [isBank, isCash] = [without(BANK), without(CASH)];
+  without(RUPEES);
+  if ((isBank && isCash) || rest.search(ELSEWHERE) >= 0) return null;
+  rest = rest.replace(/\s+/g, ' ').trim();
+  for (const [kind, pattern] of RULES) {
+    const { person: phrase = '', amount = '' } = pattern.exec(rest)?.groups ?? {};
+    if (!phrase) continue;
+    const person = personNamed(phrase);
+    const method = isBank ? 'bank' : isCash ? 'cash' : null;
+    return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };
+  }
+  return null;
+}
+
+export function personNamed(phrase: string): string | null {
+  const person = phrase.trim().replace(TITLES, '').replace(ON_BEHALF, '').replace(/\s+/g, ' ').trim();
+  const isOther = person.split(' ').some((word) => NOT_A_PERSON.has(word.toLowerCase()));
+  return !person || person.length > 80 || /\d/.test(person) || isOther ? null : person;
+}

@@ -1,0 +1,110 @@
+import { folded, nameGiven } from './clause.ts';
+import { blankCommand, type Command } from './command.ts';
+import { namedDays } from './days.ts';
+import type { Operation } from './workflows.ts';
+
+/** Questions about the business: a report answers them, or the ledger of one customer, supplier or account. */
+export function readQuestion(plain: string, original: string, today: string): Command | null {
+  const preset = PRESETS.find(([, words]) => words.test(plain))?.[0];
+  const { text: undated, days } = namedDays(
+    PRESETS.reduce((text, [, words]) => text.replace(words, ' '), plain),
+    today,
+  );
+  const text = folded(undated).replace(/\s+/g, ' ').replace(/ ?\?$/, '').trim();
+  // With an amount it tells what happened.
+  if (/\d/.test(text) || /^(?:set|create|add|make|record|new)\b/.test(text)) return null;
+
+  const report = REPORTS.find(([, words]) => words.test(text));
+  if (report) {
+    const [operation, , type] = report;
+    return { ...blankCommand(operation), report: { ...periodOf(operation, preset, days), ...(type && { type }) } };
+  }
+  const name = LEDGERS.map((words) => words.exec(text)?.groups?.name?.trim()).find(Boolean);
+  return name && !/^(?:my|the|all|our)$/.test(name)
+    ? { ...blankCommand('report.ledger'), party_name: nameGiven(original, name) }
+    : null;
+}
+
+function periodOf(
+  operation: Operation,
+  preset: string | undefined,
+  days: readonly (string | null)[],
+): Command['report'] {
+  const [first, last] = days;
+  if (preset) return { preset };
+  if (!first) return {};
+  const isClosing = ['report.trial_balance', 'report.balance_sheet', 'report.aging', 'report.inventory'].includes(
+    operation,
+  );
+  return isClosing ? { as_of: last ?? first } : { from: first, to: last ?? first };
+}
+
+const period = (english: string, roman: string, urdu: string) =>
+  new RegExp(
+    String.raw`(?<=^|\s)(?:(?:for |in |of )?(?:the )?(?:${english})|${roman}|${urdu})(?: (?:ka|ki|ke|mein|کا|کی|کے|میں))?(?=$|[\s,?])`,
+  );
+
+const LAST = '(?:pichh?l[aei]|guzishta)';
+const LAST_URDU = '(?:پچھلے|پچھلا|گزشتہ)';
+const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
+  ['last_7_days', period('(?:last|past) (?:7|seven) days', `${LAST} (?:7|saat) din`, `${LAST_URDU} سات دن`)],
+  ['this_week', period('this week', 'is haft[ae]y?', 'اس ہفتے')],
+  ['last_week', period('last week', `${LAST} haft[ae]y?`, `${LAST_URDU} ہفتے`)],
+  ['this_month', period('this month', 'is mahin[ae]y?', 'اس مہینے')],
+  ['last_month', period('last month', `${LAST} mahin[ae]y?`, `${LAST_URDU} مہینے`)],
+  ['this_quarter', period('this quarter', 'is sehmahi', 'اس سہ ماہی')],
+  ['last_quarter', period('last quarter', `${LAST} sehmahi`, `${LAST_URDU} سہ ماہی`)],
+  ['this_year', period('this year', 'is saal', 'اس سال')],
+  ['last_year', period('last year', `${LAST} saal`, `${LAST_URDU} سال`)],
+  ['today', period("today(?:'s)?", 'aaj', 'آج')],
+  ['yesterday', period("yesterday(?:'s)?", 'kal', 'کل')],
+];
+
+/** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
+const about = (words: string) =>
+  new RegExp(
+    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|us|my|our|the|a|an|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
+  );
+type Report = readonly [Operation, RegExp, ('customer' | 'supplier')?];
+const having = (operation: Operation, words: string): Report => [
+  operation,
+  new RegExp(String.raw`(?=.*(?<=^|\s)(?:${words})(?=$|\s))${about(words).source}`),
+];
+const aging = (type: 'customer' | 'supplier', words: string): Report => [
+  'report.aging',
+  having('report.aging', words)[1],
+  type,
+];
+
+const REPORTS: readonly Report[] = [
+  having('report.trial_balance', 'trial balance'),
+  having('report.balance_sheet', 'balance sheet'),
+  having(
+    'report.profit_loss',
+    'profit and loss|profit aur loss|profit|loss|p&l|income statement|munafa|nafa nuqsan|nafa|nuqsan|earn',
+  ),
+  having('report.tax', 'tax|gst|vat|ٹیکس'),
+  having('report.inventory', 'stock|inventory|maal'),
+  having('report.sales', 'sales?|sell|sold|bikri|becha'),
+  ['report.aging', /^(?:who|which customers?) (?:all )?owes? (?:us|me|mein)(?: money)?$/, 'customer'],
+  ['report.aging', /^(?:kis )?kis se (?:kitne )?(?:paise|paisay|udh?a+r) len[aei]y?(?: hain)?$/, 'customer'],
+  ['report.aging', /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?$/, 'supplier'],
+  ['report.aging', /^(?:kis )?kis ko (?:kitne )?(?:paise|paisay|udh?a+r) den[aei]y?(?: hain)?$/, 'supplier'],
+  aging('customer', 'receivables?|debtors?|customer aging|customer (?:dues|balances)|aging'),
+  aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
+];
+
+const NAME = '(?<name>.+?)';
+const LEDGER = '(?:ledger|khaa?ta|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
+const SHOW = "(?:(?:please |show |open |view |see |give |mein |us |print |what is |what's )*)";
+const END =
+  '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna hai|kitna hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
+const LEDGERS = [
+  `^${SHOW}(?:the )?${LEDGER} (?:of|for) ${NAME}${END}`,
+  `^${SHOW}${NAME}(?:'s|’s| ka| ki| ke) ${LEDGER}${END}`,
+  `^how much (?:does|do|did|has) ${NAME} owe(?: us| mein| me)?$`,
+  `^what does ${NAME} owe(?: us| mein| me)?$`,
+  `^how much do (?:i|we) owe (?:to )?${NAME}$`,
+  `^${NAME} (?:se|ko) kitn[aei] (?:paise |paisay |rupay )?(?:len|den)[aei]y?${END}`,
+  `^${SHOW}${NAME} ${LEDGER}${END}`,
+].map((pattern) => new RegExp(pattern));

@@ -1,0 +1,298 @@
+import type { Phrase } from '../fill-message.ts';
+import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
+import { type AccountMatch, accountMatch } from './account-match.ts';
+import { CURRENCY_CODES, numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { personMovement } from './person-movement.ts';
+import { fromUrdu, isBankOrCash } from './word-order.ts';
+import { significant, title, wordsOf } from './words.ts';
+
+/**
+ * Reads one sentence about money into a journal entry of two lines: "paid 1000 to Kamrel for stationery from petty cash". It
+ * only proposes. An account that the chart lacks is named as missing, one of several that fit is never picked.
+ */
+export function readEntry(sentence: string, accounts: readonly SpokenAccount[] | null, currency: string): SpokenEntry {
+  const chart = (accounts ?? []).filter(({ c, n }) => c && n);
+  const spoken = spokenNumbers(plainSentence(sentence));
+  const working = fromUrdu(spoken.text, chart).replace(/\s+/g, ' ').trim();
+  if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
+
+  const { raw, amount } = readAmount(` ${working} `);
+  const problems: Phrase[] = currencyProblems(spoken.text, currency);
+  if (numbersIn(spoken.text).length > 1) problems.unshift(SEVERAL_NUMBERS);
+  const isClear = problems.length === 0;
+  if (amount === null)
+    problems.push(raw ? ['The amount "{words}" is not a positive number.', { words: raw }] : NO_AMOUNT);
+  else if (spoken.fromWords) {
+    problems.push(['Heard "{words}" as {amount}. Check the amount.', { words: spoken.heard, amount }]);
+  }
+  const head = {
+    ...{ amount: isClear ? amount : null, problems },
+    ...{ amountFromWords: spoken.fromWords, heard: spoken.heard },
+  };
+
+  const movement = personMovement(spoken.text);
+  const money = chart.filter(isBankOrCash);
+  if (movement) {
+    const own = isClear ? positive(movement.amount) : null;
+    return withPerson(movement, money, { ...head, amount: head.amount ?? own });
+  }
+  const reading: Reading = {
+    ...{ sentence, chart, money, problems, match: accountMatch() },
+    rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
+  };
+  return { ...head, ...entryOf(reading), problems };
+}
+
+interface Reading {
+  /** As it was given, with its capitals. */
+  sentence: string;
+  /** Without the amount. */
+  rest: string;
+  chart: readonly SpokenAccount[];
+  money: readonly SpokenAccount[];
+  problems: Phrase[];
+  match: AccountMatch;
+}
+
+type Side = 'debit' | 'credit';
+type Sides = Required<Pick<SpokenEntry, 'kind' | 'debit' | 'credit' | 'payee' | 'narration'>>;
+
+const SEVERAL_NUMBERS = 'More than one number was heard. Enter one amount explicitly and review the other numbers.';
+const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
+
+function currencyProblems(text: string, currency: string): Phrase[] {
+  if (!currency) return [];
+  const codes = text.match(new RegExp(String.raw`\b(?:${CURRENCY_CODES.join('|')})(?=\b|\d)|\$`, 'g')) ?? [];
+  const isOther = codes.some((code) => (code === '$' ? 'USD' : code.toUpperCase()) !== currency);
+  const isRupee = /\b(?:rs|rupees?)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
+  return [
+    ...(isOther ? [OTHER_CURRENCY(currency)] : []),
+    ...(isRupee ? ['Rupees do not match this book currency. State the currency explicitly.'] : []),
+  ];
+}
+
+const OTHER_CURRENCY = (currency: string): Phrase => [
+  'This book uses {currency}. The stated currency needs the existing foreign-currency form.',
+  { currency },
+];
+
+function withPerson(
+  { kind, person, method }: NonNullable<ReturnType<typeof personMovement>>,
+  money: readonly SpokenAccount[],
+  head: Pick<SpokenEntry, 'amount' | 'problems'>,
+): SpokenEntry {
+  const name = title(person);
+  const isReceipt = kind === 'receipt';
+  const sources = money.filter(({ m, n }) => method && (m ? m === method : wordsOf(n).includes(method)));
+  const source = sources[0] && sources.length === 1 ? sideOf(sources[0]) : null;
+  const khata = isReceipt
+    ? '{name} paid you: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.'
+    : 'You paid {name}: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.';
+  return {
+    ...head,
+    ...{ kind, payee: name, person: name },
+    debit: isReceipt ? source : null,
+    credit: isReceipt ? null : source,
+    narration: `${isReceipt ? 'Received from' : 'Paid to'} ${name}`,
+    problems: [...head.problems, [khata, { name }]],
+  };
+}
+
+const RECEIPT = /\b(?:received?|receipt|got|collected|earned)\b/;
+const SPENDING = /\b(?:paid|pay|spent|spend|gave|given)\b/;
+const TRANSFER = /\b(?:deposit(?:ed)?|withdr[ae]wn?|transfer(?:red)?|moved?)\b/;
+
+function entryOf(reading: Reading): Sides {
+  const { rest } = reading;
+  if (SPENDING.test(rest)) return payment(reading);
+  if (TRANSFER.test(rest)) return transfer(reading);
+  return RECEIPT.test(rest) ? receipt(reading) : payment(reading);
+}
+
+// Names
+
+const NAME = String.raw`(?<name>[a-z\u0600-\u06ff][a-z\u0600-\u06ff.' -]*?)`;
+const ENDS = 'for|as|from|by|through|via|using|out of|on|to|into|with|being|rs|rupees?|pkr';
+const endsAt = (words: string) => String.raw`(?=\s(?:${words})\b|\s\d|\s?[,.;]|\s*$)`;
+const after = (prepositions: string, skipped: string, ends = `${ENDS}|in`) =>
+  new RegExp(String.raw`\b(?<word>${prepositions})\s(?:(?:${skipped})\s)?${NAME}${endsAt(ends)}`, 'g');
+
+const nameAfter = (text: string, phrase: RegExp): string =>
+  text.matchAll(phrase).next().value?.groups?.name?.trim() ?? '';
+
+const PERSON = String.raw`mr\.?|ms\.?`;
+const PAYEE = after('to', PERSON);
+const PAYER = after('from', PERSON);
+const PURPOSE = after('for|on|as|towards', 'the|an?');
+const SOURCE = after('from|by|through|via|using|out of|in', 'the|my', ENDS);
+const DESTINATION = after('into|in|to', 'the|my');
+const TRANSFER_FROM = after('from', 'the|my', 'to|into|in');
+const TRANSFER_TO = after('to|into|in', 'the|my', 'from');
+
+const sideOf = ({ c, n }: SpokenAccount): SpokenSide => ({ code: c, name: n });
+const missing = (name: string, kind: SpokenAccount['k'], sub: string): SpokenSide => ({
+  code: '',
+  missing: { name, kind, sub },
+});
+const missingMoney = (name: string) => missing(title(name), 'asset', 'Bank & Cash');
+const nameOf = ({ name, missing }: SpokenSide): string => name ?? missing?.name ?? '';
+const expenseName = (purpose: string) => title(significant(purpose).join(' '));
+
+// Kinds
+
+function transfer(reading: Reading): Sides {
+  const { rest, money, match, problems } = reading;
+  const isDeposit = /\bdeposit/.test(rest);
+  const isWithdrawal = /\bwithdr/.test(rest);
+  const has = (word: string) => new RegExp(String.raw`\b${word}\b`).test(rest);
+  const cash = has('cash') ? (has('petty cash') ? 'petty cash' : 'cash') : '';
+  const bank = has('bank') ? 'bank' : '';
+  const from = nameAfter(rest, TRANSFER_FROM) || (isDeposit ? cash : isWithdrawal ? bank : '');
+  const to = nameAfter(rest, TRANSFER_TO) || (isDeposit ? bank : isWithdrawal ? cash : '');
+  const [credit, debit] = [from, to].map((name): SpokenSide => {
+    const account = match.find(name, money, true) ?? match.find(name, money);
+    return account ? sideOf(account) : name ? missingMoney(name) : { code: '' };
+  }) as [SpokenSide, SpokenSide];
+  if (!from || !to) {
+    problems.push('Say which account the money moved from and to, for example "from cash to bank".');
+  } else if (debit.code && debit.code === credit.code) {
+    problems.push('The money has to move between two different accounts.');
+  }
+  const [source, target] = [nameOf(credit), nameOf(debit)];
+  const narration = isDeposit
+    ? `${source} deposited in ${target}`
+    : `${isWithdrawal ? 'Withdrawn' : 'Transfer'} from ${source} to ${target}`;
+  return { kind: 'transfer', payee: '', narration, ...settled(reading, debit, credit) };
+}
+
+const COMMAND =
+  /^\s*(?:please )?(?:book|record|add|enter|post|make|create|new|log|write)\b(?: (?:an?|the|new)\b)?(?: (?:expenses?|payment|receipt|entry|journal|voucher)\b)?/;
+const FILLER =
+  /\b(?:amount|cash paid|paid|pay|paying|spent|spend|gave|given|payment|bills?|charges|please|today|for|on|as|towards|the|an?|rs|rupees?|pkr)\b/g;
+
+function payment(reading: Reading): Sides {
+  const { sentence, chart, match, problems } = reading;
+  const source = sourceOf(reading);
+  const credit = source.account ? sideOf(source.account) : source.name ? missingMoney(source.name) : { code: '' };
+  if (!source.name) problems.push('Choose the exact source account before saving.');
+
+  let rest = reading.rest.replace(source.phrase, ' ').replace(/\b(?:in|by|from) cash\b/g, ' ');
+  rest = rest.replace(/\bcash\s*$/, ' ');
+  const payee = title(nameAfter(rest, PAYEE)) || namedInCapitals(sentence, (name) => match.find(name, chart) === null);
+  if (payee) rest = withoutPayee(rest, payee.toLowerCase());
+
+  rest = rest.replace(/\s+/g, ' ').replace(COMMAND, ' ');
+  const stated = [...rest.matchAll(PURPOSE)].map(({ groups }) => groups?.name?.trim() ?? '');
+  const leftover = rest.replace(FILLER, ' ').replace(/\s+/g, ' ').trim();
+  const purpose = [stated.find((name) => !/^(?:amount|paid)\b/.test(name)) ?? '', leftover].find(
+    (words) => significant(words).length > 0,
+  );
+  const others = chart.filter((account) => !isBankOrCash(account));
+  const account =
+    purpose &&
+    (match.find(
+      purpose,
+      others.filter(({ k }) => k === 'expense'),
+    ) ??
+      match.find(
+        purpose,
+        others.filter(({ k }) => k !== 'revenue'),
+      ));
+  const debit = account
+    ? sideOf(account)
+    : purpose
+      ? missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense')
+      : { code: '' };
+  if (!purpose) problems.push('Say what the money was for, for example "for entertainment".');
+
+  const isCash = /cash/i.test(nameOf(credit));
+  const [to, from] = [payee && ` to ${payee}`, isCash || !source.name ? '' : ` from ${nameOf(credit) || source.name}`];
+  const narration = `${isCash ? 'Cash paid' : 'Paid'}${to} as ${(nameOf(debit) || 'expense').toLowerCase()}${from}`;
+  return { kind: 'payment', payee, narration, ...settled(reading, debit, credit) };
+}
+
+interface Source {
+  name: string;
+  account: SpokenAccount | null;
+  /** What is taken out of the sentence with it. */
+  phrase: string;
+}
+
+function sourceOf({ rest, money, match }: Reading): Source {
+  for (const { 0: phrase, groups } of rest.matchAll(SOURCE)) {
+    const name = groups?.name?.trim() ?? '';
+    const account = match.find(name, money, true);
+    const isMoney = /\b(?:cash|bank|wallet|jazzcash|easypaisa|till)\b/.test(name);
+    if (account || isMoney || groups?.word !== 'in')
+      return { name: name.replace(/\b(?:account|a\/c)\b/g, '').trim(), account, phrase };
+  }
+  const wallet = /\b(?:wallet|card|jazzcash|easypaisa)\b/.exec(rest)?.[0];
+  if (wallet) return { name: wallet, account: null, phrase: '' };
+  const words = wordsOf(rest);
+  const named = money
+    .map((account) => ({ account, own: significant(account.n) }))
+    .sort((one, other) => other.own.length - one.own.length)
+    .find(({ own }) => own.length > 0 && own.every((word) => words.includes(word)))?.account;
+  if (/\bpetty cash\b/.test(rest) && !/petty/i.test(named?.n ?? '')) {
+    return { name: 'petty cash', account: null, phrase: 'petty cash' };
+  }
+  if (named) return { name: named.n.toLowerCase(), account: named, phrase: named.n.toLowerCase() };
+  const name = moneyWord(rest);
+  return { name, account: match.find(name, money, true), phrase: name };
+}
+
+const moneyWord = (rest: string): string => ['bank', 'cash'].find((word) => wordsOf(rest).includes(word)) ?? '';
+
+/** "Paid Kamrel Khan 500 …": what is written in capitals behind the verb, unless it is an account. */
+function namedInCapitals(sentence: string, isNoAccount: (name: string) => boolean): string {
+  const name =
+    /\b(?:[Pp]aid|[Pp]ay|[Gg]ave|[Gg]iven)\s+((?:M[rs]\.?\s+)?[A-Z][a-z]*(?:\s+[A-Z][a-z]*)?)(?![a-z])/.exec(
+      sentence,
+    )?.[1] ?? '';
+  return name && isNoAccount(name) ? title(name) : '';
+}
+
+function withoutPayee(rest: string, payee: string): string {
+  const at = rest.indexOf(payee);
+  if (at < 0) return rest;
+  return `${rest.slice(0, at).replace(/\b(?:to )?(?:m[rs]\.? )?$/, '')} ${rest.slice(at + payee.length)}`;
+}
+
+function receipt(reading: Reading): Sides {
+  const { rest, chart, money, match, problems } = reading;
+  const named = nameAfter(rest, DESTINATION) || moneyWord(rest);
+  const target = match.find(named, money);
+  const debit = target ? sideOf(target) : named ? missingMoney(named) : { code: '' };
+  const payee = title(nameAfter(rest, PAYER));
+  const purpose = nameAfter(rest, PURPOSE);
+  const income = match.find(
+    purpose,
+    chart.filter(({ k }) => k === 'revenue'),
+  );
+  const credit = income
+    ? sideOf(income)
+    : significant(purpose).length > 0
+      ? missing(`${expenseName(purpose)} Income`, 'revenue', 'Other Income')
+      : { code: '' };
+  if (!nameOf(credit)) problems.push('Say what the money was received for, for example "for repair service".');
+  const isCash = /cash/i.test(debit.name ?? '');
+  const from = payee && ` from ${payee}`;
+  const narration = `${isCash ? 'Cash received' : 'Received'}${from} as ${(nameOf(credit) || 'income').toLowerCase()}`;
+  return { kind: 'receipt', payee, narration, ...settled(reading, debit, credit) };
+}
+
+/** A name that fits several accounts, or none, becomes a question. */
+function settled({ match, problems }: Reading, debit: SpokenSide, credit: SpokenSide): Record<Side, SpokenSide> {
+  const settle = (side: SpokenSide, line: Side): SpokenSide => {
+    const name = side.missing?.name;
+    if (!name) return side;
+    const names = match.among(name);
+    if (!names) {
+      problems.push([`Your chart has no "{name}" account for the ${line} line.`, { name }]);
+      return side;
+    }
+    problems.push([`Choose the exact ${line} account: {names}`, { names: names.join(', ') }]);
+    return { code: '', ambiguous: names };
+  };
+  return { debit: settle(debit, 'debit'), credit: settle(credit, 'credit') };
+}

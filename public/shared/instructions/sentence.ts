@@ -1,0 +1,24 @@
+import type { Command } from './command.ts';
+
+/** A sentence on its way to a command: its day and its document are taken out already. */
+export interface Sentence {
+  /** As it was given. */
+  readonly original: string;
+  /** With one spelling for the little words. */
+  readonly text: string;
+}
+
+/** A command, a question to the person, or null for a sentence about something else. */
+export type Answer = Command | string | null;
+
+export const ASK_AMOUNT = 'Say one exact amount, for example "Rs 5000".';
+export const ASK_ONE = 'Say one entry at a time, with one amount and one name, so that nothing is mixed up.';
+
+const DOCUMENT =
+  /(?<=^|\s)(?:(?:against|for|of|towards|from) )?(?:the )?(?:([a-z]{2,}-\d[\w/-]*)|(?:invoice|bill|inv)(?: ?(?:no\.?|number|#))? ?([a-z]*-?\d[\w/-]*))(?: (?:ka|ke|ki|keliye|mein|par))?(?=$|[\s,])/g;
+
+/** The numbers of the documents that a sentence names, and what is left of it. */
+export function documentsIn(text: string): { references: readonly string[]; rest: string } {
+  const references = [...text.matchAll(DOCUMENT)].flatMap(([, number, code]) => number ?? code ?? []);
+  return { references, rest: text.replace(DOCUMENT, ' ').replace(/\s+/g, ' ').trim() };
+}

@@ -1,0 +1,26 @@
+const STOP = new Set('a an the of in on at and account a/c ac expense exp income bill'.split(' '));
+
+/** The Latin words of a text, in lower case and in the singular, so that "Expenses" is "expense". */
+export const wordsOf = (text: string): string[] =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9/ ]+/g, ' ')
+    .split(' ')
+    .filter(Boolean)
+    .map(singular);
+
+/** Those that tell one account from another. */
+export const significant = (text: string): string[] => wordsOf(text).filter((word) => !STOP.has(word));
+
+/** "al noor" as "Al Noor". What is written in capitals stays so. */
+export const title = (text: string): string =>
+  text
+    .trim()
+    .split(/\s+/)
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');
+
+function singular(word: string): string {
+  if (word.length >= 5 && word.endsWith('ies')) return `${word.slice(0, -3)}y`;
+  return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
+}

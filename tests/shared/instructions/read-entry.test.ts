@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { fillMessage, type Phrase } from '../../../public/shared/fill-message.ts';
+import { readEntry } from '../../../public/shared/instructions/read-entry.ts';
+import { fromUrdu } from '../../../public/shared/instructions/word-order.ts';
+import type { SpokenAccount, SpokenSide } from '../../../public/shared/voice-entry.ts';
+
+const account = (c: string, n: string, k: SpokenAccount['k'], m?: SpokenAccount['m']): SpokenAccount => ({
+  ...{ c, n, k, s: m ? 'Bank & Cash' : '' },
+  ...(m && { m }),
+});
+const CASH = account('1000', 'Cash in Hand', 'asset', 'cash');
+const PETTY = account('1001', 'Petty Cash', 'asset', 'cash');
+const BANK = account('1010', 'HBL Bank', 'asset', 'bank');
+const OTHERS = [
+  account('6000', 'Rent', 'expense'),
+  account('6100', 'Utilities', 'expense'),
+  account('6200', 'Stationery', 'expense'),
+  account('6300', 'Tea and Entertainment', 'expense'),
+  account('4100', 'Repair Service', 'revenue'),
+];
+const CHART = [CASH, BANK, ...OTHERS];
+
+const spoken = (phrase: Phrase) => (typeof phrase === 'string' ? phrase : fillMessage(phrase[0], phrase[0], phrase[1]));
+const inShort = (side: SpokenSide | null | undefined) =>
+  side === null ? null : side?.code || (side?.missing ? `+${side.missing.name}` : (side?.ambiguous?.join('|') ?? ''));
+
+test.each([
+  ['paid 1000 to kamrel for stationery from cash', '6200', '1000', '1000', 'Cash paid to Kamrel as stationery'],
+  ['paid rent 5000 by bank', '6000', '1010', '5000', 'Paid as rent from HBL Bank'],
+  ['record rent 5000 by bank', '6000', '1010', '5000', 'Paid as rent from HBL Bank'],
+  ['paid 3000 for electricity from cash', '6100', '1000', '3000', 'Cash paid as utilities'],
+  ['paid 3000 for stationery from petty cash', '6200', '+Petty Cash', '3000', 'Cash paid as stationery'],
+  ['paid 700 for flowers in cash', '+Flower Expense', '1000', '700', 'Cash paid as flower expense'],
+  ['received 5000 from kamrel for repair', '', '4100', '5000', 'Received from Kamrel as repair service'],
+  ['deposited 5000 from cash to bank', '1010', '1000', '5000', 'Cash in Hand deposited in HBL Bank'],
+  ['withdrew 5000 from bank', '', '1010', '5000', 'Withdrawn from HBL Bank to '],
+  ['kiraya 5000 bank se diya', '6000', '1010', '5000', 'Paid as rent from HBL Bank'],
+  ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
+  ['paid kamrel 5000 cash', null, '1000', '5000', 'Paid to Kamrel'],
+  ['kamrel ko 1,00,000 diye', null, null, '100000', 'Paid to Kamrel'],
+  ['kamrel ko 0 diye', null, null, null, 'Paid to Kamrel'],
+])('%s', (words, debit, credit, amount, narration) => {
+  const entry = readEntry(words, CHART, 'PKR');
+  expect([inShort(entry.debit), inShort(entry.credit), entry.amount, entry.narration]).toEqual([
+    ...[debit, credit, amount, narration],
+  ]);
+});
+
+test.each([
+  ['', 'PKR', 'Say or type the entry first.'],
+  ['paid 500 and 700 for tea', 'PKR', 'More than one number was heard.'],
+  ['paid two 500 notes for tea', 'PKR', 'More than one number was heard.'],
+  ['paid $50 for tea', 'PKR', 'This book uses PKR. The stated currency needs the existing foreign-currency form.'],
+  ['paid rs 500 for tea', 'GBP', 'Rupees do not match this book currency.'],
+  ['paid 0 for tea', 'PKR', 'The amount "0" is not a positive number.'],
+  ['paid for tea', 'PKR', 'Say the amount, for example Rs 1000.'],
+])('no amount in "%s" (%s)', (words, currency, problem) => {
+  const { amount, problems } = readEntry(words, CHART, currency);
+  expect(amount).toBeNull();
+  expect(problems.map(spoken).join('\n')).toContain(problem);
+});
+
+test('an amount in words is to be checked', () => {
+  const { amount, problems } = readEntry('paid one thousand for tea from cash', CHART, 'PKR');
+  expect([amount, problems.map(spoken)]).toEqual(['1000', ['Heard "one thousand" as 1000. Check the amount.']]);
+});
+
+test('of several accounts that fit, none is picked', () => {
+  const chart = [CASH, PETTY, ...OTHERS];
+  const entry = readEntry('paid 500 for stationery from cash', chart, 'PKR');
+  expect(entry.credit).toEqual({ code: '', ambiguous: ['Cash in Hand', 'Petty Cash'] });
+  expect(readEntry('paid 500 for stationery from petty cash', chart, 'PKR').credit?.code).toBe('1001');
+  expect(readEntry('paid kamrel 5000 cash', chart, 'PKR').credit).toBeNull();
+  const rooms = [CASH, account('6400', 'Office', 'expense'), account('6500', 'Rent', 'expense')];
+  expect(readEntry('paid 500 for office rent from cash', rooms, 'PKR').debit?.ambiguous).toEqual(['Office', 'Rent']);
+});
+
+test.each([
+  ['kamrel ko 1000 rupay chai ke liye naqd se diye', 'paid rs 1000 to kamrel for tea from cash'],
+  ['کامرل کو 1000 روپے چائے کے لیے نقد سے دیے', 'paid rs 1000 to کامرل for tea from cash'],
+  ['kiraya 5000 bank se diya', 'paid rs 5000 from bank for rent'],
+  ['paid 5000 for rent', 'paid 5000 for rent'],
+])('%s is, in English order, %s', (words, english) => expect(fromUrdu(words, CHART)).toBe(english));

@@ -1,0 +1,226 @@
+import { describe, expect, test } from 'vitest';
+import type { Command } from '../../../public/shared/instructions/command.ts';
+import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+
+/**
+ * Sentences as people write and say them, each with what it must give: the operation, then whom, how much, how and when, and
+ * the lines. "?" stands for a question to the person. No sentence may give a wrong party, amount or direction.
+ */
+const SENTENCES = `
+# Money received
+received 5000 from Bilal => receipt.create Bilal 5000
+Received Rs. 5,000 from Bilal in cash. => receipt.create Bilal 5000 cash
+bilal paid 5000 => receipt.create Bilal 5000
+Bilal paid me 5000 cash => receipt.create Bilal 5000 cash
+got 12,500 from Al Noor Traders by bank transfer => receipt.create Al Noor Traders 12500 bank
+recieved 5000 from bilal => receipt.create Bilal 5000
+received 5k from bilal => receipt.create Bilal 5000
+received 5000/- from Bilal => receipt.create Bilal 5000
+bilal gave me 5000 yesterday => receipt.create Bilal 5000 2026-12-27
+received 5000 from Bilal against invoice 105 => receipt.create Bilal 5000 #105
+received 5000 from kamrel for invoice INV-0105 => receipt.create Kamrel 5000 #INV-0105
+collected 1,00,000 from Kamrel on 20 december => receipt.create Kamrel 100000 2026-12-20
+received 50 lakh from Habib Sugar Mills => receipt.create Habib Sugar Mills 5000000
+received 5000 from kamrel for repair => receipt.create Kamrel 5000
+please record a receipt of 7,500 from Bilal => receipt.create Bilal 7500
+bilal se 5000 mile => receipt.create Bilal 5000
+bilal se 5000 mil gaye hain => receipt.create Bilal 5000
+bilal ne 5000 diye => receipt.create Bilal 5000
+bilal ne dhai hazar diye => receipt.create Bilal 2500
+kamrel se derh lakh wasool hue bank mein => receipt.create Kamrel 150000 bank
+aaj bilal se 5 hazar rupay naqd mile => receipt.create Bilal 5000 cash 2026-12-28
+5000 bilal se mile => receipt.create Bilal 5000
+bilal se mile 5000 => receipt.create Bilal 5000
+received bilal se 5000 cash => receipt.create Bilal 5000 cash
+bilal ne 5000 jazzcash kiye => receipt.create Bilal 5000
+kal Kamrel se 3500 aaye => receipt.create Kamrel 3500 2026-12-27
+بلال سے 5000 ملے => receipt.create بلال 5000
+بلال نے ایک ہزار روپے دیے => receipt.create بلال 1000
+کامرل سے ڈھائی لاکھ وصول ہوئے۔ => receipt.create کامرل 250000
+
+# Money paid
+paid 5000 to Bilal => payment.create Bilal 5000
+paid bilal 5000 => payment.create Bilal 5000
+I paid Kamrel 1,500 cash => payment.create Kamrel 1500 cash
+gave kamrel two thousand => payment.create Kamrel 2000
+pay Kamrel 5000 => payment.create Kamrel 5000
+payment of 5000 to bilal => payment.create Bilal 5000
+sent 25000 to Al Noor Traders online => payment.create Al Noor Traders 25000 bank
+transferred 5000 to Bilal => payment.create Bilal 5000
+paid Al Noor Rs 4500 against bill 22 => payment.create Al Noor 4500 #22
+payed 5 thousnd to Bilal => payment.create Bilal 5000
+bilal ko 5000 diye => payment.create Bilal 5000
+bilal ko 5000 de diye hain => payment.create Bilal 5000
+bilal ko 5 hazar do => payment.create Bilal 5000
+kamrel ko bank se 20 hazar diye => payment.create Kamrel 20000 bank
+kamrel ko 1,00,000 diye => payment.create Kamrel 100000
+kamrel ko 5000 jazz cash kiye => payment.create Kamrel 5000
+5000 bilal ko diye => payment.create Bilal 5000
+bilal ko diye 5000 => payment.create Bilal 5000
+bilal ko 5000 cheque diya => payment.create Bilal 5000 bank
+supplier kamrel ko 5000 diye => payment.create Kamrel 5000
+parson bilal ko 700 diye the => payment.create Bilal 700 2026-12-26
+بلال کو 5000 دیے => payment.create بلال 5000
+بلال کو پانچ ہزار روپے نقد دیے => payment.create بلال 5000 cash
+کامرل کو بینک سے ۲۵۰۰۰ ادا کیے => payment.create کامرل 25000 bank
+
+# Expenses
+paid rent 5000 by bank => expense.create 5000 bank [rent]
+paid 3000 for electricity from cash => expense.create 3000 cash [electricity]
+spent 500 on tea => expense.create 500 [tea]
+record expense 500 for stationery => expense.create 500 [stationery]
+paid Kamrel 1500 for repairs cash => expense.create 1500 cash [repairs]
+paid salaries 1.2 lakh from bank => expense.create 120000 bank [salaries]
+petrol 2000 cash => expense.create 2000 cash [petrol]
+bijli ka bill 8500 diya => expense.create 8500 [electricity]
+chai par 300 kharch hue => expense.create 300 [tea]
+kiraya 50 hazar bank se diya => expense.create 50000 bank [rent]
+1000 rupay chai ke liye diye => expense.create 1000 [tea]
+kamrel ko 1000 rupay chai ke liye naqd se diye => expense.create 1000 cash [tea]
+tankhwah 30000 di => expense.create 30000 [salary]
+بجلی کا بل 8500 ادا کیا => expense.create 8500 [electricity]
+کرایہ 50000 بینک سے دیا => expense.create 50000 bank [rent]
+bank charges 350 => bank.charge 350
+
+# Between own accounts
+deposited 50000 in bank => bank.transfer 50000 [cash-50000] [bank+50000]
+deposited 50,000 cash to HBL => bank.transfer 50000 [cash-50000] [hbl+50000]
+withdrew 20000 from bank => bank.transfer 20000 [bank-20000] [cash+20000]
+transfer 50000 from bank to petty cash => bank.transfer 50000 [bank-50000] [petty cash+50000]
+moved 10000 from HBL to Meezan bank => bank.transfer 10000 [hbl-10000] [meezan bank+10000]
+cash se bank mein 50000 jama karaye => bank.transfer 50000 [cash-50000] [bank+50000]
+bank se 20 hazar nikale => bank.transfer 20000 [bank-20000] [cash+20000]
+بینک سے 20000 نکالے => bank.transfer 20000 [bank-20000] [cash+20000]
+transfer 5000 from bank to bank => ?
+
+# Sales
+sold 5 bags cement to Kamrel for 2500 => sale.create Kamrel 2500 [5 cement @500]
+sold Kamrel 5 bags of cement for 2500 => sale.create Kamrel 2500 [5 cement @500]
+sold 5 bags of cement at 500 each to Kamrel on credit => sale.create Kamrel credit [5 cement @500]
+sold 3 shirts to Bilal @ 1200 cash => sale.create Bilal cash [3 shirts @1200]
+sold 2 kg sugar at 150 and 5 kg flour at 120 to bilal cash => sale.create Bilal cash [2 sugar @150] [5 flour @120]
+sold 2 kg sugar and 5 kg flour to bilal => sale.create Bilal [2 sugar] [5 flour]
+sold a laptop to ali for 85,000 => sale.create Ali 85000 [1 laptop @85000]
+sold 3 pens to Ali for 100 => sale.create Ali 100 [3 pens]
+sold 4 chairs to Ali for 10000, received 4000 cash rest on credit => sale.create Ali 10000 split 4000cash [4 chairs @2500]
+sale of 5000 to Ahmed cash => sale.create Ahmed 5000 cash
+kamrel ko 5 bori cement 2500 mein bechi => sale.create Kamrel 2500 [5 cement @500]
+bilal ko 10 kg cheeni 150 ke hisab se bechi => sale.create Bilal [10 cheeni @150]
+bilal ko 2 shirt udhaar bechi => sale.create Bilal credit [2 shirt]
+بلال کو 5 بوری سیمنٹ 2500 میں بیچی => sale.create بلال 2500 [5 سیمنٹ @500]
+sold 5 bags cement 2500 to ali => ?
+
+# Purchases
+bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 sugar @4000]
+purchased 20 kg rice from Ali for Rs 4000 cash => purchase.create Ali 4000 cash [20 rice @200]
+bought a printer for 25000 from Ali on credit => purchase.create Ali 25000 credit [1 printer @25000]
+bought stock worth 50000 from ali => purchase.create Ali 50000
+kamrel se 10 bori 5000 mein li => purchase.create Kamrel 5000 [10 bori @500]
+kamrel se 10 bori cement 5000 mein udhaar li => purchase.create Kamrel 5000 credit [10 cement @500]
+kamrel se 10 bori li 5000 ki => purchase.create Kamrel 5000 [10 bori @500]
+al noor se 50 kg cheeni kharidi 140 ke hisab se => purchase.create Al Noor [50 cheeni @140]
+کامرل سے 10 بوری سیمنٹ 5000 میں خریدی => purchase.create کامرل 5000 [10 سیمنٹ @500]
+
+# Journal entries
+debit rent 5000 credit cash 5000 => journal.create 5000 [rent+5000] [cash-5000]
+debit rent credit cash 5000 => journal.create 5000 [rent+5000] [cash-5000]
+journal entry: debit Furniture 20000, credit Bank 20000 => journal.create 20000 [furniture+20000] [bank-20000]
+Dr Drawings Cr Cash 3000 => journal.create 3000 [drawings+3000] [cash-3000]
+debit rent 5000 credit cash 4000 => ?
+
+# Customers and suppliers
+add customer Ahmed Traders => customer.create Ahmed Traders
+add new customer Bilal phone 0300-1234567 => customer.create Bilal
+new supplier al noor => supplier.create Al Noor
+naya customer Kamrel add karo => customer.create Kamrel
+نیا گاہک بلال => customer.create بلال
+add customer => ?
+
+# Stock
+10 bags cement damaged => inventory.adjust decrease [10 cement]
+reduce stock of cement by 20 => inventory.adjust decrease [20 cement]
+increase sugar stock by 5 => inventory.adjust increase [5 sugar]
+counted 50 bags of cement in godown => inventory.adjust count godown> [50 cement]
+cement ki 5 bori kharab ho gayi => inventory.adjust decrease [5 cement]
+move 10 bags cement from shop to godown => inventory.transfer transfer shop>godown [10 cement]
+dukan se godam mein 10 bori cement bheji => inventory.transfer transfer dukan>godam [10 cement]
+
+# Questions
+show trial balance => report.trial_balance
+trial balance as of 30 june 2026 => report.trial_balance as_of=2026-06-30
+balance sheet => report.balance_sheet
+profit this month => report.profit_loss preset=this_month
+is mahine ka munafa => report.profit_loss preset=this_month
+profit from 1 july 2026 to 30 september 2026 => report.profit_loss from=2026-07-01 to=2026-09-30
+aaj ki sale kitni hui => report.sales preset=today
+show tax report for last quarter => report.tax preset=last_quarter
+how much does Bilal owe me => report.ledger Bilal
+bilal ka khata dikhao => report.ledger Bilal
+بلال کا کھاتہ => report.ledger بلال
+ledger of Al Noor => report.ledger Al Noor
+bilal se kitne paise lene hain => report.ledger Bilal
+who owes me money => report.aging type=customer
+supplier payables => report.aging type=supplier
+stock report => report.inventory
+
+# What another page does
+run payroll => payroll.run
+reconcile bank => bank.reconcile
+close period november => period.close
+reverse sale INV-0105 => sale.reverse #INV-0105
+return 2 shirts from invoice 105 => sale.return #105
+set budget for rent => budget.create
+review users and permissions => administration.access
+
+# Asked back
+Bilal 5000 => ?
+paid bilal => ?
+received 5000 => ?
+paid 500 and 700 for tea => ?
+paid two 500 to Bilal => ?
+received 5000 from Bilal and paid 3000 to Kamrel => ?
+bilal ko 5000 diye aur kamrel se 3000 liye => ?
+Bilal paid Kamrel 5000 => ?
+paid 5000 to Bilal or Kamrel => ?
+paid 5000 to Bilal and Kamrel => ?
+did not pay bilal 5000 => ?
+bilal ko 5000 nahi diye => ?
+will pay Bilal 5000 tomorrow => ?
+kal bilal ko 5000 dene hain => ?
+bilal owes me 5000 => ?
+paid 500 usd to bilal => ?
+1500 nahi 2000 => ?
+hello => ?
+`;
+
+const DAY = { today: '2026-12-28', currency: 'PKR' };
+
+const cases = SENTENCES.split('\n').flatMap((line) => {
+  const [words, expected] = line.split(' => ');
+  return words && expected ? [[words, expected]] : [];
+});
+
+describe('sentences', () => {
+  test.each(cases)('%s', (words, expected) => {
+    const { command } = readInstruction(words ?? '', DAY);
+    expect(command && !command.question ? inShort(command) : '?').toBe(expected);
+  });
+});
+
+function inShort(command: Command): string {
+  const { operation, party_name, total, payment_method, paid, settlement, date, payment, reference, stock } = command;
+  const { from_location_name: from, to_location_name: to, mode } = stock ?? {};
+  const document = payment?.document_reference ?? reference;
+  const filters = Object.entries(command.report ?? {}).flatMap(([name, value]) => (value ? [`${name}=${value}`] : []));
+  const lines = command.lines.map((line) => {
+    const price = line.unit_price ? ` @${line.unit_price}` : '';
+    const side = line.debit ? `+${line.debit}` : line.credit ? `-${line.credit}` : '';
+    return `[${line.item_name ? `${line.quantity} ${line.item_name}${price}` : `${line.account_name}${side}`}]`;
+  });
+  const places = from || to ? `${from ?? ''}>${to ?? ''}` : null;
+  const advance = paid && `${paid}${settlement?.method ?? ''}`;
+  return [operation, party_name, total, mode, payment_method, advance, date, document && `#${document}`, places]
+    .concat(filters, lines)
+    .filter(Boolean)
+    .join(' ');
+}
