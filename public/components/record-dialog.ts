@@ -1,4 +1,5 @@
 import { busy } from '../core/busy-button.ts';
+import type { IconName } from '../core/icons.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { showWrongField } from '../core/wrong-field.ts';
@@ -11,20 +12,24 @@ export interface RecordForm<Body> {
   /** Nobody has saved it yet. */
   readonly isNew: boolean;
   readonly title: string;
+  /** Stands before the title in place of a plus or a pencil. */
+  readonly icon?: IconName;
   /** Markup of the fields. */
   readonly fields: string;
   /** What the saving button says. */
   readonly submit: string;
+  /** What the saving button says while it works, where that takes long. */
+  readonly working?: string;
   /** What the saving button says goes against the record: a warning colour, and words of its own for the way out. */
   readonly ends?: { readonly leave: string };
   /** Makes the request of what was typed. What it refuses is said in the dialog, and nothing is sent. */
   bodyOf(typed: FormData): Body;
   /** Sends the request and checks the answer. */
   save(body: Body): Promise<unknown>;
-  /** What is said once the record is saved. */
-  readonly saved: Phrase;
+  /** What is said once the record is saved, unless `save` says it. */
+  readonly saved?: Phrase;
   /** The dialog has closed, and the server's record may differ from what the page shows. */
-  changed(): unknown;
+  changed?(): unknown;
 }
 
 /**
@@ -48,7 +53,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   let mayDiffer = false;
   const { el, close } = dialog.open(markupOf(record), {
     busy: () => isSending,
-    onClose: () => void (mayDiffer && record.changed()),
+    onClose: () => void (mayDiffer && record.changed?.()),
   });
   const form = part<HTMLFormElement>(el, 'form');
   const button = part<HTMLButtonElement>(form, '[type="submit"]');
@@ -65,7 +70,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     try {
       await record.save(body);
       mayDiffer = true;
-      dialog.toast(record.saved);
+      if (record.saved) dialog.toast(record.saved);
       close();
     } catch (error) {
       // Without a clear no the record may have been saved.
@@ -85,7 +90,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     try {
       const body = record.bodyOf(new FormData(form));
       isSending = true;
-      void send(body, busy(button));
+      void send(body, busy(button, record.working && say(record.working)));
     } catch (error) {
       tell(error);
     }
@@ -94,9 +99,9 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   return form;
 }
 
-const markupOf = ({ isNew, title, fields, submit, ends }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
+const markupOf = ({ isNew, title, icon, fields, submit, ends }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
   html`<form class="dialog" autocomplete="off">
-    <h2>${safeHtml(isNew ? icons.plus : icons.edit)} ${inMarkup(title)}</h2>
+    <h2>${safeHtml(icons[icon ?? (isNew ? 'plus' : 'edit')])} ${inMarkup(title)}</h2>
     ${safeHtml(fields)}
     <div class="dialog__actions">
       <p class="report-error" role="alert" hidden></p>

@@ -3,12 +3,13 @@ import { pageHead } from '../components/page-head.ts';
 import { element } from '../core/element.ts';
 import { say } from '../core/phrases.ts';
 import { mountSettingsHub } from '../services/settings/settings-hub.ts';
+import { backupCard } from './settings/backup.ts';
 import type { SettingsCard } from './settings/card.ts';
 import { openDesk } from './settings/desk.ts';
 import { securityCard } from './settings/security.ts';
 
 /** In the order of the page; within each section of the hub they keep it. */
-const CARDS: readonly SettingsCard[] = [securityCard];
+const CARDS: readonly SettingsCard[] = [backupCard, securityCard];
 
 /** What the owner settles for the whole business. What only one device does differently stands in the shell's own settings. */
 export const settingsPage = definePage(async (page) => {

@@ -5,6 +5,8 @@ export interface ShellPresence {
   toast?(message: string): void;
   /** Shows the screens of these modules; null when nobody knows which are on. */
   applyModuleVisibility?(modules: readonly string[] | null): void;
+  /** Fails while something of this device hasn't reached the server. */
+  assertAllSent?(): void;
 }
 
 declare global {

@@ -1,13 +1,12 @@
-import { isRecord } from '../../../packages/shared/record.ts';
-import { fmt } from '../../core/fmt.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../core/phrases.ts';
 import type { DailyState } from '../../shared/daily-state.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+import { type BackupCheck, backupSummary, checkBackup, isBackupOf } from './restore-backup.ts';
 
 interface ImportNeeds {
   $(selector: string): HTMLElement | null;
@@ -57,17 +56,17 @@ const importModule = shellFunctionModule(
       if (backup === undefined)
         return tell(host, /\.csv$/i.test(file.name) ? A_LIST : 'This is not a readable JSON backup');
       const { tenantId } = context;
-      if (!isRecord(backup) || backup.tenant_id !== tenantId) {
+      if (!isBackupOf(backup, tenantId)) {
         return tell(host, 'Backup belongs to another business or has no business identity');
       }
       try {
-        const answer = checkOf(await globalThis.ZarlenUploader?.post('/backup/verify', backup));
+        const answer = await checkBackup(backup);
         if (!isInPlace()) return;
         if (!answer.valid) return showRefusal(host, answer.problems);
         const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
         DAILY_STATE.pendingVerifiedBackup = { backup, tenantId, generation };
         host.innerHTML = reviewCard(needs, answer);
-        tell(host.querySelector('[data-summary]'), summaryOf(answer.summary));
+        tell(host.querySelector('[data-summary]'), backupSummary(answer));
       } catch (error) {
         if (!isInPlace()) return;
         host.textContent = `${say('Verification failed:')} ${reasonOf(error, say('server unavailable'))}`;
@@ -77,19 +76,6 @@ const importModule = shellFunctionModule(
 
 export const installImportAllData = () => publish('DodevaVhellImportAllData', importModule);
 
-interface BackupAnswer {
-  readonly valid: boolean;
-  readonly problems: readonly unknown[];
-  readonly warnings: readonly unknown[];
-  readonly summary: Readonly<Record<string, unknown>>;
-}
-
-function checkOf(answer: unknown): BackupAnswer {
-  const { valid, problems, warnings, summary } = isRecord(answer) ? answer : {};
-  if (!Array.isArray(problems) || !Array.isArray(warnings)) throw new Error(say('Verification result is incomplete'));
-  return { valid: valid === true, problems, warnings, summary: isRecord(summary) ? summary : {} };
-}
-
 function showRefusal(host: HTMLElement, problems: readonly unknown[]): void {
   const box = document.createElement('div');
   box.className = 'note warn';
@@ -97,13 +83,7 @@ function showRefusal(host: HTMLElement, problems: readonly unknown[]): void {
   host.replaceChildren(box);
 }
 
-function summaryOf({ rows, tables, created_at }: BackupAnswer['summary']): Phrase {
-  const known = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? value : say('unknown'));
-  const date = typeof created_at === 'string' ? fmt.moment(created_at) : say('date unavailable');
-  return ['{rows} rows · {tables} tables · {date}', { rows: known(rows), tables: known(tables), date }];
-}
-
-function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: BackupAnswer): string {
+function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: BackupCheck): string {
   const field = (id: string, label: string, more: string) =>
     `<div class="fld"><label for="${id}">${inMarkup(label).markup}</label><input id="${id}" ${more}></div>`;
   return `<div class="card">

@@ -8,13 +8,8 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { SyncBuckets } from '../../shared/shell-queue.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import {
-  isServerRefusal,
-  isShellQueueEmpty,
-  OUTCOME_MS,
-  oldBooksBlocker,
-  openBookForReplacement,
-} from './shell-start-fresh-on-server.ts';
+import { RestoreUncertain, restoreBackup } from './restore-backup.ts';
+import { isShellQueueEmpty, OUTCOME_MS } from './shell-start-fresh-on-server.ts';
 
 interface RestoreNeeds {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
@@ -35,9 +30,6 @@ export type RestoreVerifiedBackup = () => Promise<void>;
 declare global {
   var DodevaVhellRestoreVerifiedBackup: ShellFunctionModule<RestoreNeeds, RestoreVerifiedBackup> | undefined;
 }
-
-const UNCERTAIN =
-  'The server restore outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
 
 const restoreModule = (platform: Pick<Platform, 'storage'>) =>
   shellFunctionModule(
@@ -76,20 +68,17 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
         const button = $<HTMLButtonElement>('#backupReview [data-daily="backup-restore"]');
         if (button) button.disabled = true;
         const isInPlace = needs.dailyWriteGuard(host);
-        const block = oldBooksBlocker(platform);
-        let wasSent = false;
         try {
-          const changed = 'Device accounting book or business changed before restore.';
-          await openBookForReplacement(isInPlace, changed);
-          needs.assertCanonicalRestoreQueueClear();
-          if (!isShellQueueEmpty(needs)) {
-            throw new Error('Resolve or export pending device changes before restoring.');
-          }
-          wasSent = true;
-          const body = { backup: pending.backup, confirm: true, reopen_closed_periods, reason };
-          const answer = await globalThis.ZarlenUploader?.post('/backup/restore', body);
-          // The server's books are others now, whatever the page shows meanwhile.
-          block();
+          const order = { backup: pending.backup, reopen_closed_periods, reason };
+          const answer = await restoreBackup(platform, order, {
+            isCurrent: isInPlace,
+            assertAllSent() {
+              needs.assertCanonicalRestoreQueueClear();
+              if (!isShellQueueEmpty(needs)) {
+                throw new Error('Resolve or export pending device changes before restoring.');
+              }
+            },
+          });
           if (!isInPlace()) return;
           DAILY_STATE.pendingVerifiedBackup = null;
           showOutcome(host, answer);
@@ -97,9 +86,8 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           toast(host.textContent, OUTCOME_MS);
         } catch (error) {
           if (button) button.disabled = false;
-          if (wasSent && !isServerRefusal(error)) {
-            block();
-            if (isSameSignIn()) toast(UNCERTAIN, OUTCOME_MS);
+          if (error instanceof RestoreUncertain) {
+            if (isSameSignIn()) toast(error.message, OUTCOME_MS);
             return;
           }
           if (!isInPlace()) return;

@@ -1,6 +1,7 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { tell } from '../../../core/phrases.ts';
 import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
+import { isShellQueueEmpty } from '../../../services/imports/shell-start-fresh-on-server.ts';
 import { listen } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
@@ -48,10 +49,18 @@ export function installRestore(shell: Shell): RestoreFunctions {
   onTap('#impAll', () => picker?.click());
   picker?.addEventListener('change', () => {
     const [file] = picker.files ?? [];
-    if (file) void importAllData(file);
+    if (file) void importFile(file);
     // The same file may be chosen again.
     picker.value = '';
   });
+
+  /** A sealed backup is opened first. */
+  async function importFile(file: File): Promise<void> {
+    const { isSealed, openSealed } = await import('../../settings/backup/sealed-file.ts');
+    if (!(await isSealed(file))) return importAllData(file);
+    const content = await openSealed(file);
+    if (content !== undefined) await importAllData(new File([JSON.stringify(content)], file.name));
+  }
 
   Object.assign(shell.DAILY_ACTIONS_STATE, {
     'backup-restore': restoreVerifiedBackup,
@@ -81,6 +90,21 @@ export function installRestore(shell: Shell): RestoreFunctions {
     };
   });
 
+  function assertCanonicalRestoreQueueClear(): void {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (!book) throw new Error('Open the device accounting book before restoring.');
+    if (queueOf(book) === 0) return;
+    throw new Error('Resolve or export pending device accounting changes before restoring.');
+  }
+
+  // The page of the business's settings restores backups too.
+  if (globalThis.DodevaVhell) {
+    globalThis.DodevaVhell.assertAllSent = () => {
+      assertCanonicalRestoreQueueClear();
+      if (!isShellQueueEmpty(shell)) throw new Error('Resolve or export pending device changes before restoring.');
+    };
+  }
+
   return {
     importAllData,
     restoreVerifiedBackup,
@@ -92,12 +116,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
       return context;
     },
 
-    assertCanonicalRestoreQueueClear() {
-      const book = globalThis.__ZARLEN_V6_LOCAL__;
-      if (!book) throw new Error('Open the device accounting book before restoring.');
-      if (queueOf(book) === 0) return;
-      throw new Error('Resolve or export pending device accounting changes before restoring.');
-    },
+    assertCanonicalRestoreQueueClear,
   };
 }
 

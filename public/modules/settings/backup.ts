@@ -1,0 +1,157 @@
+import { actionButton, rowAction, rowActions, serveActions } from '../../components/actions.ts';
+import type { Page } from '../../components/page.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
+import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
+import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { validators } from '../../services/response-validators.ts';
+import { isFilledText, must, readRows, recordOf } from '../../services/values/answer-reading.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { Uploader } from '../../shared/uploader.ts';
+import { restoreFromFile } from './backup/restore-dialog.ts';
+import { exportSealed } from './backup/sealed-file.ts';
+import type { SettingsCard } from './card.ts';
+import { NOT_FOR_ROLE, readUnlessRefused } from './desk.ts';
+import { serveSwitch, switchMarkup } from './switch.ts';
+
+const TABLES = ['products', 'sales', 'customers', 'suppliers'] as const;
+
+/** The books as a file and back, and what the server keeps of them by itself. */
+export const backupCard: SettingsCard = {
+  title: 'Backup & Restore',
+  async open(desk) {
+    const { page } = desk;
+    const readHistory = () => readUnlessRefused(page, '/backup/history', keptBackups);
+    let history = await readHistory();
+    const about = 'The server keeps one with the first work of each day, and the last seven of them.';
+    const daily = switchMarkup(desk, 'auto_backup', 'Automatic daily backup', about);
+    return {
+      markup: html`${safeHtml(daily)}
+        <div class="toolbar">
+          ${safeHtml(actionButton('sealed', 'Encrypted Backup (JSON)', { icon: 'lock', isMain: true }))}
+          ${safeHtml(actionButton('plain', 'Standard JSON', { icon: 'download' }))}
+          ${safeHtml(actionButton('snapshot', 'Snapshot DB', { icon: 'file' }))}
+          ${safeHtml(actionButton('restore', 'Restore JSON', { icon: 'unlock' }))}
+          <input type="file" accept=".json,.enc.json" hidden>
+        </div>
+        <div class="toolbar">
+          ${safeHtml(TABLES.map((table) => actionButton(table, ['CSV: {table}', { table: say(table) }], { icon: 'download' })).join(''))}
+        </div>
+        <div class="toolbar">
+          ${safeHtml(actionButton('', 'Export SQLite File (.db)', { isOff: true }))}
+          ${safeHtml(actionButton('', 'Restore SQLite File (.db)', { isOff: true }))}
+        </div>
+        <p class="muted">${inMarkup('SQLite file transfer is not offered on this server. Use JSON backup.')}</p>
+        <h4>${inMarkup('Backup history')}</h4>
+        <div data-history></div>`,
+
+      serve(card) {
+        const list = part(card, '[data-history]');
+        drawHistory(list, history);
+        serveSwitch(desk, card, 'auto_backup', (isOn) =>
+          page.toast(isOn ? 'Automatic daily backup enabled' : 'Automatic backup disabled'),
+        );
+
+        const picker = part<HTMLInputElement>(card, '[type="file"]');
+        picker.addEventListener('change', async () => {
+          const [file] = picker.files ?? [];
+          // The same file may be chosen again.
+          picker.value = '';
+          try {
+            if (file) await restoreFromFile(page, file, desk.value('business_name'));
+          } catch (error) {
+            page.toast(reasonOf(error), 'error');
+          }
+        });
+
+        serveActions(page, card, {
+          sealed: () => exportSealedBackup(page),
+          plain: () => saveBackup(page, '/api/backup/export', today()),
+          async snapshot() {
+            const answer = await server().post('/backup/snapshot', {});
+            page.assertActive();
+            const { filename } = readSnapshot(answer);
+            page.toast(['Database snapshot saved: {name}', { name: filename }]);
+            history = await readHistory();
+            drawHistory(list, history);
+          },
+          restore: () => picker.click(),
+          kept(id) {
+            const made = history?.find((backup) => backup.id === id)?.created_at ?? today();
+            return saveBackup(page, `/api/cloud-backups/${encodeURIComponent(id)}`, made.slice(0, 10));
+          },
+          ...Object.fromEntries(
+            TABLES.map((table) => [table, () => downloadFile(`${table}-${today()}.csv`, `/api/backup/csv/${table}`)]),
+          ),
+        });
+      },
+    };
+  },
+};
+
+/** The page's own calls are given up after some seconds. The books of years take longer. */
+function server(): Uploader {
+  const { ZarlenUploader: uploader } = globalThis;
+  if (!uploader) throw new Error('This page did not start completely. Reload it.');
+  return uploader;
+}
+
+const today = () => browserPlatform().clock.iso().slice(0, 10);
+
+const NOT_SAVED = 'Encrypted backup prepared; nothing was saved.';
+
+async function saveBackup(page: Page, address: string, day: string): Promise<void> {
+  const { status } = await downloadFile(`riridarez-backup-${day}.json`, address);
+  tellDelivery(page, status, 'Backup downloaded', 'The backup was not saved. Export it again.');
+}
+
+const exportSealedBackup = (page: Page) =>
+  exportSealed(page, {
+    read: () => server().get('/backup/export'),
+    async deliver(file) {
+      page.assertActive();
+      const { status } = await saveFile(file, `riridarez-encrypted-backup-${today()}.enc.json`);
+      tellDelivery(page, status, 'Encrypted backup generated and downloaded!', NOT_SAVED);
+    },
+  });
+
+/** Who sent the share sheet away has no file. */
+function tellDelivery(page: Page, status: DeliveryResult['status'], saved: Phrase, dismissed: Phrase): void {
+  if (status === 'canceled') page.toast(dismissed, 'warn');
+  else page.toast(saved);
+}
+
+const readSnapshot = recordOf(
+  { filename: must(isFilledText, 'Snapshot response was incomplete') },
+  'Snapshot response was incomplete',
+);
+
+const HISTORY_INCOMPLETE = 'Backup list is incomplete';
+const filled = must(isFilledText, HISTORY_INCOMPLETE);
+const readKept = recordOf({ id: filled, origin: filled, created_at: filled }, HISTORY_INCOMPLETE);
+type KeptBackup = ReturnType<typeof readKept>;
+
+function keptBackups(answer: unknown): KeptBackup[] {
+  const { backups } = validators.requiredObject(answer, 'GET /backup/history', ['backups']);
+  return readRows(validators.requiredArray(backups, 'GET /backup/history.backups'), readKept);
+}
+
+const ORIGINS: Readonly<Record<string, string>> = { automatic: 'Automatic', manual: 'By hand' };
+
+const historyTable = recordTable<KeptBackup>('Backup history', [
+  {
+    title: 'Made',
+    cell: ({ created_at }) => fmt.moment(created_at),
+    below: { title: 'Number', cell: ({ id }) => id },
+  },
+  { title: 'Origin', cell: ({ origin }) => (ORIGINS[origin] ? inMarkup(ORIGINS[origin]) : ownText(origin)) },
+  { title: 'Actions', cell: () => rowActions(rowAction('kept', 'Download', { icon: 'download' })) },
+]);
+
+function drawHistory(host: HTMLElement, history: readonly KeptBackup[] | undefined): void {
+  host.replaceChildren();
+  if (history?.length) historyTable.draw(host, { rows: history });
+  else host.innerHTML = ui.empty({ icon: 'archive', title: history ? 'No backups yet.' : NOT_FOR_ROLE });
+}

@@ -1,0 +1,79 @@
+import { anyPlace, type Place } from '../../../components/page.ts';
+import { openRecordDialog } from '../../../components/record-dialog.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
+import { html, safeHtml } from '../../../core.ts';
+import { decryptBackupData, ENCRYPTED_BACKUP, encryptBackupData } from '../../../services/files/encrypted-backup.ts';
+import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+
+/** Backups under a password, which never leaves the device. */
+
+/** Such a file begins with what it is. */
+const HEAD = 400;
+
+export const isSealed = async (file: Blob): Promise<boolean> =>
+  (await file.slice(0, HEAD).text()).includes(`"${ENCRYPTED_BACKUP}"`);
+
+/** Asks for the password until the file opens. Undefined when the person gives up. */
+export async function openSealed(file: Blob, place: Place = anyPlace()): Promise<unknown> {
+  const text = await file.text();
+  const dialog = place.dialog();
+  let content: unknown;
+  openRecordDialog(dialog, {
+    isNew: false,
+    icon: 'unlock',
+    title: 'Decrypt & Restore Backup',
+    fields: html`<p>${inMarkup('This file is protected with AES-256 encryption. Enter the passphrase used during backup export.')}</p>
+      ${passwordField('password', 'Decryption Passphrase', 'Enter secret passphrase', 'current-password')}`,
+    submit: 'Decrypt & Restore',
+    ends: { leave: 'Cancel' },
+    bodyOf: (typed) => String(typed.get('password')),
+    async save(password) {
+      content = await decryptBackupData(text, password);
+    },
+  });
+  return new Promise((resolve) => {
+    dialog.signal.addEventListener('abort', () => resolve(content));
+  });
+}
+
+interface SealedExport {
+  /** Reads what is to be sealed. */
+  read(): Promise<unknown>;
+  /** Hands the file to the person. */
+  deliver(file: Blob): Promise<unknown>;
+}
+
+/** Asks for a new password, and hands over the backup under it. */
+export function exportSealed(place: Place, { read, deliver }: SealedExport): void {
+  openRecordDialog(place.dialog(), {
+    isNew: false,
+    icon: 'lock',
+    title: 'Export Encrypted JSON Backup',
+    fields: html`<p>${inMarkup('Set a password to encrypt your entire database backup with AES-256-GCM. You will need this password to restore your data.')}</p>
+      ${passwordField('password', 'Encryption Passphrase', 'Enter secret passphrase', 'new-password')}
+      ${passwordField('again', 'Confirm Passphrase', 'Repeat passphrase', 'new-password')}`,
+    submit: 'Download Encrypted Backup',
+    working: 'Encrypting...',
+    bodyOf(typed) {
+      const password = String(typed.get('password'));
+      if (password !== typed.get('again')) throw new Error('Passwords do not match');
+      // Whoever finds the file may try as many as they like.
+      if (!isLongPassphrase(password)) throw new Error(PASSPHRASE_TOO_SHORT);
+      return password;
+    },
+    async save(password) {
+      try {
+        const sealed = await encryptBackupData(Object(await read()), password);
+        await deliver(new Blob([sealed], { type: 'application/json' }));
+      } catch (error) {
+        throw new Error(say(['Encryption failed: {reason}', { reason: reasonOf(error) }]), { cause: error });
+      }
+    },
+  });
+}
+
+const passwordField = (name: string, label: string, hint: string, kind: 'new-password' | 'current-password') =>
+  safeHtml(
+    html`<label class="f">${inMarkup(label)}<input name="${name}" type="password" required autocomplete="${kind}" placeholder="${say(hint)}"></label>`,
+  );

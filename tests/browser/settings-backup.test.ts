@@ -1,0 +1,144 @@
+import { buffer } from 'node:stream/consumers';
+import type { Download, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Client } from '../server/harness.ts';
+import { openShop } from '../server/ledger/device.ts';
+import { type Shop, test } from './harness.ts';
+
+/** What pages report when the books of their server were replaced. */
+const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|previous session/;
+const PASSPHRASE = 'a long passphrase for the file';
+
+/** Every figure that people see of the books. */
+const figuresOf = async (client: Client) => ({
+  balance: await client.get('/ledger/trial-balance'),
+  journal: await client.get('/journal?limit=500'),
+  sales: await client.get('/sales'),
+  products: await client.get('/products'),
+  customers: await client.get('/customers'),
+  stock: await client.get('/reports/inventory'),
+});
+
+async function openSettings(shop: Shop) {
+  const { till, sale } = await openShop(shop.owner);
+  await till.do(['sale', sale('2')]);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
+  await toSettings(page);
+  return { page, till, sale, ...desk(page) };
+}
+
+const toSettings = (page: Page) => page.evaluate(() => ZarlenOpeningBooks?.go?.('systemsettings'));
+
+function desk(page: Page) {
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
+  return {
+    press,
+    async openCard() {
+      await page.locator('summary', { hasText: 'Data & Integrations' }).filter({ visible: true }).click();
+      await page.getByRole('heading', { name: 'Backup & Restore' }).waitFor();
+    },
+    async save(name: string): Promise<Buffer> {
+      const begun = page.waitForEvent('download');
+      await press(name);
+      return contentOf(await begun);
+    },
+    async choose(content: string | Buffer) {
+      const picker = page.waitForEvent('filechooser');
+      await press('Restore JSON');
+      await (await picker).setFiles({
+        name: 'backup.json',
+        mimeType: 'application/json',
+        buffer: Buffer.from(content),
+      });
+    },
+    toast: (text: string) => page.getByText(text).first().waitFor(),
+  };
+}
+
+const contentOf = async (download: Download) => buffer(await download.createReadStream());
+
+test('books leave under a password and come back with every figure as it was', async ({ shop }) => {
+  shop.expectError(REPLACED);
+  const { page, till, sale, press, openCard, save, choose, toast } = await openSettings(shop);
+  await openCard();
+  await press('Encrypted Backup (JSON)');
+  await page.getByLabel('Encryption Passphrase').fill(PASSPHRASE);
+  await page.getByLabel('Confirm Passphrase').fill('another one');
+  await press('Download Encrypted Backup');
+  await page.getByRole('alert').getByText('Passwords do not match').waitFor();
+  await page.getByLabel('Confirm Passphrase').fill(PASSPHRASE);
+  const sealed = await save('Download Encrypted Backup');
+  expect(sealed.toString()).not.toContain('Ayesha');
+  const then = await figuresOf(shop.owner);
+
+  await till.do(['sale', sale('4')]);
+  await shop.owner.post('/customers', { name: 'Bilal' });
+  await choose(sealed);
+  await page.getByLabel('Decryption Passphrase').fill('a wrong one');
+  await press('Decrypt & Restore');
+  await page.getByRole('alert').getByText('Incorrect password or tampered backup file').waitFor();
+  await page.getByLabel('Decryption Passphrase').fill(PASSPHRASE);
+  await press('Decrypt & Restore');
+  await page.getByText('posted journal entries of now will be gone').waitFor();
+  await page.getByLabel('Type the business name to confirm').fill('corner shop');
+  await press('Restore');
+  await toast('Type this business name exactly to confirm');
+  expect(await shop.owner.get('/customers')).toHaveLength(2);
+  await page.getByLabel('Type the business name to confirm').fill('Corner shop');
+  const reloaded = page.waitForEvent('load');
+  await press('Restore');
+  await reloaded;
+  expect(await figuresOf(shop.owner)).toEqual(then);
+  const recovery = page.getByRole('alertdialog', { name: 'Device recovery required' });
+  await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await recovery.waitFor({ state: 'hidden' });
+  expect(await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n))).toEqual(['Ayesha Traders']);
+});
+
+test('a restore that can not be right, or would lose unsent work, changes nothing', async ({ shop }) => {
+  const { page, press, openCard, save, choose, toast } = await openSettings(shop);
+  await openCard();
+  const plain = await save('Standard JSON');
+  const other = await shop.server.signUp();
+  const before = await figuresOf(shop.owner);
+  for (const [content, problem] of [
+    ['no file of ours', 'Restore failed: File is not a valid JSON document'],
+    [JSON.stringify(await other.get('/backup')), 'Backup belongs to another business'],
+    [plain.toString().replace('"row_count":', '"row_count":1'), 'changed or damaged'],
+  ] as const) {
+    await choose(content);
+    await toast(problem);
+  }
+
+  await choose(plain);
+  await page.getByLabel('Type the business name to confirm').fill('Corner shop');
+  await page.evaluate(() => {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (book) Object.assign(book, { pendingCount: () => 1 });
+  });
+  await press('Restore');
+  await page.getByRole('alert').getByText('Resolve or export pending device accounting changes').waitFor();
+  expect(await figuresOf(shop.owner)).toEqual(before);
+});
+
+test('a restore whose answer is lost is found out from the server', async ({ shop }) => {
+  shop.expectError(REPLACED);
+  shop.expectError(/ERR_FAILED/);
+  const { page, till, sale, press, openCard, save, choose, toast } = await openSettings(shop);
+  await openCard();
+  const plain = await save('Standard JSON');
+  const then = await figuresOf(shop.owner);
+  await till.do(['sale', sale('1')]);
+  await choose(plain);
+  await page.getByLabel('Type the business name to confirm').fill('Corner shop');
+  await page.route('**/api/backup/restore', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await press('Restore');
+  await toast('Backup restored');
+  await page.getByRole('alertdialog', { name: 'Device recovery required' }).waitFor();
+  expect(await figuresOf(shop.owner)).toEqual(then);
+});
