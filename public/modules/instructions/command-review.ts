@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { anyPlace, type Dialog } from '../../components/page.ts';
+import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
@@ -17,6 +18,7 @@ import {
 } from '../../shared/instructions/review.ts';
 import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import look from '../../styles/command-review.css';
 import type { ReadyAction } from './actions.ts';
 import { commandCatalogue } from './catalogue.ts';
 import { drawReview } from './drawn-review.ts';
@@ -33,7 +35,9 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     throw new Error('Enter an instruction of at most 8,000 characters.');
   }
   const dialog = beginDialog();
+  addStyle(look);
   const { el, close } = dialog.open(markup());
+  part(el, '.overlay__panel').classList.add('accounting-command-dialog');
   const words = part<HTMLTextAreaElement>(el, '[data-command-text]');
   const mode = part<HTMLSelectElement>(el, '[name="mode"]');
   const [provider, status, failure] = ['[data-provider]', '[role="status"]', '[role="alert"]'].map((name) =>
@@ -92,15 +96,16 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
 
   function clear(): void {
     revision += 1;
+    isInterpreted = false;
     empty();
     tell(failure);
     tell(status, 'Edit and interpret again. Nothing records from this dialog.');
   }
 
   function empty(): void {
-    isInterpreted = false;
     view.replaceChildren();
     footer.replaceChildren();
+    interpretButton.hidden = false;
   }
 
   async function interpret(): Promise<void> {
@@ -110,6 +115,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       revision += 1;
       const ticket = revision;
       empty();
+      isInterpreted = false;
       const request: InterpretRequest = { text, mode: mode.value === 'provider' ? 'provider' : 'deterministic' };
       const answer = await dialog.post('/ai-entry/commands', request);
       if (ticket !== revision) return;
@@ -125,8 +131,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     const review = await dialog.post('/ai-entry/commands/prepare', request);
     if (ticket !== revision) return;
     if (!isReview(review)) throw new Error('Invalid command review response.');
-    view.replaceChildren();
-    footer.replaceChildren();
+    empty();
     const frame = {
       ...{ view, footer, work, setControls, leave },
       isCurrent: () => ticket === revision && dialog.active(),
@@ -134,7 +139,8 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       prepare: (next: Command, chosen: Selections) => prepare(next, chosen, ticket),
     };
     drawReview(frame, review, selections);
-    view.scrollIntoView({ block: 'nearest' });
+    // Who changes the words finds it again.
+    interpretButton.hidden = true;
   }
 
   async function leave({ open, show }: ReadyAction): Promise<void> {
@@ -170,6 +176,8 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     .then(({ provider_available: isThere }) => {
       if (isThere === true && dialog.active()) {
         mode.insertAdjacentHTML('beforeend', option('provider', 'Optional server interpretation'));
+        // Until then there is nothing to choose.
+        part(el, 'label[hidden]').hidden = false;
       }
     })
     // It works without.
@@ -209,7 +217,7 @@ const markup = () => html`<div class="dialog" data-command-review>
   </div>
   <label class="f">${inMarkup('Your instruction')}
     <textarea rows="4" maxlength="${MOST_CHARACTERS}" dir="auto" data-no-voice data-command-text aria-label="Original accounting instruction"></textarea></label>
-  <label class="f">${inMarkup('Interpretation')}<select name="mode">${safeHtml(option('deterministic', 'Local interpretation'))}</select></label>
+  <label class="f" hidden>${inMarkup('Interpretation')}<select name="mode">${safeHtml(option('deterministic', 'Local interpretation'))}</select></label>
   <p class="muted" data-provider>${inMarkup(LOCAL)}</p>
   <div class="dialog" data-review></div>
   <div class="dialog__actions">

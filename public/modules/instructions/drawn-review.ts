@@ -55,6 +55,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
         for (const button of area.querySelectorAll<HTMLElement>(ACTION)) button.dataset.commandInvalid = 'true';
       }
       frame.setControls();
+      validate.className = 'btn btn--primary';
       if (said) say(said);
     },
     prepareEdited: (said) => anew(said, edited, chosenIn(view)),
@@ -75,6 +76,12 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
     return made;
   };
 
+  const isNewParty = adapter === 'party' && !review.command.operation.endsWith('.update');
+  const validate = button('Validate selected records', () => {
+    if (!isCurrent()) return;
+    desk.changed();
+    void anew('Validating the selected records…', edited, isNewParty ? {} : chosenIn(view));
+  });
   const understood = element('div', { class: 'dialog' });
   understood.innerHTML = reviewMarkup(review, chosen);
   understood.addEventListener('change', ({ target }) => {
@@ -112,15 +119,9 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   for (const area of [view, footer]) {
     for (const made of area.querySelectorAll('button')) made.dataset.commandAction = '';
   }
-  if (review.entities.length > 0 || VALIDATED.has(adapter)) {
-    const isNewParty = adapter === 'party' && !review.command.operation.endsWith('.update');
-    const validate = button('Validate selected records', () => {
-      if (!isCurrent()) return;
-      desk.changed();
-      void anew('Validating the selected records…', edited, isNewParty ? {} : chosenIn(view));
-    });
-    footer.prepend(validate);
-  }
+  // Once something has changed, it is the way on.
+  if (review.entities.length > 0 || VALIDATED.has(adapter)) footer.prepend(validate);
+  if (!ready) validate.className = 'btn btn--primary';
   say(
     review.status === 'ready'
       ? 'Validated for further review. No posting from this review.'
