@@ -5,7 +5,6 @@ import { type FullShop, openFullShop } from '../server/full-shop.ts';
 import type { Client } from '../server/harness.ts';
 import { businessDay, test } from './harness.ts';
 
-const _SHOTS = process.env.ZARLEN_SHOTS;
 const NON_POSTING = { version: 1, posting_allowed: false, review_required: true } as const;
 
 /** The server understands whatever is said as this. */
