@@ -32,6 +32,7 @@ import { installPullOnce } from './services/book/shell-pull-once.ts';
 import { installVault } from './services/book/vault.ts';
 import { installVoiceEntry } from './services/commands/voice-entry.ts';
 import { installVoiceInput } from './services/commands/voice-input.ts';
+import { installVoiceRecommendations } from './services/commands/voice-recommendations.ts';
 import { installNarrowChoices } from './services/dialogs/narrow-choices.ts';
 import { installNumberKeys } from './services/dialogs/number-keys.ts';
 import { installSecondTap } from './services/dialogs/second-tap.ts';
@@ -225,6 +226,7 @@ installInOrder(browserPlatform(), [
   installPermissions,
   installVoiceInput,
   installVoiceEntry,
+  installVoiceRecommendations,
   installNarrowChoices,
   installNumberKeys,
   installSecondTap,

@@ -1,3 +1,6 @@
+import type { Phrase } from './fill-message.ts';
+import type { VoiceEntry } from './voice-entry.ts';
+
 /** The units that hear, write down and understand what somebody says. Each may be missing on a device. */
 
 /** What a recording tells while it runs. One of the last four ends it. */
@@ -47,30 +50,79 @@ export interface AiEntryOptions {
 
 /** What the device book makes of an instruction. It only proposes. */
 export interface VoiceRecommendations {
+  build(words: string, directory: VoiceDirectory): VoiceRecommendation;
   /** Fails with a sentence when the book isn't open to the person. */
   read(words: string): VoiceRecommendation;
   /** Draws the proposal; empty words only empty the area. */
   render(area: HTMLElement, words: string): VoiceRecommendation | null;
+  /** The cash and bank accounts of the open book, by code. Fails as `read` does. */
+  sources(): ProposedAccount[];
+}
+
+export interface VoiceDirectory {
+  accounts: readonly ProposedAccount[];
+  parties: readonly NamedParty[];
+  currency: string;
+  parse: VoiceEntry['parse'];
 }
 
 export interface VoiceRecommendation {
+  text: string;
   kind: 'sale' | 'purchase' | 'transfer' | 'expense' | 'income' | 'receipt' | 'payment';
   amount: string | null;
-  /** `id` is the server's. */
-  party: { id: string } | null;
+  currency: string;
+  /** The one party that the words name. `id` is the server's. */
+  party: NamedParty | null;
+  /** All that they may mean. */
+  matches: readonly NamedParty[];
   debit: ProposedAccount | null;
   credit: ProposedAccount | null;
+  /** What the line has to be, while its account is open. */
+  debitRole: string;
+  creditRole: string;
+  /** What is to be settled first. */
+  problems: readonly Phrase[];
+  narration: string;
+  /** Of a sale or purchase only the roles are known: its items decide the rest. */
+  provisional: boolean;
   requiresOnline: boolean;
-  blockingReason?: string;
+  /** The open documents of the party, oldest first. */
+  documents: readonly PartyDocument[];
   /** The one open document that the words name. */
-  selectedDocument?: { id: string } | null;
+  selectedDocument: PartyDocument | null;
+  /** Integer text: what the party owes, or is owed. */
+  outstandingMinor?: string;
+  settlementVerified?: boolean;
+  clarificationRequired?: boolean;
+  blockingReason?: string;
 }
 
+/** A row of the device book's chart. */
 export interface ProposedAccount {
+  id: string;
   code: string;
   name: string;
+  type: string;
+  active: boolean;
+  /** Its balance is the sum of what parties owe or are owed. */
+  isControl: boolean;
   /** It holds cash or stands for a bank. */
   money: boolean;
+  moneyKind: 'cash' | 'bank';
+}
+
+export interface NamedParty {
+  id: string;
+  name: string;
+  type: 'customer' | 'supplier';
+}
+
+export interface PartyDocument {
+  id: string;
+  number: string;
+  date: string;
+  /** Integer text. */
+  due_minor: string;
 }
 
 /** A dictated command that moves money. */

@@ -5,12 +5,13 @@ import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 export interface OpenDocument {
   id: string;
   number: string;
+  date: string;
   dueMinor: number;
 }
 
 const SIDES = {
-  customer: ['sales', 'customer_id', 'sale_id', 'invoice_no'],
-  supplier: ['purchases', 'supplier_id', 'purchase_id', 'bill_no'],
+  customer: ['sales', 'customer_id', 'sale_id', 'invoice_no', 'sale_date'],
+  supplier: ['purchases', 'supplier_id', 'purchase_id', 'bill_no', 'purchase_date'],
 } as const;
 
 /** More than anybody picks from; the oldest are settled first anyway. */
@@ -18,17 +19,35 @@ const MOST = 50;
 
 /** The open documents of a party in the device book, oldest first. Fails when the book isn't open to whoever is signed in. */
 export function openDocuments(partyId: string, kind: keyof typeof SIDES): OpenDocument[] {
-  const [table, partyColumn, idColumn, numberColumn] = SIDES[kind];
+  return allOpen(partyId, kind).slice(0, MOST).map(told(kind));
+}
+
+/** The open document that has this number. Nothing where another document of the party has it too, even a settled one. */
+export function openDocumentNumbered(partyId: string, kind: keyof typeof SIDES, number: string): OpenDocument | null {
+  const [table, partyColumn, , numberColumn] = SIDES[kind];
+  const book = offlineSalesBook();
+  const same = book.raw().all(
+    `SELECT id FROM ${table} WHERE tenant_id = ? AND ${partyColumn} = ? AND currency = ? AND status = 'posted'
+       AND sync_state <> 'deleted' AND LOWER(${numberColumn}) = ? LIMIT 2`,
+    [book.identity.tenantId, partyId, book.identity.functionalCurrency, number.toLowerCase()],
+  );
+  const document = same.length === 1 && allOpen(partyId, kind).find(({ id }) => id === same[0]?.id);
+  return document ? told(kind)(document) : null;
+}
+
+function allOpen(partyId: string, kind: keyof typeof SIDES) {
+  const [table, partyColumn, idColumn] = SIDES[kind];
   const book = offlineSalesBook();
   const { tenantId, functionalCurrency } = book.identity;
-  const db = book.raw();
-  return outstandingDocuments(db, table, partyColumn, partyId, idColumn, tenantId, functionalCurrency)
-    .slice(0, MOST)
-    .map(({ id, outstandingMinor }) => {
-      const row = db.get(`SELECT ${numberColumn} AS number FROM ${table} WHERE id = ? AND tenant_id = ?`, [
-        id,
-        tenantId,
-      ]);
-      return { id, number: String(row?.number ?? ''), dueMinor: outstandingMinor };
-    });
+  return outstandingDocuments(book.raw(), table, partyColumn, partyId, idColumn, tenantId, functionalCurrency);
+}
+
+function told(kind: keyof typeof SIDES) {
+  const [table, , , numberColumn, dateColumn] = SIDES[kind];
+  const book = offlineSalesBook();
+  const sql = `SELECT ${numberColumn} AS number, ${dateColumn} AS date FROM ${table} WHERE id = ? AND tenant_id = ?`;
+  return ({ id, outstandingMinor: dueMinor }: { id: string; outstandingMinor: number }): OpenDocument => {
+    const row = book.raw().get(sql, [id, book.identity.tenantId]);
+    return { id, number: String(row?.number ?? ''), date: String(row?.date ?? ''), dueMinor };
+  };
 }
